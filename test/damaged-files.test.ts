@@ -101,7 +101,7 @@ async function start(home: string) {
   const uta = await openUTA(home);
   const env = { PATH: `${home}/bin:${process.env['PATH']}`, HOME: home, BRIVORA_UTA_URL: uta.url };
   const runtime = await openRuntime(home, { ...env, BRIVORA_DESKTOP_SMOKE_WORKSPACE_ACCEPTANCE: '1' });
-  await settings.follow();
+  await settings.watch();
   const stop = async () => {
     await runtime.stop();
     await uta.stop();

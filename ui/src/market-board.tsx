@@ -28,7 +28,7 @@ function cellText(value: unknown, unit = ''): string {
   return unit === '%' ? `${figure(Number(value.toFixed(2)))}%` : `${figure(value)} ${unit}`.trim();
 }
 const signedCell = (value: unknown, unit: string) => (typeof value === 'number' && value > 0 ? '+' : '') + cellText(value, unit);
-const day = (date: unknown): string => (typeof date === 'string' && date !== '' ? calendarDay(Date.parse(date)) : '');
+const dayText = (date: unknown): string => (typeof date === 'string' && date !== '' ? calendarDay(Date.parse(date)) : '');
 
 const units: Record<string, string> = { percent: '%', usd: 'USD' };
 /** Series counted in US dollars. */
@@ -101,7 +101,7 @@ const tablesOfList: Record<string, (rows: Row[]) => Table[]> = {
         Name: ({ label }) => cellText(label),
         Latest: (row) => cellText(row['latest'], unitOf(row)),
         'Since the one before': (row) => signedCell(row['change'], unitOf(row)),
-        Date: ({ latestDate }) => day(latestDate),
+        Date: ({ latestDate }) => dayText(latestDate),
         Past: ({ points }) => curveOf(points, 'value'),
       },
     },
@@ -118,7 +118,7 @@ const tablesOfList: Record<string, (rows: Row[]) => Table[]> = {
               isRecord(cell) && (
                 <>
                   {cellText(cell['value'], unit)}
-                  <div class="small quiet">{day(cell['date'])}</div>
+                  <div class="small quiet">{dayText(cell['date'])}</div>
                 </>
               ),
           ]),
@@ -134,7 +134,7 @@ const tablesOfList: Record<string, (rows: Row[]) => Table[]> = {
         title: [cellText(symbol), cellText(spot, 'USD')].filter(Boolean).join(', now '),
         rows: rowsOf(points),
         columns: {
-          'Future until': ({ expiration }: Row) => day(expiration),
+          'Future until': ({ expiration }: Row) => dayText(expiration),
           Price: ({ price }: Row) => cellText(price, 'USD'),
           'Premium a year': ({ annualizedBasis }: Row) => cellText(annualizedBasis, '%'),
         },
@@ -148,7 +148,7 @@ const tablesOfList: Record<string, (rows: Row[]) => Table[]> = {
                 Strait: ({ name }: Row) => cellText(name),
                 'Ships a day': ({ latest }: Row) => isRecord(latest) && cellText(latest['vessels']),
                 'Tons a day': ({ latest }: Row) => isRecord(latest) && cellText(latest['tons']),
-                Date: ({ latest }: Row) => isRecord(latest) && day(latest['date']),
+                Date: ({ latest }: Row) => isRecord(latest) && dayText(latest['date']),
                 Past: ({ points }: Row) => curveOf(points, 'tons'),
               },
             },
@@ -160,7 +160,7 @@ const tablesOfList: Record<string, (rows: Row[]) => Table[]> = {
       rows,
       columns: {
         Document: ({ title, url }) => <OutsideLink href={cellText(url)}>{cellText(title)}</OutsideLink>,
-        Date: ({ date }) => day(date),
+        Date: ({ date }) => dayText(date),
       },
     },
   ],

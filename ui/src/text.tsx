@@ -42,7 +42,7 @@ function renderText(body: string, workspace: string | undefined, level: number):
   marked += source.slice(done);
   const paths = references.map(({ path }) => path);
   try {
-    return blocks(tokensOf(marked), { paths, workspace, level, top: level });
+    return renderTokens(tokensOf(marked), { paths, workspace, level, top: level });
   } catch {
     return plain; // nested too deeply for the parser
   }
@@ -83,11 +83,11 @@ interface Context {
   top: number;
 }
 
-const blocks = (tokens: readonly Token[], context: Context): ComponentChildren =>
+const renderTokens = (tokens: readonly Token[], context: Context): ComponentChildren =>
   tokens.map((token, index) => <Fragment key={index}>{renderToken(token as MarkedToken, context)}</Fragment>);
 
 function renderToken(token: MarkedToken, context: Context): ComponentChildren {
-  const inner = () => ('tokens' in token && token.tokens ? blocks(token.tokens, context) : null);
+  const inner = () => ('tokens' in token && token.tokens ? renderTokens(token.tokens, context) : null);
   switch (token.type) {
     case 'space':
     case 'def':
@@ -102,7 +102,7 @@ function renderToken(token: MarkedToken, context: Context): ComponentChildren {
     case 'blockquote':
       return <blockquote>{inner()}</blockquote>;
     case 'list': {
-      const items = token.items.map((item, index) => <li key={index}>{blocks(item.tokens, context)}</li>);
+      const items = token.items.map((item, index) => <li key={index}>{renderTokens(item.tokens, context)}</li>);
       return token.ordered ? <ol start={Number(token.start) || 1}>{items}</ol> : <ul>{items}</ul>;
     }
     case 'checkbox':
@@ -144,7 +144,7 @@ function Table({ token, context }: { token: Tokens.Table; context: Context }): J
           <tr>
             {token.header.map((cell, index) => (
               <th key={index} scope="col" style={{ textAlign: cell.align }}>
-                {blocks(cell.tokens, context)}
+                {renderTokens(cell.tokens, context)}
               </th>
             ))}
           </tr>
@@ -154,7 +154,7 @@ function Table({ token, context }: { token: Tokens.Table; context: Context }): J
             <tr key={line}>
               {row.map((cell, index) => (
                 <td key={index} style={{ textAlign: cell.align }}>
-                  {blocks(cell.tokens, context)}
+                  {renderTokens(cell.tokens, context)}
                 </td>
               ))}
             </tr>

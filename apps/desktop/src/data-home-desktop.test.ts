@@ -45,7 +45,7 @@ async function machine({ stored, env = {}, legacyDataPresent = false, answers = 
 }
 
 const first = 'Choose where Brivora works';
-const gone = 'Brivora data location is unavailable';
+const unavailableTitle = 'Brivora data location is unavailable';
 const picker = 'Choose an Brivora data location';
 const another = 'Choose another folder';
 
@@ -61,14 +61,19 @@ test.for<[what: string, given: Start, home: string | null, boxes: string[]]>([
     [first],
   ],
   ['data of an older installation goes where it always went', { legacyDataPresent: true }, 'default', []],
-  ['an empty folder in its place is no home', { stored: { selectedHome: '~/other' }, answers: ['Quit'] }, null, [gone]],
-  ['nor is one with other files', { stored: { selectedHome: '~/photos' }, answers: ['Quit'] }, null, [gone]],
-  ['a removed drive is told, and nothing made in its place', { stored: { selectedHome: '~/usb' }, answers: ['Quit'] }, null, [gone]],
+  ['an empty folder in its place is no home', { stored: { selectedHome: '~/other' }, answers: ['Quit'] }, null, [unavailableTitle]],
+  ['nor is one with other files', { stored: { selectedHome: '~/photos' }, answers: ['Quit'] }, null, [unavailableTitle]],
+  [
+    'a removed drive is told, and nothing made in its place',
+    { stored: { selectedHome: '~/usb' }, answers: ['Quit'] },
+    null,
+    [unavailableTitle],
+  ],
   [
     'without the drive the usual place will do',
     { stored: { selectedHome: '~/usb', askOnStartup: true }, answers: ['Use default location'] },
     'default',
-    [gone],
+    [unavailableTitle],
   ],
   ['a damaged choice is asked for again', { stored: '{"selectedHome":', answers: [another, '~/mine'] }, 'mine', [first, picker]],
   ['so is one that names no folder', { stored: { selectedHome: 5, startupPromptCompleted: true }, answers: [null] }, null, [first]],

@@ -13,16 +13,16 @@ const watchedPages = new WeakSet<WebContents>();
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-function push(page: WebContents, event: TerminalEvent): void {
+function sendEvent(page: WebContents, event: TerminalEvent): void {
   if (!page.isDestroyed()) page.send('brivora:pty:server-event', event);
 }
 
 function closeFor(page: WebContents, connectionId: string, [code, reason]: readonly [number, string]): void {
   if (pages.get(connectionId) === page) pages.delete(connectionId);
-  push(page, { connectionId, event: 'close', code, reason });
+  sendEvent(page, { connectionId, event: 'close', code, reason });
 }
 
-const on = (name: string, handle: (page: WebContents, connectionId: string, message: Record<string, unknown>) => void) =>
+const onPageMessage = (name: string, handle: (page: WebContents, connectionId: string, message: Record<string, unknown>) => void) =>
   ipcMain.on(`brivora:pty:${name}`, ({ sender }: IpcMainEvent, input: unknown) => {
     const message = isRecord(input) ? input : {};
     handle(sender, textOf(message['connectionId']), message);
@@ -52,10 +52,10 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
     });
   };
 
-  on('connect', (page, connectionId, { sessionId: session, cols, rows, since, controllerId, controllerKind, takeover }) => {
+  onPageMessage('connect', (page, connectionId, { sessionId: session, cols, rows, since, controllerId, controllerKind, takeover }) => {
     const sessionId = textOf(session);
     if (connectionId === '' || sessionId === '') {
-      push(page, { connectionId, event: 'close', code: 4000, reason: 'session id required' });
+      sendEvent(page, { connectionId, event: 'close', code: 4000, reason: 'session id required' });
       return;
     }
     console.log(`[guardian] PTY bridge connect session=${sessionId} connection=${connectionId}`);
@@ -75,13 +75,13 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
     if (!sendToRuntime(request, () => closeFor(page, connectionId, noRuntime))) closeFor(page, connectionId, noRuntime);
   });
 
-  on('client-message', (page, connectionId, message) => {
+  onPageMessage('client-message', (page, connectionId, message) => {
     if (pages.get(connectionId) !== page) return;
     const forwarded = toRuntimeMessage(connectionId, message);
     if (forwarded !== undefined && !sendToRuntime(forwarded)) pages.delete(connectionId);
   });
 
-  on('client-close', (page, connectionId) => {
+  onPageMessage('client-close', (page, connectionId) => {
     if (connectionId !== '' && (pages.get(connectionId) ?? page) === page) closeConnection(connectionId);
   });
 }
@@ -102,9 +102,9 @@ export function handleTerminalMessage({ type, connectionId, binary, data, code, 
     closeFor(page, connectionId, [typeof code === 'number' ? code : 1000, textOf(reason)]);
   } else if (binary === true && data instanceof Uint8Array) {
     // The frame is a part of what the channel has read at once; the page would get all of that.
-    push(page, { connectionId, event: 'data', data: new Uint8Array(data) });
+    sendEvent(page, { connectionId, event: 'data', data: new Uint8Array(data) });
   } else if (typeof data === 'string') {
-    push(page, { connectionId, event: 'control', data });
+    sendEvent(page, { connectionId, event: 'control', data });
     if (data.includes('"type":"attached"')) console.log(`[guardian] PTY bridge attached connection=${connectionId}`);
   }
 }

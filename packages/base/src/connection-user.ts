@@ -110,7 +110,7 @@ const ESTABLISHED = '01';
 async function listedEnd(ends: string): Promise<ListedEnd | 'not told' | undefined> {
   let isTold = false;
   // A program may reach an IPv4 address by IPv6.
-  for (const table of tables) {
+  for (const table of connectionTables) {
     const connections = await table();
     await turn(); // thousands may have waited for the same reading, and each goes on with its request
     const end = connections.get(ends);
@@ -149,7 +149,7 @@ function bytesOf(address: string): number[] {
  * As it is after the call: an older list could have another program at the same ports. A process finds its own network also where the
  * system shows nothing but processes.
  */
-const tables = ['/proc/self/net/tcp', '/proc/self/net/tcp6'].map((path) =>
+const connectionTables = ['/proc/self/net/tcp', '/proc/self/net/tcp6'].map((path) =>
   sharedReading(() =>
     readFile(path, 'latin1').then(
       (text) => tableOf(text.replaceAll('0000000000000000FFFF0000', '')),

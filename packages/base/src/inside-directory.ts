@@ -74,9 +74,9 @@ export async function listDir(workspace: string, path = '', before?: string): Pr
   const names = (await readdir(directory)).filter((name) => !isTemporaryName(name));
   if (names.length > MAX_DATED) {
     const { items, ...rest } = pageAfter(names.toSorted().toReversed(), (name) => name, before);
-    return { path: listed, entries: await describe(directory, items), ...rest };
+    return { path: listed, entries: await describeEntries(directory, items), ...rest };
   }
-  const entries = await describe(directory, names);
+  const entries = await describeEntries(directory, names);
   const byName = new Intl.Collator().compare;
   if (entries.length <= MAX_LISTED) {
     const inOrder = entries.toSorted((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || byName(a.name, b.name));
@@ -94,7 +94,7 @@ function pageAfter<T>(all: readonly T[], nameOf: (item: T) => string, before: st
   return { items, more, ...(more > 0 && { before: nameOf(items.at(-1)!) }) };
 }
 
-async function describe(directory: string, names: readonly string[]): Promise<DirectoryEntry[]> {
+async function describeEntries(directory: string, names: readonly string[]): Promise<DirectoryEntry[]> {
   const entries: DirectoryEntry[] = [];
   for (const name of names) {
     await turn();

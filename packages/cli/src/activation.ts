@@ -6,7 +6,7 @@ import * as z from 'zod';
 import { RELEASE_NAME, type InstalledLayout, type NativeLayout } from './install-layout.ts';
 
 const releaseName = z.string().regex(RELEASE_NAME);
-const moment = z.iso.datetime({ offset: true, local: true });
+const dateTime = z.iso.datetime({ offset: true, local: true });
 /** Installers leave empty what they don't know. */
 const emptyAsUndefined = <S extends z.ZodType>(schema: S) => z.preprocess((value) => (value === '' ? undefined : value), schema.optional());
 
@@ -17,9 +17,9 @@ const receiptSchema = z
     previousRelease: releaseName.nullable(),
     productVersion: z.string().regex(/^[0-9A-Za-z][0-9A-Za-z.+_-]{0,127}$/),
     state: z.enum(['pending', 'confirmed', 'rolled_back']),
-    activatedAt: moment,
-    confirmedAt: emptyAsUndefined(moment),
-    rolledBackAt: emptyAsUndefined(moment),
+    activatedAt: dateTime,
+    confirmedAt: emptyAsUndefined(dateTime),
+    rolledBackAt: emptyAsUndefined(dateTime),
     failureCode: emptyAsUndefined(z.string().regex(/^[A-Z][A-Z0-9_]{0,63}$/)),
   })
   .refine(({ activeRelease, previousRelease }) => activeRelease !== previousRelease);

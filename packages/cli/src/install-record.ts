@@ -4,7 +4,7 @@ import { OFFICIAL_INSTALLER_URL } from '@corvask/base/download-host.ts';
 import { isCliTarget } from './release-targets.ts';
 
 export const httpUrl = z.string().refine((text) => /^https?:$/.test(URL.parse(text)?.protocol ?? ''));
-const common = {
+const commonFields = {
   repository: z.literal('Corvask/Brivora'),
   cliVersion: z.string().min(1),
   selector: z.object({
@@ -15,11 +15,11 @@ const common = {
 };
 const updateChannel = z.enum(['stable', 'beta', 'pinned', 'development', 'custom']);
 const installSourceSchema = z.discriminatedUnion('schemaVersion', [
-  z.object({ schemaVersion: z.literal(1), ...common }),
-  z.object({ schemaVersion: z.literal(2), ...common, updateChannel }),
+  z.object({ schemaVersion: z.literal(1), ...commonFields }),
+  z.object({ schemaVersion: z.literal(2), ...commonFields, updateChannel }),
   z.object({
     schemaVersion: z.literal(3),
-    ...common,
+    ...commonFields,
     updateChannel,
     method: z.enum(['direct', 'brew', 'aur', 'npm', 'bun']),
     artifact: z

@@ -77,17 +77,17 @@ export const isRuntimeSummary = (value: unknown): value is RuntimeSummary => run
 export const isProjectInventory = (value: unknown): value is ProjectInventory => projectSchema.safeParse(value).success;
 export const isMachineInventory = (value: unknown): value is MachineInventory => machineSchema.safeParse(value).success;
 
-const fault = (message: string) => new LauncherError('EINCOMPATIBLEINVENTORY', message);
+const inventoryError = (message: string) => new LauncherError('EINCOMPATIBLEINVENTORY', message);
 
 export function parseMachineInspectEnvelope(text: string): MachineInspectEnvelope {
   const value = jsonValue(text);
-  if (value === undefined) throw fault('Remote Brivora returned invalid inventory JSON.');
+  if (value === undefined) throw inventoryError('Remote Brivora returned invalid inventory JSON.');
   if (!isRecord(value) || value['schemaVersion'] !== MACHINE_INVENTORY_SCHEMA_VERSION) {
-    throw fault('Remote Brivora uses an incompatible Machine inventory schema.');
+    throw inventoryError('Remote Brivora uses an incompatible Machine inventory schema.');
   }
   const { generatedAt, machine } = value;
   if (typeof generatedAt !== 'string' || Number.isNaN(Date.parse(generatedAt)) || !isMachineInventory(machine)) {
-    throw fault('Remote Brivora returned an invalid Machine inventory.');
+    throw inventoryError('Remote Brivora returned an invalid Machine inventory.');
   }
   return { schemaVersion: MACHINE_INVENTORY_SCHEMA_VERSION, generatedAt, machine };
 }

@@ -77,7 +77,7 @@ interface Chosen<T> {
 type Candidate = readonly [value: unknown, source: LaunchProvenance['source'], detail: string];
 
 /** The last candidate with a value wins, but every value has to be valid. */
-function choose<T>(candidates: readonly Candidate[], convert: (value: never, detail: string) => T): Chosen<T> {
+function chooseLastCandidate<T>(candidates: readonly Candidate[], convert: (value: never, detail: string) => T): Chosen<T> {
   const candidatesWithValue = candidates
     .filter(([value]) => value !== undefined)
     .map(([value, source, detail]) => ({ value: convert(value as never, detail), provenance: { source, detail } }));
@@ -129,7 +129,7 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
   const { defaults = {} } = machineConfig;
   const path = userPathResolver(cwd, homeDir);
 
-  const project = choose(
+  const project = chooseLastCandidate(
     [
       ['default', 'default', 'implicit default NerithProject'],
       [machineConfig.defaultProject ?? machineConfig.defaultInstance, 'machine-config', 'machine.defaultProject'],
@@ -158,17 +158,17 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
     [flags[name], 'cli-flag', flag],
   ];
   const homes = standardCandidates('home', 'BRIVORA_HOME', '--home').filter(([value]) => value !== ''); // else it would be the working directory
-  const home = choose([['~/.brivora', 'default', '~/.brivora'], ...homes], path);
+  const home = chooseLastCandidate([['~/.brivora', 'default', '~/.brivora'], ...homes], path);
   if (key !== 'default' && (home.provenance.source === 'default' || home.provenance.source === 'machine-config')) {
     const places = 'in project config, BRIVORA_HOME, or --home';
     throw new LauncherError('EPROJECTHOME', `NerithProject "${key}" needs an explicit complete home ${places}.`);
   }
-  const port = choose(
+  const port = chooseLastCandidate(
     [[DEFAULT_WEB_PORT, 'default', String(DEFAULT_WEB_PORT)], ...standardCandidates('port', 'BRIVORA_WEB_PORT', '--port')],
     toPort,
   );
   const managedRuntime = env['BRIVORA_MANAGED_RUNTIME_PATH'];
-  const chosenAppDir = choose(
+  const chosenAppDir = chooseLastCandidate(
     [
       [null, 'default', 'current working directory discovery'],
       [managedRuntime, 'installed-runtime', 'installed Brivora Runtime'],
@@ -177,7 +177,7 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
     (directory: string | null) => (directory === null ? null : path(directory)),
   );
   const noUpdateCheck = env['BRIVORA_NO_UPDATE_CHECK'];
-  const updateChecks = choose(
+  const updateChecks = chooseLastCandidate(
     [
       [true, 'default', 'enabled'],
       [defaults.updateChecks, 'machine-config', 'machine.defaults.updateChecks'],
@@ -190,7 +190,7 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
 
   const { appDir, runtimeProvider } = providerOf(chosenAppDir, env);
   const codingAgentDir = join(home.value, 'runtime/pi');
-  return frozen({
+  return freezeDeeply({
     project: key,
     nerithProject: resolveNerithProjectIdentity({
       home: home.value,
@@ -232,7 +232,7 @@ function providerOf({ value, provenance }: Chosen<string | null>, env: Env): Pic
   return { appDir: value, runtimeProvider: { kind: 'bundle', contentIdentity } };
 }
 
-function frozen<T extends object>(record: T): T {
-  for (const part of Object.values(record)) if (typeof part === 'object' && part !== null) frozen(part);
+function freezeDeeply<T extends object>(record: T): T {
+  for (const part of Object.values(record)) if (typeof part === 'object' && part !== null) freezeDeeply(part);
   return Object.freeze(record);
 }

@@ -88,7 +88,7 @@ type FlowHooks = Pick<RemoteConnectionContext, 'onPlan' | 'onProgress' | 'confir
 const planLastsMs = 5 * 60_000;
 const maxPlans = 32;
 
-const fault = (message: string) => new LauncherError('EMACHINEPLAN', message);
+const planError = (message: string) => new LauncherError('EMACHINEPLAN', message);
 
 export function createMachineManagement({
   registry,
@@ -101,7 +101,7 @@ export function createMachineManagement({
   let operation: MachineOperation | null = null;
   const isBusy = (): boolean => operation?.phase === 'running';
 
-  async function resolve(input: MachinePlanInput): Promise<MachineRequest> {
+  async function resolveRequest(input: MachinePlanInput): Promise<MachineRequest> {
     const summary = await readMachineRegistrySummary(registry);
     if (input.mode === 'add') {
       const { mode, ...profile } = input;
@@ -109,21 +109,21 @@ export function createMachineManagement({
       return { mode, profile };
     }
     const machine = summary.machines.find(({ key }) => key === input.machineKey);
-    if (machine === undefined) throw fault('The selected Machine is no longer registered.');
+    if (machine === undefined) throw planError('The selected Machine is no longer registered.');
     requireMachineEnabled(machine);
     const { displayName: label, sshTarget, sshPort, identityFile } = machine;
     const profile = { label, sshTarget, ...(sshPort !== undefined && { sshPort }), ...(identityFile !== undefined && { identityFile }) };
     if (input.projectKey === undefined) return { mode: 'upgrade', profile, machine };
     const project = (await inspect(machine)).projects.find(({ key }) => key === input.projectKey);
     if (!project?.available || project.runtime.class !== 'running') {
-      throw fault('The selected NerithProject is no longer running on this Machine. Refresh and probe again.');
+      throw planError('The selected NerithProject is no longer running on this Machine. Refresh and probe again.');
     }
     const { key, displayName, home } = project;
     return { mode: 'upgrade', profile, machine, project: { key, displayName, home } };
   }
 
   /** The request comes from a page, not a terminal: nothing is printed or asked, and no tunnel is opened. */
-  async function run(request: MachineRequest, planOnly: boolean, hooks: FlowHooks): Promise<void> {
+  async function runRequest(request: MachineRequest, planOnly: boolean, hooks: FlowHooks): Promise<void> {
     const silent = { print: () => undefined, warn: () => undefined, tunnel: null };
     try {
       await connect({ ...remoteOptions(request), planOnly }, { env: registry.env, signal, ...silent, ...hooks });
@@ -163,19 +163,19 @@ export function createMachineManagement({
     current: MachineOperation,
     afterApply: (applied: AppliedMachine) => unknown,
   ): Promise<AppliedMachine> {
-    const request = await resolve(inputOf(before));
+    const request = await resolveRequest(inputOf(before));
     if (JSON.stringify(request) !== JSON.stringify(before)) {
-      throw fault('The Machine profile changed. Probe again before applying changes.');
+      throw planError('The Machine profile changed. Probe again before applying changes.');
     }
     let isConfirmed = false;
-    await run(request, false, {
+    await runRequest(request, false, {
       onProgress: (stage) => (current.stage = stage),
       onPlan: (plan) => {
         if (JSON.stringify(plan) === fingerprint) return;
-        throw fault('Remote state changed since the probe. Review a fresh plan before applying changes.');
+        throw planError('Remote state changed since the probe. Review a fresh plan before applying changes.');
       },
       confirmPlan: async () => {
-        if (isConfirmed) throw fault('The remote plan changed during the update. Probe again before continuing.');
+        if (isConfirmed) throw planError('The remote plan changed during the update. Probe again before continuing.');
         isConfirmed = true;
         return true;
       },
@@ -196,27 +196,27 @@ export function createMachineManagement({
 
     /** Takes what a page has sent. */
     async plan(pageInput: unknown): Promise<MachinePlanSummary> {
-      if (isBusy()) throw fault('Wait for the current Machine operation to finish.');
+      if (isBusy()) throw planError('Wait for the current Machine operation to finish.');
       const input = planInputSchema.safeParse(pageInput).data;
-      if (input === undefined) throw fault('Enter an SSH target and Machine label.');
-      const request = await resolve(input);
+      if (input === undefined) throw planError('Enter an SSH target and Machine label.');
+      const request = await resolveRequest(input);
       let plan: RemotePlan | undefined;
       try {
-        await run(request, true, { onPlan: (made) => (plan = made), confirmPlan: async () => false });
+        await runRequest(request, true, { onPlan: (made) => (plan = made), confirmPlan: async () => false });
       } catch (error) {
         if (!plan?.blocker) throw error;
       }
-      if (plan === undefined) throw fault('The remote probe did not produce a plan.');
+      if (plan === undefined) throw planError('The remote probe did not produce a plan.');
       return storePlan(request, plan);
     },
 
     /** A plan can be applied once, even when that fails. A failure of `afterApply` counts as one of the application. */
     async apply(planId: string, afterApply: (applied: AppliedMachine) => unknown = () => undefined): Promise<AppliedMachine> {
-      if (isBusy()) throw fault('Another Machine operation is in progress.');
+      if (isBusy()) throw planError('Another Machine operation is in progress.');
       const stored = plans.get(planId);
       plans.delete(planId);
       if (stored === undefined || stored.expiresAt < now()) {
-        throw fault('This Machine plan expired. Probe again before applying changes.');
+        throw planError('This Machine plan expired. Probe again before applying changes.');
       }
       const { request, fingerprint } = stored;
       const startedAt = new Date(now()).toISOString();

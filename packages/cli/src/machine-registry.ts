@@ -95,7 +95,7 @@ function machineOf({ machines = {} }: MachineRegistry, key: string): MachineReco
   throw machineFault(`Machine "${key}" is not registered.`);
 }
 
-const registered = (registry: MachineRegistry, key: string): RegisteredMachine => ({
+const registeredMachine = (registry: MachineRegistry, key: string): RegisteredMachine => ({
   ...machineOf(registry, key),
   key,
   isDefault: key === registry.defaultMachine,
@@ -107,7 +107,7 @@ export async function readMachineRegistrySummary(options: MachineRegistryOptions
     defaultMachine: registry.defaultMachine ?? LOCAL_MACHINE,
     machines: Object.keys(registry.machines ?? {})
       .toSorted((a, b) => a.localeCompare(b))
-      .map((key) => registered(registry, key)),
+      .map((key) => registeredMachine(registry, key)),
   };
 }
 
@@ -132,7 +132,7 @@ function withMachine(registry: MachineRegistry, input: MachineInput, options: Ma
 }
 
 export async function registerMachine(input: MachineInput, options: MachineRegistryOptions): Promise<RegisteredMachine> {
-  return registered(await changeRegistry(options, (registry) => withMachine(registry, input, options)), input.key.trim());
+  return registeredMachine(await changeRegistry(options, (registry) => withMachine(registry, input, options)), input.key.trim());
 }
 
 export async function registerMachineProfile(profile: MachineProfile, options: MachineRegistryOptions): Promise<RegisteredMachine> {
@@ -144,7 +144,7 @@ export async function registerMachineProfile(profile: MachineProfile, options: M
     key = deriveMachineKey(displayName, Object.keys(registry.machines ?? {}));
     return withMachine(registry, { ...connection, key, displayName, id: randomUUID().replaceAll('-', ''), enabled: true }, options);
   });
-  return registered(next, key);
+  return registeredMachine(next, key);
 }
 
 export async function setMachineEnabled(key: string, enabled: boolean, options: MachineRegistryOptions): Promise<RegisteredMachine> {
@@ -152,13 +152,13 @@ export async function setMachineEnabled(key: string, enabled: boolean, options: 
     const machine = { ...machineOf(registry, key), enabled };
     return { ...registry, machines: { ...registry.machines, [key]: machine } };
   });
-  return registered(next, key);
+  return registeredMachine(next, key);
 }
 
 /** This computer takes the place of a removed default. */
 export async function removeMachine(key: string, options: MachineRegistryOptions): Promise<void> {
   await changeRegistry(options, (registry) => {
-    const { isDefault } = registered(registry, key);
+    const { isDefault } = registeredMachine(registry, key);
     const { [key]: _, ...machines } = registry.machines ?? {};
     return { ...registry, machines, ...(isDefault && { defaultMachine: LOCAL_MACHINE }) };
   });

@@ -51,7 +51,7 @@ const statusTimeoutMs = 2000;
 const shownLogLines = 20;
 const checkout = resolve(import.meta.dirname, '../../..');
 
-async function run(argv: readonly string[], env: Env): Promise<void> {
+async function runCommand(argv: readonly string[], env: Env): Promise<void> {
   if (argv[0] === '--remote') return runRemote(argv.slice(1), env);
   if (argv[0] === 'relay') {
     process.exitCode = await (await import('./relay-command.ts')).runWebRelay(argv.slice(1), env);
@@ -199,19 +199,19 @@ async function startServer(values: Options, env: Env): Promise<void> {
       const last = serverOutput.split('\n').slice(-shownLogLines).join('\n');
       throw new LauncherError('ESTART', `Brivora did not start in ${home}. It said last:\n${last}`);
     }
-    await report(after, env);
+    await printStarted(after, env);
     if (notice !== '') console.log(notice.trimEnd());
     return;
   }
   const after = await waitFor(home, env, limitMs, (status) => status.class === 'running');
   if (after.class !== 'running') throw new LauncherError('ESTART', `Brivora is ${after.class} in ${home}.`);
-  await report(after, env);
+  await printStarted(after, env);
 }
 
 const warnOfRelease = (error: unknown) => console.error(`The installed release could not be confirmed: ${errorMessage(error)}`);
 
 /** With its first good start a release has proved itself. */
-async function report(status: RuntimeStatus, env: Env): Promise<void> {
+async function printStarted(status: RuntimeStatus, env: Env): Promise<void> {
   const activation = await resolveActivationContext({ env })
     .then((context) => reconcileActivation(status, context, { confirm: true, activationWarning: warnOfRelease }))
     .catch(warnOfRelease);
@@ -231,7 +231,7 @@ async function stopServer(values: Options, env: Env): Promise<void> {
 }
 
 try {
-  await run(process.argv.slice(2), process.env);
+  await runCommand(process.argv.slice(2), process.env);
 } catch (error) {
   console.error(errorMessage(error));
   process.exitCode = error instanceof LauncherError ? error.exitCode : 1;

@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { sendJson } from './relay-forwarding.ts';
 import { isStandaloneExecutable, resolveStandaloneResourceRoot } from './installed-release.ts';
 
-const types: Record<string, string> = {
+const contentTypes: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
@@ -39,7 +39,7 @@ export async function sendInterfaceFile(root: string, path: string, outgoing: Se
     return;
   }
   outgoing.writeHead(200, {
-    'content-type': types[extname(file)] ?? 'application/octet-stream',
+    'content-type': contentTypes[extname(file)] ?? 'application/octet-stream',
     'content-length': stats.size,
     'cache-control': 'no-store',
     // In a frame of another site the owner's clicks would serve that site.

@@ -53,7 +53,7 @@ export async function resolveLocalInstallIdentity(env: Env): Promise<LocalInstal
 
 type DevExpectation = Pick<InstallFacts, 'expectedRemoteTarget' | 'expectedInstallerSha256' | 'devCommit' | 'devBlocker'>;
 const noExpectation: DevExpectation = { expectedRemoteTarget: null, expectedInstallerSha256: null, devCommit: null, devBlocker: '' };
-const blocked = (devBlocker: string): DevExpectation => ({ ...noExpectation, devBlocker });
+const blockedExpectation = (devBlocker: string): DevExpectation => ({ ...noExpectation, devBlocker });
 
 /** Only the newest development build manages other machines, and then they get exactly that one. */
 export async function resolveDevInstallExpectation(
@@ -64,13 +64,13 @@ export async function resolveDevInstallExpectation(
   if (installSourceUpdateChannel(installSource) !== 'development') return noExpectation;
   if (installSource.schemaVersion !== 3 || contentIdentity === null) {
     const advice = 'Run "brivora update --channel dev" first.';
-    return blocked(`The invoking Brivora CLI does not have target identity for the latest dev artifact. ${advice}`);
+    return blockedExpectation(`The invoking Brivora CLI does not have target identity for the latest dev artifact. ${advice}`);
   }
   let manifest: DevManifest;
   try {
     manifest = await fetchDevManifestDocument(env['BRIVORA_REMOTE_TEST_DEV_MANIFEST_URL'] || DEFAULT_DEV_MANIFEST_URL, manifestTimeoutMs);
   } catch (error) {
-    return blocked(`Could not verify the latest dev CLI artifact: ${errorMessage(error)}`);
+    return blockedExpectation(`Could not verify the latest dev CLI artifact: ${errorMessage(error)}`);
   }
   const { artifact, cliVersion } = installSource;
   try {
@@ -79,7 +79,7 @@ export async function resolveDevInstallExpectation(
     const { archive: _, ...remote } = selectDevManifestTarget(manifest, host);
     if (cliVersion !== manifest.version || artifact.sha256 !== local.sha256 || contentIdentity !== local.contentIdentity) {
       const advice = 'Run "brivora update --channel dev" before managing another host.';
-      return blocked(`This Brivora CLI is not the latest dev build (${manifest.commit.slice(0, 12)}). ${advice}`);
+      return blockedExpectation(`This Brivora CLI is not the latest dev build (${manifest.commit.slice(0, 12)}). ${advice}`);
     }
     return {
       expectedRemoteTarget: remote as ExpectedRemoteTarget, // the others have no such machine
@@ -88,6 +88,6 @@ export async function resolveDevInstallExpectation(
       devBlocker: '',
     };
   } catch (error) {
-    return blocked(`Could not select the latest dev CLI artifact: ${errorMessage(error)}`);
+    return blockedExpectation(`Could not select the latest dev CLI artifact: ${errorMessage(error)}`);
   }
 }

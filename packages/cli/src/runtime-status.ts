@@ -51,17 +51,17 @@ export interface RuntimeStatus {
   detail?: string;
 }
 
-const matching =
+const textMatching =
   (pattern: RegExp) =>
   (value: unknown): string | undefined =>
     typeof value === 'string' && pattern.test(value) ? value : undefined;
 
-const nameOf = matching(/^[a-z][a-z0-9.-]{0,63}$/);
-export const sanitizeVersion = matching(/^[A-Za-z0-9][A-Za-z0-9.+_-]{0,127}$/);
-const tokenOf = matching(/^[A-Za-z0-9._-]{1,128}$/);
+const nameOf = textMatching(/^[a-z][a-z0-9.-]{0,63}$/);
+export const sanitizeVersion = textMatching(/^[A-Za-z0-9][A-Za-z0-9.+_-]{0,127}$/);
+const tokenOf = textMatching(/^[A-Za-z0-9._-]{1,128}$/);
 // oxlint-disable-next-line no-control-regex
-export const safePath = matching(/^[^\u0000-\u001f\u007f-\u009f]{1,4096}$/);
-const projectIdOf = matching(/^nerith-project-[a-z0-9_-]{8,96}$/);
+export const safePath = textMatching(/^[^\u0000-\u001f\u007f-\u009f]{1,4096}$/);
+const projectIdOf = textMatching(/^nerith-project-[a-z0-9_-]{8,96}$/);
 export const positiveInteger = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isSafeInteger(value) && value > 0 ? value : undefined;
 
@@ -103,7 +103,7 @@ export function sanitizeControlCompatibility(value: unknown): RuntimeStatus['con
 function sanitizeNerithProject(value: unknown, home: string): NerithProjectIdentity | undefined {
   const { id, key, displayName, home: itsHome, appRoot } = membersOf(value);
   const projectId = projectIdOf(id);
-  const projectKey = matching(PROJECT_KEY)(key);
+  const projectKey = textMatching(PROJECT_KEY)(key);
   const isNamed = typeof displayName === 'string' && displayName.length <= 80 && displayName.trim() !== '';
   if (safePath(itsHome) !== home || projectId === undefined || projectKey === undefined || !isNamed) return undefined;
   const safeName = sanitizeDetail(displayName);

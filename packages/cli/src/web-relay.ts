@@ -150,7 +150,7 @@ export class WebRelay {
     const abort = new AbortController();
     this.#selectionAbort = abort;
     try {
-      this.#setTarget(await this.#open(machineKey, projectKey, abort));
+      this.#setTarget(await this.#openTarget(machineKey, projectKey, abort));
     } catch (error) {
       abort.abort();
       throw error;
@@ -180,15 +180,15 @@ export class WebRelay {
     if (this.#target !== undefined) this.#setTarget(undefined);
   };
 
-  async #open(machineKey: string, projectKey: string, abort: AbortController): Promise<RelayTarget> {
-    const machine = await this.#inspect(machineKey, abort.signal);
+  async #openTarget(machineKey: string, projectKey: string, abort: AbortController): Promise<RelayTarget> {
+    const machine = await this.#inspectMachine(machineKey, abort.signal);
     const project = machine.projects.find(({ key }) => key === projectKey);
     if (project === undefined) throw new Error(`NerithProject "${projectKey}" is not registered on ${machine.displayName}.`);
     const port = webPortOf(project);
     const isHere = machineKey === LOCAL_MACHINE;
     const endpoint = isHere ? { url: `http://${LOOPBACK}:${port}` } : await this.#tunnel(machine, port, abort);
     await (this.#options.waitReady ?? waitForBrivora)(endpoint, { timeoutMs: readyMs, signal: abort.signal });
-    await this.#verify(endpoint, project.id);
+    await this.#verifyProject(endpoint, project.id);
     if (abort.signal.aborted) throw new Error('The connection closed while it was being opened.');
     return {
       machine: machineKey,
@@ -201,7 +201,7 @@ export class WebRelay {
     };
   }
 
-  async #inspect(key: string, signal: AbortSignal): Promise<MachineInventory> {
+  async #inspectMachine(key: string, signal: AbortSignal): Promise<MachineInventory> {
     const { env, inspectLocal = inspectLocalMachine, inspectRegistered = inspectRegisteredMachine } = this.#options;
     if (key === LOCAL_MACHINE) return (await inspectLocal({ env })).machine;
     const machine = await inspectRegistered(await this.#enabledMachine(key, `Machine "${key}" is not registered.`), { signal });
@@ -246,7 +246,7 @@ export class WebRelay {
   }
 
   /** Another home's system may have taken the port: the owner must not trade there. */
-  async #verify(endpoint: Endpoint, id: string): Promise<void> {
+  async #verifyProject(endpoint: Endpoint, id: string): Promise<void> {
     const { status, body } = await fetchProject(endpoint, id);
     const project = isRecord(body) ? body['project'] : undefined;
     // 401: the system wants a login, but did not refuse the id of this home.

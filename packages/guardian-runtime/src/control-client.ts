@@ -33,7 +33,7 @@ export async function requestRuntimeControl(home: string, method: string, option
   try {
     if (platform !== 'win32' && !(await isOwnEndpoint(endpoint)))
       throw new ControlError('ENOENT', `No Guardian of this user is at ${endpoint}`);
-    line = await exchange(endpoint, request, timeoutMs);
+    line = await requestLine(endpoint, request, timeoutMs);
   } catch (error) {
     if (others.length === 0 || !isUnavailableControlError(error)) throw error;
     return requestRuntimeControl(home, method, { ...options, endpoints: others });
@@ -52,7 +52,7 @@ export async function requestRuntimeControl(home: string, method: string, option
 }
 
 /** Sends one line and gives the first that comes back. Whatever happens first decides, and ends the connection. */
-function exchange(endpoint: string, request: string, timeoutMs: number): Promise<string> {
+function requestLine(endpoint: string, request: string, timeoutMs: number): Promise<string> {
   return new Promise((done, failed) => {
     const socket = connect(endpoint, () => socket.write(request));
     const pieces: Buffer[] = [];

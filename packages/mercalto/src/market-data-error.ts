@@ -4,7 +4,10 @@ import type { Row } from './provider.ts';
 export type MarketDataErrorCode = 'not_supplied' | 'invalid_query' | 'key_missing' | 'rate_limited' | 'unreachable' | 'refused';
 
 /** What callers and agents look for in the text itself. */
-const heads: Partial<Record<MarketDataErrorCode, string>> = { rate_limited: 'RATE_LIMITED: ', unreachable: 'NETWORK_UNREACHABLE: ' };
+const errorPrefixes: Partial<Record<MarketDataErrorCode, string>> = {
+  rate_limited: 'RATE_LIMITED: ',
+  unreachable: 'NETWORK_UNREACHABLE: ',
+};
 
 /** A provider gave no data. The message is a sentence for the owner or an agent, and never holds a key. */
 export class MarketDataError extends CodedError<MarketDataErrorCode> {
@@ -14,7 +17,7 @@ export class MarketDataError extends CodedError<MarketDataErrorCode> {
   /** What came all the same, when only some of several series are missing. */
   partial?: { rows: Row[]; missing: string[] };
   constructor(code: MarketDataErrorCode, message: string, { status, cause }: { status?: number; cause?: unknown } = {}) {
-    super(code, (heads[code] ?? '') + message, { cause });
+    super(code, (errorPrefixes[code] ?? '') + message, { cause });
     this.status = status;
   }
 }

@@ -13,7 +13,7 @@ type RequestSigner = (url: URL, call: ProviderCall) => Promise<Record<string, st
 
 export class YfinanceSession {
   /** Signs a request: gives its cookie, and puts the token into its address. Begun anew when it is refused. */
-  #visit: Promise<RequestSigner> | undefined;
+  #signer: Promise<RequestSigner> | undefined;
 
   /** What an address answers. Words of a caller in `path` must have gone through `encodeURIComponent`. */
   async request<S extends z.ZodType>(
@@ -26,14 +26,14 @@ export class YfinanceSession {
     const url = new URL(path, host);
     for (const [name, value] of Object.entries(query)) url.searchParams.set(name, String(value));
     if (!signed) return call.json(url, schema, { headers });
-    this.#visit ??= loadRequestSigner();
-    const signRequest = this.#visit;
+    this.#signer ??= loadRequestSigner();
+    const signRequest = this.#signer;
     try {
       return await call.json(url, schema, { headers: { ...headers, ...(await (await signRequest)(url, call)) } });
     } catch (error) {
       if (!(error instanceof MarketDataError) || error.status !== 401) throw error;
-      if (this.#visit === signRequest) this.#visit = loadRequestSigner();
-      const again = await this.#visit;
+      if (this.#signer === signRequest) this.#signer = loadRequestSigner();
+      const again = await this.#signer;
       return call.json(url, schema, { headers: { ...headers, ...(await again(url, call)) } });
     }
   }

@@ -177,7 +177,7 @@ export function localSystem(options: LocalSystemOptions) {
     runtime?.once('exit', () => web.onLostRequests?.('The local Nerith process exited before its IPC request completed.'));
     await web.untilReady({ servers: started, ports, runtime: () => (started.isRunning('nerith') ? runtime : undefined) });
     signal.throwIfAborted();
-    await settings.follow();
+    await settings.watch();
     state = 'running';
     const address = url();
     if (address !== undefined) void started.watchNerith(address);

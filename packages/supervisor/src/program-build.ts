@@ -142,17 +142,17 @@ const versionsOf = (appHome: string, paths: readonly string[]): string =>
       .join('\n'),
   );
 
-let bundling = 0;
+let runningBundles = 0;
 
 /** The bundler has a process of its own, which would stay as long as this one. It serves all who bundle at the same time. */
 export async function withBundler<T>(task: (bundler: typeof import('esbuild')) => Promise<T>): Promise<T> {
   const bundler = await import('esbuild');
-  bundling += 1;
+  runningBundles += 1;
   try {
     return await task(bundler);
   } finally {
-    bundling -= 1;
-    if (bundling === 0) await bundler.stop();
+    runningBundles -= 1;
+    if (runningBundles === 0) await bundler.stop();
   }
 }
 

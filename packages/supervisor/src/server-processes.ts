@@ -32,7 +32,7 @@ const restartAdvice = {
   connector: '[guardian] Press Reconnect in the settings of a connector to bring the chats back at once.',
 };
 const titles = { uta: 'The trading service', connector: 'The chat service' };
-const losses = { uta: 'If an order still waited for you then, it was not sent.', connector: undefined };
+const lossTexts = { uta: 'If an order still waited for you then, it was not sent.', connector: undefined };
 
 export interface ServerProcessesOptions {
   spawn: Record<ServerName, () => ChildProcess>;
@@ -77,7 +77,7 @@ export class ServerProcesses {
     const revival = (name: 'uta' | 'connector') =>
       new ServiceRevival({
         title: titles[name],
-        loss: losses[name],
+        loss: lossTexts[name],
         start: () => this.#reconcilers[name](),
         log: this.#log,
         tellOwner,
@@ -135,12 +135,12 @@ export class ServerProcesses {
     this.#holdPort(name, 'starting'); // it asks for the port when it is ready to listen
     const child = this.#options.spawn[name]();
     this.#children[name] = child;
-    child.once('exit', (code, signal) => this.#exited(name, child, { code, signal }));
+    child.once('exit', (code, signal) => this.#handleExit(name, child, { code, signal }));
     child.once('error', (error) => this.#log(`[guardian] ${name} could not be started: ${error.message}`));
     return child;
   }
 
-  #exited(name: ServerName, child: ChildProcess, { code, signal }: { code: number | null; signal: string | null }): void {
+  #handleExit(name: ServerName, child: ChildProcess, { code, signal }: { code: number | null; signal: string | null }): void {
     const isExpected = this.#stopping || this.#askedToEnd.has(child);
     if (!this.isRunning(name)) this.#holdPort(name, isExpected ? 'off' : 'died');
     if (name === 'nerith') this.mayHaveLeftAgents = code !== 0;

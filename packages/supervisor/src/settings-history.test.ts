@@ -9,7 +9,7 @@ const tools = 'data/config/tools.json';
 /** One run of the system, which writes each of the texts in turn. Gives the owner's notices. */
 async function run(home: Awaited<ReturnType<typeof tempHome>>, ...texts: string[]): Promise<string[]> {
   const history = await SettingsHistory.open(home.root);
-  await history.follow();
+  await history.watch();
   for (const text of texts) {
     await writeFile(home.path(tools), text);
     await history.noteChanges();
@@ -48,7 +48,7 @@ test('a file that is put back takes its notice away; one that the servers tell o
   await rm(home.path(tools));
   const history = await SettingsHistory.open(home.root);
   await ownerNotices(home.root).tell(`${home.path(tools)} is lost.`);
-  await history.follow();
+  await history.watch();
   await history.close();
   expect(await ownerNotices(home.root).list()).toHaveLength(1);
 });
@@ -61,7 +61,7 @@ test('a file that could not be read and was replaced by a new one is no older co
   const history = await SettingsHistory.open(home.root);
   await rm(home.path(tools), { recursive: true });
   await writeFile(home.path(tools), 'made anew');
-  await history.follow();
+  await history.watch();
   await history.close();
   await writeFile(home.path(tools), 'second');
   expect(await run(home)).toEqual([]);

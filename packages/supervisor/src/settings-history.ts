@@ -72,7 +72,7 @@ export class SettingsHistory {
   readonly #history: z.infer<typeof historySchema>;
   /** Of the files as they were last taken in: most never change. */
   readonly #stamps = new Map<SettingsFile, string>();
-  #losses: { path: string; text: string }[] = [];
+  #lossNotices: { path: string; text: string }[] = [];
   #isStored = false;
   #timer: NodeJS.Timeout | undefined;
 
@@ -115,13 +115,13 @@ export class SettingsHistory {
       await ownerNotices(this.#home).withdraw((text) => text.includes(path)); // the owner has put it back
     } else if (name === TOKEN_FILE && hash === MISSING) {
       const text = `${path} was missing, so the admin token has changed: Brivora's terminal or log shows the new one.`;
-      this.#losses.push({ path, text });
+      this.#lossNotices.push({ path, text });
     } else if (hash === MISSING) {
       const text = `${path} is missing, and with it ${settingsFiles[name]}. If you have a backup of it, ${backup}`;
-      this.#losses.push({ path, text });
+      this.#lossNotices.push({ path, text });
     } else if (older !== undefined && !isOwnWrite) {
       const text = `${path} is as it was on ${timeOf(older.seenAt)}: an older copy, unless you have changed it yourself. It holds ${settingsFiles[name]}. If you have a newer copy, ${backup}`;
-      this.#losses.push({ path, text });
+      this.#lossNotices.push({ path, text });
     }
     this.#add(name, hash, newest.hash);
   }
@@ -133,11 +133,11 @@ export class SettingsHistory {
   }
 
   /** To be called once the servers have read their files: what the owner reads about one already isn't told again. */
-  async follow(): Promise<void> {
+  async watch(): Promise<void> {
     this.#timer = setInterval(() => void this.noteChanges(), LOOK_MS).unref();
     const notices = ownerNotices(this.#home);
     const current = await notices.list();
-    for (const { path, text } of this.#losses) if (!current.some((notice) => notice.text.includes(path))) await notices.tell(text);
+    for (const { path, text } of this.#lossNotices) if (!current.some((notice) => notice.text.includes(path))) await notices.tell(text);
     await this.noteChanges();
   }
 

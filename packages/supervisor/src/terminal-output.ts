@@ -9,7 +9,7 @@ const MAX_BYTES = 10 << 20;
 const CHECKED_BYTES = 1 << 20;
 
 /** The runtime frames what its owner has to read himself, such as his first token, which belongs into no file. */
-const frame = /^nerith +\| ═+$/;
+const secretFrame = /^nerith +\| ═+$/;
 
 export const serverLog = (home: string): string => join(home, 'logs', 'server.log');
 
@@ -68,7 +68,7 @@ export function terminalOutput(log: Pick<Writable, 'write'>, show: (line: string
   let isFramed = false;
   return {
     write(text: string): boolean {
-      const isEdge = frame.test(text.trimEnd());
+      const isEdge = secretFrame.test(text.trimEnd());
       if (isFramed || isEdge) show(text.replace(/^nerith +\| /, '').trimEnd());
       else log.write(text);
       if (isEdge) isFramed = !isFramed;

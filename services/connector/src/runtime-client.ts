@@ -97,7 +97,7 @@ export function createRuntimeClient({ toolSocket, toolPort, project, chatKey }: 
   };
   const get = async (route: string, query: Record<string, string>): Promise<unknown> => {
     const { status, text } = await call(`${route}?${new URLSearchParams(query).toString()}`);
-    if (status !== 200) throw unavailable(status);
+    if (status !== 200) throw unavailableError(status);
     return JSON.parse(text);
   };
 
@@ -129,12 +129,12 @@ export function createRuntimeClient({ toolSocket, toolPort, project, chatKey }: 
     async sessionModel(connectorId: string, request: ConnectorModelRequest = {}): Promise<ConnectorModelPanel> {
       const { status, text } = await call(`/cli/connector-model/${encodeURIComponent(connectorId)}`, request);
       if (status === 200) return JSON.parse(text) as ConnectorModelPanel;
-      throw new Error((status === 400 && refusalIn(text)) || unavailable(status).message);
+      throw new Error((status === 400 && refusalIn(text)) || unavailableError(status).message);
     },
   };
 }
 
-const unavailable = (status: number) => new Error(`Nerith resource unavailable (${status})`);
+const unavailableError = (status: number) => new Error(`Nerith resource unavailable (${status})`);
 
 function refusalIn(text: string): string | undefined {
   try {

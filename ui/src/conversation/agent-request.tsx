@@ -9,10 +9,10 @@ import { sessionTitle, type Session } from '../sessions/session-queries.ts';
 import { callConversation } from './conversation-queries.ts';
 import { StructuredValue } from './structured-value.tsx';
 
-const field = { name: 'answer', autocomplete: 'off', required: true } as const;
+const answerInput = { name: 'answer', autocomplete: 'off', required: true } as const;
 
 /** Tools whose names say nothing to the owner. */
-const deeds = new Map([
+const toolWords = new Map([
   ['Bash', 'run a command'],
   ['Edit', 'change a file'],
   ['Write', 'write a file'],
@@ -20,7 +20,7 @@ const deeds = new Map([
 ]);
 
 export const requestTitle = ({ kind, title }: Pick<WebSessionRequest, 'kind' | 'title'>): string =>
-  kind === 'permission' ? `May it ${deeds.get(title) ?? `use “${title}”`}?` : title;
+  kind === 'permission' ? `May it ${toolWords.get(title) ?? `use “${title}”`}?` : title;
 
 interface AgentRequestProps {
   session: Session;
@@ -68,7 +68,7 @@ export function AgentRequest({ session, request, isElsewhere = false }: AgentReq
         <form class="line wide" onSubmit={formHandler((form) => answer.mutate({ optionId: '', text: enteredText(form, 'answer') }))}>
           <label>
             {options.length > 0 ? 'Or in your words' : 'Your answer'}
-            {secret ? <input type="password" {...field} /> : <input {...field} />}
+            {secret ? <input type="password" {...answerInput} /> : <input {...answerInput} />}
           </label>
           <DecisionButton about={requestId} main={options.length === 0} disabled={answer.isPending}>
             Answer

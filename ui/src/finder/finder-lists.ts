@@ -56,7 +56,7 @@ async function* conversations(): AsyncGenerator<readonly FinderHit[]> {
 async function* reports(): AsyncGenerator<readonly FinderHit[]> {
   const newest = await queryClient.fetchQuery({ ...newestReportsQuery, staleTime: freshMs });
   const older = readRest('reports', newest.before, (before) => readReports({ before, limit: MAX_PART_SIZE }));
-  for await (const part of parts(newest.items, older)) {
+  for await (const part of withFirstPart(newest.items, older)) {
     yield part.map(({ id, body, workspaceLabel, ts }) => ({
       icon: 'inbox',
       title: titleOf(body),
@@ -66,7 +66,7 @@ async function* reports(): AsyncGenerator<readonly FinderHit[]> {
   }
 }
 
-async function* parts<T>(first: readonly T[], rest: AsyncIterable<readonly T[]>): AsyncGenerator<readonly T[]> {
+async function* withFirstPart<T>(first: readonly T[], rest: AsyncIterable<readonly T[]>): AsyncGenerator<readonly T[]> {
   yield first;
   yield* rest;
 }

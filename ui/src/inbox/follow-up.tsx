@@ -8,7 +8,7 @@ import { formHandler } from '../form-handler.ts';
 import { moment } from '../format.ts';
 import { allIssues, issueHref, useIssues } from '../issues/issue-queries.ts';
 import { enteredText } from '../schema-fields.tsx';
-import { keepForLater, decide, decisionWords, useFollowUps } from './follow-ups.ts';
+import { keepForLater, decideFollowUp, decisionWords, useFollowUps } from './follow-ups.ts';
 
 /** Of a report that scheduled work has brought: the owner keeps it until he has judged whether the work goes on as planned. */
 export function KeepForLater({ entry: { id, origin } }: { entry: InboxEntry }) {
@@ -29,7 +29,7 @@ export function KeepForLater({ entry: { id, origin } }: { entry: InboxEntry }) {
 export function FollowUp({ id }: { id: string }) {
   const { data } = useFollowUps();
   const [isChanging, setChanging] = useState(false);
-  const judge = useAction((decision: RoutineDecisionInput) => decide({ inboxEntryId: id }, decision), ['follow-ups']);
+  const judge = useAction((decision: RoutineDecisionInput) => decideFollowUp({ inboxEntryId: id }, decision), ['follow-ups']);
   const decision = data?.decisions.find(({ inboxEntryId }) => inboxEntryId === id);
   const followUp = data?.followUps.find(({ inboxEntryId }) => inboxEntryId === id);
   const { issueWorkspaceId, issueId } = decision ?? followUp ?? {};

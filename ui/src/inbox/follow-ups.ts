@@ -33,7 +33,7 @@ export async function keepForLater(id: string): Promise<void> {
   }
 }
 
-export const decide = ({ inboxEntryId }: Pick<RoutineFollowUp, 'inboxEntryId'>, decision: RoutineDecisionInput): Promise<unknown> =>
+export const decideFollowUp = ({ inboxEntryId }: Pick<RoutineFollowUp, 'inboxEntryId'>, decision: RoutineDecisionInput): Promise<unknown> =>
   post(`/office/routine-follow-ups/${encodeURIComponent(inboxEntryId)}/decision`, decision);
 
 export const decisionWords = (decision: RoutineDecision): string =>

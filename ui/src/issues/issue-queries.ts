@@ -71,10 +71,10 @@ const assignees: Record<string, string> = {
 export const assigneeName = (assignee: string): string =>
   assignees[assignee] ?? (assignee.startsWith('@resume-') ? 'One conversation' : assignee);
 
-const troubles: Partial<Record<string, string>> = { failed: 'has failed', interrupted: 'was cut off', blocked: 'cannot run' };
+const troubleWords: Partial<Record<string, string>> = { failed: 'has failed', interrupted: 'was cut off', blocked: 'cannot run' };
 /** What keeps scheduled work from going on without the owner. */
 export const troubleOf = ({ automationHealth }: { automationHealth?: IssueBoardRow['automationHealth'] | undefined }): string | undefined =>
-  troubles[automationHealth?.state ?? ''];
+  troubleWords[automationHealth?.state ?? ''];
 
 interface MaybeBlocked {
   title: string;

@@ -20,7 +20,7 @@ export const useOfficeFloor = () =>
 const isBusy = ({ employees }: Office): boolean =>
   employees.some(({ mood }) => mood === 'working' || mood === 'talking' || mood === 'review');
 
-export const moods: Record<Worker['mood'], string> = {
+export const moodWords: Record<Worker['mood'], string> = {
   idle: 'at rest',
   working: 'at work',
   talking: 'writing',

@@ -96,7 +96,7 @@ const instrumentOf = ({ words: { instrument }, amount, currency }: WeighedOperat
   amount !== undefined && instrument === `share, ${currency}` ? '' : instrument;
 
 /** Names in quotes stay as they are. */
-const capitalised = (text: string): string => text.replace(/^\p{Ll}/u, (first) => first.toUpperCase());
+const capitalize = (text: string): string => text.replace(/^\p{Ll}/u, (first) => first.toUpperCase());
 
 /** While facts are loading their place is kept, so that the buttons below don't move under the owner's hand. */
 function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOperation; weighed: Weighed }) {
@@ -121,7 +121,7 @@ function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOpera
           <Fact
             key={term.name}
             name={term.name}
-            text={capitalised(term.text)}
+            text={capitalize(term.text)}
             more={term === stopLoss && takeProfit && `${takeProfit.name} ${takeProfit.text.replace(` ${currency}`, '')}`}
           />
         ))}
@@ -132,7 +132,7 @@ function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOpera
         <Fact name={gain.startsWith('-') ? 'Loss taken' : 'Gain taken'} text={<Change amount={gain} currency={currency} />} />
       )}
       {cash && <Fact name="Cash after it" text={money(cash.after.toFixed(), cash.currency)} more={`now ${money(cash.now.toFixed())}`} />}
-      {instrument && <Fact name="Instrument" text={capitalised(instrument)} />}
+      {instrument && <Fact name="Instrument" text={capitalize(instrument)} />}
       {share && <Share of={share} />}
     </dl>
   );

@@ -13,7 +13,7 @@ export class UnansweredError extends Error {
 }
 
 /** What this page has sent and got no answer for, by its name. */
-const unanswered = new Map<string, UnansweredError>();
+const unansweredOrders = new Map<string, UnansweredError>();
 
 /** Whether trading was away. It may have taken an earlier request of the same order before. */
 const isTradingAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_UNREACHABLE;
@@ -37,11 +37,11 @@ export async function sendAndFindCommit(accountId: string, name: string, send: (
     if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true) throw error;
     const commit = await queryClient.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
     if (commit !== undefined) return commit;
-    const earlier = unanswered.get(name);
+    const earlier = unansweredOrders.get(name);
     if (earlier && isTradingAway(error)) throw earlier;
     if (saysNothingSent(error)) throw error;
     const lost = new UnansweredError(errorMessage(error));
-    unanswered.set(name, lost);
+    unansweredOrders.set(name, lost);
     throw lost;
   }
 }

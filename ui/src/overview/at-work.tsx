@@ -1,6 +1,6 @@
 import { moment } from '../format.ts';
 import { issueHref, type IssueWithWorkspace } from '../issues/issue-queries.ts';
-import { bubbleWords, moods, useOfficeFloor, type Worker } from '../office/floor-queries.ts';
+import { bubbleWords, moodWords, useOfficeFloor, type Worker } from '../office/floor-queries.ts';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Line, Lines } from '../line.tsx';
 
@@ -19,7 +19,7 @@ export function AtWork({ next }: { next: IssueWithWorkspace | undefined }) {
           mark={<i class="dot busy" />}
           title={worker.displayName ?? worker.title ?? worker.name}
           href={worker.sessionRecordId && `/chat/${worker.sessionRecordId}`}
-          about={`${nameOf(worker.agent)} · ${(worker.mood === 'working' && bubbleWords(worker.bubble)) || moods[worker.mood]}`}
+          about={`${nameOf(worker.agent)} · ${(worker.mood === 'working' && bubbleWords(worker.bubble)) || moodWords[worker.mood]}`}
         />
       ))}
       {busy?.length === 0 && <Line mark={<i class="dot rest" />} title={<span class="quiet">Nobody is at work</span>} />}

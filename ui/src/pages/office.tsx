@@ -4,7 +4,7 @@ import { Answer, LoadingOutline } from '../answer.tsx';
 import { useLate } from '../late.ts';
 import { Line, Lines } from '../line.tsx';
 import { AgentConversations } from '../office/conversations.tsx';
-import { bubbleWords, moods, useOfficeFloor, type Office as Room, type Worker } from '../office/floor-queries.ts';
+import { bubbleWords, moodWords, useOfficeFloor, type Office as Room, type Worker } from '../office/floor-queries.ts';
 import { useDuties } from '../office/duties.ts';
 import { Today, useDay } from '../office/today.tsx';
 import { plainText } from '../report-title.ts';
@@ -93,7 +93,13 @@ function Desks({ room: { workspace, sleeping, employees }, name }: { room: Room;
 }
 
 const isAtRest = ({ mood }: Worker) => mood === 'idle';
-const marks: Partial<Record<Worker['mood'], string>> = { working: 'busy', talking: 'busy', failed: 'wrong', waiting: 'wrong', review: '' };
+const moodMarks: Partial<Record<Worker['mood'], string>> = {
+  working: 'busy',
+  talking: 'busy',
+  failed: 'wrong',
+  waiting: 'wrong',
+  review: '',
+};
 
 function Employee({ employee }: { employee: Worker }) {
   const { displayName, title, name, agent, mood, bubble, latestResult, sessionRecordId } = employee;
@@ -101,12 +107,12 @@ function Employee({ employee }: { employee: Worker }) {
   const lastWords = bubbleWords(bubble) ?? latestResult?.text;
   return (
     <Line
-      mark={<i class={`dot ${marks[mood] ?? 'rest'}`} />}
+      mark={<i class={`dot ${moodMarks[mood] ?? 'rest'}`} />}
       title={<span class="clipped">{plainText(displayName ?? title ?? '').trim() || name}</span>}
       href={sessionRecordId && `/chat/${sessionRecordId}`}
       about={
         <>
-          {nameOf(agent)} · {moods[mood]}
+          {nameOf(agent)} · {moodWords[mood]}
           {lastWords !== undefined && <span class="clipped">{plainText(lastWords)}</span>}
         </>
       }

@@ -4,7 +4,7 @@ import { put } from '../api.ts';
 import { onColourChange } from '../appearance.ts';
 
 /** Black, red, green, yellow, blue, magenta, cyan and white, then the same bright, as they are read on the page's own paper. */
-const basic = {
+const basicColours = {
   light: '252629 b12b36 17713f a5460a 2456a8 8b3a9e 0f6e7c 66676e 66676e b12b36 17713f a5460a 2456a8 8b3a9e 0f6e7c 252629',
   dark: '333333 ff9090 6bd095 ffa35a 8ab4f8 d7a1e6 7fd0da d0d0d0 a0a0a0 ff9090 6bd095 ffa35a 8ab4f8 d7a1e6 7fd0da eeeeee',
 };
@@ -17,7 +17,7 @@ function terminalColours(): TerminalViewAttributes {
   const steps = [0, 95, 135, 175, 215, 255] as const;
   const cube = steps.flatMap((red) => steps.flatMap((green) => steps.map((blue): Rgb => [red, green, blue])));
   const greys = Array.from({ length: 24 }, (_, index): Rgb => [8 + index * 10, 8 + index * 10, 8 + index * 10]);
-  const ansi = [...basic[colorSchemeMode].split(' ').map(fromHex), ...cube, ...greys];
+  const ansi = [...basicColours[colorSchemeMode].split(' ').map(fromHex), ...cube, ...greys];
   return { foreground, background, cursor: foreground, ansi, colorSchemeMode, cursorStyle: 'block', cursorBlink: false };
 }
 
@@ -44,13 +44,13 @@ export function terminalTheme(): ITheme {
   };
 }
 
-const report = () => void put('/workspaces/terminal-view-attributes', terminalColours()).catch(() => undefined);
+const reportColours = () => void put('/workspaces/terminal-view-attributes', terminalColours()).catch(() => undefined);
 
 /**
  * Reports the colours to the server, which answers programs that ask for them, also while no page is connected. Returns a function that
  * stops it.
  */
 export function reportTerminalColours(): () => void {
-  report();
-  return onColourChange(report);
+  reportColours();
+  return onColourChange(reportColours);
 }

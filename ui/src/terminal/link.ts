@@ -41,7 +41,7 @@ export class TerminalLink {
   #drawnUpTo: { pid: number; position: number } | undefined;
   /** Keys typed before the connection was open. */
   #earlyKeys: Uint8Array[] = [];
-  #pause = FIRST_PAUSE_MS;
+  #pauseMs = FIRST_PAUSE_MS;
   #retry: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: LinkOptions) {
@@ -64,7 +64,7 @@ export class TerminalLink {
     signal.addEventListener('abort', () => clearInterval(watch));
     document.addEventListener('visibilitychange', retryNow, { signal });
     // The desktop window does not close the connections of a page that is left, and the program would wait for that page.
-    addEventListener('pagehide', () => this.#drop('lost'), { signal });
+    addEventListener('pagehide', () => this.#disconnect('lost'), { signal });
     addEventListener('pageshow', retryNow, { signal });
   }
 
@@ -114,7 +114,7 @@ export class TerminalLink {
           if (!document.hidden) return drawing;
           if (this.#undrawnBytes > MAX_BYTES_BEHIND) {
             this.#drawnUpTo = undefined;
-            this.#drop('lost'); // until the page is visible again
+            this.#disconnect('lost'); // until the page is visible again
           }
           return undefined;
         },
@@ -129,25 +129,25 @@ export class TerminalLink {
           if (drawnUpTo === undefined) screen.draw(replay, message);
           else screen.catchUp(replay);
           this.#drawnUpTo = { pid, position: seq };
-          this.#pause = FIRST_PAUSE_MS;
+          this.#pauseMs = FIRST_PAUSE_MS;
           this.#setState('open');
           for (const keys of this.#earlyKeys.splice(0)) this.send(keys);
           if (size.cols !== screen.cols || size.rows !== screen.rows) this.resize(screen.cols, screen.rows);
         },
         onClose: (code) => {
-          if (code === 4001 || code === 4409) this.#drop('elsewhere');
-          else if (code === 1000 || code === 4404) this.#drop('ended');
+          if (code === 4001 || code === 4409) this.#disconnect('elsewhere');
+          else if (code === 1000 || code === 4404) this.#disconnect('ended');
           else {
-            this.#drop('lost');
-            this.#retry = setTimeout(() => this.#connect(), this.#pause);
-            this.#pause = Math.min(MAX_PAUSE_MS, this.#pause * 2);
+            this.#disconnect('lost');
+            this.#retry = setTimeout(() => this.#connect(), this.#pauseMs);
+            this.#pauseMs = Math.min(MAX_PAUSE_MS, this.#pauseMs * 2);
           }
         },
       },
     );
   }
 
-  #drop(state: LinkState): void {
+  #disconnect(state: LinkState): void {
     if (this.#connection === undefined) return;
     this.#connection.close();
     this.#connection = undefined;

@@ -19,7 +19,7 @@ export function resizeCompanionWindow(window: BrowserWindow, width: number, heig
   else window.setSize(width, height);
 }
 
-function place(window: BrowserWindow, bounds: Rectangle): void {
+function moveWindow(window: BrowserWindow, bounds: Rectangle): void {
   if (process.platform === 'win32') {
     window.setContentSize(bounds.width, bounds.height);
     window.setPosition(bounds.x, bounds.y);
@@ -98,7 +98,7 @@ export function companionMovement({ window, extent, clock, onSettled, onFlip }: 
     resized() {
       const { width, height } = extent();
       const old = window.getBounds();
-      place(window, { x: wholePixels(old.x + (old.width - width) / 2), y: old.y + old.height - height, width, height });
+      moveWindow(window, { x: wholePixels(old.x + (old.width - width) / 2), y: old.y + old.height - height, width, height });
       settle({ snap: false });
     },
     stop: () => stopGliding?.(),

@@ -16,14 +16,14 @@ export const companionExtent = (size: CompanionSize): Extent => ({
 /** Halves go up. The toolkit refuses -0. */
 export const wholePixels = (value: number): number => Math.round(value) + 0;
 
-const limited = (value: number, from: number, to: number) => Math.max(from, Math.min(value, to));
+const clamp = (value: number, from: number, to: number) => Math.max(from, Math.min(value, to));
 
 /** Puts the companion inside a work area and, when it snaps, at an edge that its figure has come near. Nothing draws it to the top. */
 export function settleCompanion(bounds: Rectangle, area: Rectangle, snap = true): { bounds: Rectangle; flipped: boolean } {
   const farthestX = Math.max(area.x, area.x + area.width - bounds.width);
   const farthestY = Math.max(area.y, area.y + area.height - bounds.height);
-  let x = limited(bounds.x, area.x, farthestX);
-  let y = limited(bounds.y, area.y, farthestY);
+  let x = clamp(bounds.x, area.x, farthestX);
+  let y = clamp(bounds.y, area.y, farthestY);
   if (snap) {
     const centreX = x + bounds.width / 2;
     const centreY = y + bounds.height - 0.45 * (bounds.height / 1.65);
@@ -40,7 +40,7 @@ const curve = (t: number, first: number, second: number) => 3 * (1 - t) ** 2 * t
 
 /** The "ease" of style sheets. */
 export function snapEase(progress: number): number {
-  const wanted = limited(progress, 0, 1);
+  const wanted = clamp(progress, 0, 1);
   let from = 0;
   let to = 1;
   for (let halving = 0; halving < 18; halving += 1) {

@@ -70,7 +70,7 @@ const BOOKS: Book[] = [
   },
 ];
 
-const text = (amount: number) => amount.toFixed(2);
+const amountText = (amount: number) => amount.toFixed(2);
 const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amount, 0);
 const contractOf = (id: string, symbol: string): JsonForm<Contract> =>
   Object.assign(new Contract(), { nerithId: `${id}|${symbol}`, symbol, localSymbol: symbol, secType: 'STK', currency: 'USD' });
@@ -111,7 +111,7 @@ export const STORED_ACCOUNTS: UTAConfig[] = BOOKS.map(({ id, label, isPaper }) =
   editable: true,
 }));
 
-const total = (of: (book: Book) => number) => text(sum(BOOKS.map(of)));
+const total = (of: (book: Book) => number) => amountText(sum(BOOKS.map(of)));
 export const EQUITY: AggregatedEquity = {
   totalEquity: total(worthOf),
   totalCash: total(({ cash }) => cash),
@@ -121,9 +121,9 @@ export const EQUITY: AggregatedEquity = {
     id: book.id,
     label: book.label,
     baseCurrency: 'USD',
-    equity: text(worthOf(book)),
-    cash: text(book.cash),
-    unrealizedPnL: text(gainOf(book)),
+    equity: amountText(worthOf(book)),
+    cash: amountText(book.cash),
+    unrealizedPnL: amountText(gainOf(book)),
     health: 'healthy',
   })),
 };
@@ -137,10 +137,10 @@ export const EQUITY_CURVE = Array.from({ length: POINTS }, (_, index) => {
   const accounts = Object.fromEntries(
     BOOKS.map((book, place) => {
       const way = (left / POINTS) * (1.6 - place * 2) + Math.sin(left / (17 + place * 6)) * 0.35 + noise(index + place * 7) * 0.12;
-      return [book.id, text(worthOf(book) - way * book.swing)];
+      return [book.id, amountText(worthOf(book) - way * book.swing)];
     }),
   );
-  const equity = text(sum(Object.values(accounts).map(Number)));
+  const equity = amountText(sum(Object.values(accounts).map(Number)));
   return { timestamp: new Date(now - left * (HOUR / 4)).toISOString(), equity, accounts };
 });
 
@@ -151,19 +151,19 @@ export const BOOK_ANSWERS = BOOKS.map((book) => {
   const { id, cash, holdings, proposedOrder, isPaper } = book;
   const account: AccountInfo = {
     baseCurrency: 'USD',
-    netLiquidation: text(worthOf(book)),
-    totalCashValue: text(cash),
-    unrealizedPnL: text(gainOf(book)),
+    netLiquidation: amountText(worthOf(book)),
+    totalCashValue: amountText(cash),
+    unrealizedPnL: amountText(gainOf(book)),
   };
   const positions: JsonForm<Position>[] = holdings.map(([symbol, quantity, paid, price]) => ({
     contract: contractOf(id, symbol),
     currency: 'USD',
     side: 'long',
     quantity: String(quantity),
-    avgCost: text(paid),
-    marketPrice: text(price),
-    marketValue: text(quantity * price),
-    unrealizedPnL: text(quantity * (price - paid)),
+    avgCost: amountText(paid),
+    marketPrice: amountText(price),
+    marketValue: amountText(quantity * price),
+    unrealizedPnL: amountText(quantity * (price - paid)),
     realizedPnL: '0',
     multiplier: '',
   }));
@@ -172,8 +172,8 @@ export const BOOK_ANSWERS = BOOKS.map((book) => {
     .map(([symbol, quantity, paid, , age], index) => ({
       symbol,
       quantity: String(quantity),
-      price: text(paid),
-      value: text(quantity * paid),
+      price: amountText(paid),
+      value: amountText(quantity * paid),
       timestamp: new Date(now - age * DAY).toISOString(),
       hash: hashOf(index + id.length),
     }))
@@ -227,8 +227,8 @@ export const BOOK_ANSWERS = BOOKS.map((book) => {
   };
   /** A paper account's own market. */
   const venue: Pick<SimulatorState, 'cash' | 'markPrices'> | undefined = isPaper
-    ? { cash: text(cash), markPrices: holdings.map(([symbol, , , price]) => ({ nativeKey: symbol, price: text(price) })) }
+    ? { cash: amountText(cash), markPrices: holdings.map(([symbol, , , price]) => ({ nativeKey: symbol, price: amountText(price) })) }
     : undefined;
-  const last = text(proposedOrder.price);
+  const last = amountText(proposedOrder.price);
   return { id, account, positions, commits, trades, wallet, venue, quote: { last, bid: last, ask: last } };
 });

@@ -107,7 +107,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   readonly #queue: QueueOf<Link>;
   #bot: Bot | undefined;
   /** Set while the bot is connected. */
-  #linked: LinkedBot<Link> | undefined;
+  #linkedBot: LinkedBot<Link> | undefined;
   /** Replaces the connection, as after a call without an answer, though the connection itself reports no fault. */
   #giveUp: (reason: unknown) => void = () => undefined;
 
@@ -201,7 +201,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
       runSession: async (up) => {
         const link = first ?? (await this.#connect(bot));
         first = undefined;
-        await this.#follow(link, bot, up);
+        await this.#keepConnected(link, bot, up);
       },
       disconnect: () => this.#disconnect(),
       steadyMs: STEADY_MS,
@@ -236,7 +236,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   }
 
   /** Runs a command from a private chat, also one of a stranger. Never fails. */
-  protected async run(command: Omit<CommandContext, 'connectorId'>): Promise<void> {
+  protected async runCommand(command: Omit<CommandContext, 'connectorId'>): Promise<void> {
     let answered = false;
     const execute = async ({ context }: Bot) => {
       const reply = async (text: string) => {
@@ -297,7 +297,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   }
 
   /** Uses a connection until it ends, and replaces it as long as each lasts for `STEADY_MS`. Fails when one ends sooner. */
-  async #follow(link: Link, bot: Bot, up: () => void): Promise<void> {
+  async #keepConnected(link: Link, bot: Bot, up: () => void): Promise<void> {
     const { signal } = bot.context;
     for (let current = link; ; current = await this.#connect(bot)) {
       const givenUp = Promise.withResolvers<unknown>();
@@ -306,7 +306,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
         this.#queue.disconnected(linked);
         givenUp.resolve(reason);
       };
-      this.#linked = linked;
+      this.#linkedBot = linked;
       this.#queue.connected(linked);
       const since = this.#clock.elapsed();
       up();
@@ -318,8 +318,8 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   }
 
   async #disconnect(): Promise<void> {
-    const linked = this.#linked;
-    this.#linked = undefined;
+    const linked = this.#linkedBot;
+    this.#linkedBot = undefined;
     this.#queue.disconnected(linked);
     if (linked !== undefined) await this.#close(linked.link);
   }

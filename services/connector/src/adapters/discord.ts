@@ -97,7 +97,7 @@ class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
         if (error instanceof DiscordRefusal) return; // the sender of the command has been answered
         throw error;
       }
-      await this.run({ command: data.name, argument: data.options[0]?.value, userId: user.id, chatId, reply });
+      await this.runCommand({ command: data.name, argument: data.options[0]?.value, userId: user.id, chatId, reply });
     };
     await this.withFailureReply(act, async () => undefined, 'A command could not be answered.');
   }

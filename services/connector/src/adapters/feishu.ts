@@ -91,20 +91,20 @@ class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> 
     const close = () => news.close({ force: true });
     signal.addEventListener('abort', close);
     // The platform sends an event again unless the handler has ended within three seconds.
-    const handleEvent = (event: unknown) => void this.#hear(event, api);
+    const handleEvent = (event: unknown) => void this.#handleMessage(event, api);
     await news.start({ eventDispatcher: new EventDispatcher({ logger: silentLogger }).register({ 'im.message.receive_v1': handleEvent }) });
     await ready.promise;
     return { api, over: over.promise, close };
   }
 
-  async #hear(event: unknown, api: FeishuApi): Promise<void> {
+  async #handleMessage(event: unknown, api: FeishuApi): Promise<void> {
     const message = readFeishuMessage(event);
     if (message === undefined || this.#isRepeated(message.id)) return;
     const { id: eventId, userId, chatId, text, media } = message;
     const reply = (answer: string) => api.sendText({ chatId }, answer);
     const { command = '', argument } = readFeishuCommand(text) ?? {};
     if (definition.commands.some(({ name }) => name === command)) {
-      await this.run({ command, argument, userId, chatId, reply });
+      await this.runCommand({ command, argument, userId, chatId, reply });
       return;
     }
     const forward = async ({ context, owner }: Bot) => {

@@ -101,7 +101,7 @@ class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
       // The app can write nowhere but in its own chat with the sender of the command.
       const own = await openChat(web, userId);
       const reply = (text: string) => post(web, own, text);
-      if (chatId === own) await this.run({ command, argument, userId, chatId, reply });
+      if (chatId === own) await this.runCommand({ command, argument, userId, chatId, reply });
       else await reply('Run this command in a direct message with the Brivora app.').catch(() => undefined);
     };
     await this.withFailureReply(act, async () => undefined, 'A command could not be answered.');

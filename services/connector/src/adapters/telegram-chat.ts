@@ -83,7 +83,7 @@ export class TelegramChat {
   }
 
   /** Answers a press, with a notice if there is something to tell. Never fails: nothing depends on the answer. */
-  async dismiss(pressId: string, text?: string): Promise<void> {
+  async acknowledgePress(pressId: string, text?: string): Promise<void> {
     await this.#answer(pressId, text).catch(() => undefined);
   }
 
@@ -95,7 +95,7 @@ export class TelegramChat {
   }
 
   /** Answers a press, and tells whether it may be acted on: one that is too old to be answered must not move anything. */
-  async accept(pressId: string, chatId: string): Promise<boolean> {
+  async acceptPress(pressId: string, chatId: string): Promise<boolean> {
     const before = this.#clock.now();
     const isAnswered = await this.#answer(pressId).then(
       () => true,

@@ -62,13 +62,13 @@ const controls = new Map<string, TelegramControl>([
   ['s:p:0', { kind: 'push', on: false }],
   ['s:p:1', { kind: 'push', on: true }],
 ]);
-const numbered = { e: 'entry', f: 'entry-files', fp: 'file-page', d: 'file' } as const;
+const numberedControls = { e: 'entry', f: 'entry-files', fp: 'file-page', d: 'file' } as const;
 
 export function parseTelegramControl(data: string): TelegramControl | undefined {
   if (data.length > TELEGRAM_CALLBACK_DATA_MAX) return undefined;
   const [, kind, index] = /^i:(?:([ef]):([0-4])|(fp|d):(\d{1,3}))$/.exec(data)?.filter((part) => part !== undefined) ?? [];
   if (kind === undefined) return controls.get(data);
-  return { kind: numbered[kind as keyof typeof numbered], index: Number(index) };
+  return { kind: numberedControls[kind as keyof typeof numberedControls], index: Number(index) };
 }
 
 /** `entryOf` looks an entry up as it is now. */

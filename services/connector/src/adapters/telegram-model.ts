@@ -29,7 +29,7 @@ const maxPanels = 50;
 const pageSize = 6;
 const labelMax = 60;
 const fields: readonly Field[] = ['credential', 'model', 'effort'];
-const expired = 'This panel expired. Open /model again.';
+const expiredText = 'This panel expired. Open /model again.';
 
 const newNonce = (): string => randomBytes(6).toString('hex');
 const pagesOf = (options: readonly unknown[]): number => Math.max(1, Math.ceil(options.length / pageSize));
@@ -50,9 +50,9 @@ export class TelegramModelControls {
       let panel = await sessionModel({});
       if (model !== undefined) panel = await sessionModel(selectionRequest(panel, { ...panel.selection, model, effort: null }));
       const state = { panel, expiry: this.#clock.now() + lifeMs, nonce: newNonce(), page: 0, busy: false };
-      this.#states.set(await this.#chat.open(chatId, draw(state)), state);
+      this.#states.set(await this.#chat.open(chatId, panelForm(state)), state);
     } catch (error) {
-      await this.#failed(chatId, error);
+      await this.#replyFailure(chatId, error);
     }
   }
 
@@ -60,31 +60,31 @@ export class TelegramModelControls {
     const [, nonce, action = '', argument = ''] = data.split(':');
     const state = this.#states.get(page);
     if (state === undefined || state.nonce !== nonce || this.#clock.now() > state.expiry) {
-      await this.#chat.dismiss(pressId, expired);
+      await this.#chat.acknowledgePress(pressId, expiredText);
       return;
     }
     if (state.busy) {
-      await this.#chat.dismiss(pressId, 'Saving your selection…');
+      await this.#chat.acknowledgePress(pressId, 'Saving your selection…');
       return;
     }
     state.busy = true;
     try {
-      if (!(await this.#chat.accept(pressId, page.chatId))) return;
+      if (!(await this.#chat.acceptPress(pressId, page.chatId))) return;
       if (action === 'close') {
         this.#states.delete(page);
         await this.#chat.edit(page, notice('Model settings closed. No further changes saved.'));
         return;
       }
       Object.assign(state, await applyPress(state, action, argument, sessionModel), { nonce: newNonce() });
-      await this.#chat.edit(page, draw(state));
+      await this.#chat.edit(page, panelForm(state));
     } catch (error) {
-      await this.#failed(page.chatId, error);
+      await this.#replyFailure(page.chatId, error);
     } finally {
       state.busy = false;
     }
   }
 
-  #failed = (chatId: string, error: unknown): Promise<void> =>
+  #replyFailure = (chatId: string, error: unknown): Promise<void> =>
     this.#chat.reply(chatId, `Could not change model settings: ${errorMessage(error) || 'Open /model and try again.'}`);
 }
 
@@ -132,7 +132,7 @@ function optionsOf(panel: ConnectorModelPanel, field: Field): { id: string | nul
   }
 }
 
-function draw({ panel, nonce, field, page }: PanelState): TelegramForm {
+function panelForm({ panel, nonce, field, page }: PanelState): TelegramForm {
   const { selection, credentials, runtime, running, saved } = panel;
   const actionButton = (label: string, action: string) =>
     button(label.length > labelMax ? truncate(label, labelMax - 2) : label, `mdl:${nonce}:${action}`);

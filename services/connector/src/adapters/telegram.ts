@@ -90,7 +90,7 @@ interface Session {
   up: () => void;
 }
 
-const failures = new Map([
+const failureTexts = new Map([
   ['inbox', 'Could not load Inbox. Check Brivora logs.'],
   ['settings', 'Could not open settings. Check Brivora logs.'],
   ['uta', 'Could not open UTA. Check Brivora logs.'],
@@ -131,9 +131,9 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     this.#health.connecting('Connecting to Telegram.');
     const end = new AbortController();
     const signal = AbortSignal.any([context.signal, end.signal]);
-    const running = { botId: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, ...this.#pages(config, context, owner) };
+    const running = { botId: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, ...this.#createPages(config, context, owner) };
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
-    const handle = (update: Update, fresh: boolean) => this.#handle(update, fresh, running);
+    const handle = (update: Update, fresh: boolean) => this.#handleUpdate(update, fresh, running);
     const onAnswer = () => {
       if (!this.#isHealthUncertain) return;
       this.#isHealthUncertain = false;
@@ -167,7 +167,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   }
 
   /** All that hangs off the chat, and its commands. */
-  #pages(config: ConnectorAdapterConfig, context: ConnectorAdapterContext, owner: OwnerLink) {
+  #createPages(config: ConnectorAdapterConfig, context: ConnectorAdapterContext, owner: OwnerLink) {
     const chat = this.#chat;
     const warn = (what: string, error: unknown) => this.#warn(what, error);
     let pushes = isInboxPushEnabled(config.settings);
@@ -185,7 +185,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       clock: this.#clock,
       warn,
       failed: (error) => {
-        this.#degraded(error);
+        this.#recordFailure(error);
         warn('Telegram owner-chat activity refresh failed', error);
       },
     });
@@ -325,10 +325,10 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   }
 
   /** Never fails. */
-  async #handle({ message, callback_query: press }: Update, fresh: boolean, running: Bot): Promise<void> {
+  async #handleUpdate({ message, callback_query: press }: Update, fresh: boolean, running: Bot): Promise<void> {
     if (press !== undefined && !fresh) {
       if (isOwners(press, running.owner)) await this.#chat.answerLatePress(press.id, String(press.from.id));
-      else await this.#chat.dismiss(press.id);
+      else await this.#chat.acknowledgePress(press.id);
     } else if (press !== undefined) {
       await this.#withFailureReply(press.message?.chat.id, 'That control failed.', () => this.#handlePress(press, running));
     } else if (message?.from !== undefined && message.chat.type === 'private') await this.#handleMessage(message, message.from.id, running);
@@ -343,7 +343,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     // The first press in a chat is always START, and the text that comes with it was not typed by the user.
     const [command, argument] = name.toLowerCase() === 'start' ? ['link'] : [name.toLowerCase(), ...rest];
     if (definition.commands.some((known) => known.name === command)) {
-      await this.#withFailureReply(chat.id, failures.get(command) ?? 'Connector command failed. Check Brivora logs.', async () => {
+      await this.#withFailureReply(chat.id, failureTexts.get(command) ?? 'Connector command failed. Check Brivora logs.', async () => {
         const isRegistered = await context.commands.execute({ connectorId: this.id, command, argument, userId, chatId, reply });
         if (!isRegistered) await reply('Unknown connector command.');
       });
@@ -369,12 +369,12 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     // A text can have buttons too, and agents write texts: only those count that the bot has put below a message of its own.
     const below = message !== undefined && 'reply_markup' in message ? message.reply_markup?.inline_keyboard.flat() : undefined;
     const isThere = below?.some((button) => 'callback_data' in button && button.callback_data === data);
-    if (message === undefined || !(ofModel || ofUta || ofInbox)) await this.#chat.dismiss(id);
+    if (message === undefined || !(ofModel || ofUta || ofInbox)) await this.#chat.acknowledgePress(id);
     else if (!isHis || (ofModel && sessionModel === undefined)) {
-      await this.#chat.dismiss(id, ofModel ? 'Only the linked owner can change settings.' : 'Only the linked owner can use this.');
-    } else if (!isThere) await this.#chat.dismiss(id, 'That button no longer works. Open its page again.');
+      await this.#chat.acknowledgePress(id, ofModel ? 'Only the linked owner can change settings.' : 'Only the linked owner can use this.');
+    } else if (!isThere) await this.#chat.acknowledgePress(id, 'That button no longer works. Open its page again.');
     else if (ofModel && sessionModel !== undefined) await model.press(id, page, data, sessionModel);
-    else if (!(await this.#chat.accept(id, page.chatId))) return;
+    else if (!(await this.#chat.acceptPress(id, page.chatId))) return;
     else if (ofUta) await uta.press(page, ofUta);
     else if (ofInbox) await inbox.press(page, ofInbox);
   }
@@ -384,13 +384,13 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     try {
       await act();
     } catch (error) {
-      this.#degraded(error);
+      this.#recordFailure(error);
       this.#warn(failure, error);
       if (chatId !== undefined) await this.#chat.reply(String(chatId), failure).catch(() => undefined);
     }
   }
 
-  #degraded(error: unknown): void {
+  #recordFailure(error: unknown): void {
     this.#health.degraded(error);
     this.#isHealthUncertain = isUnanswered(error);
   }

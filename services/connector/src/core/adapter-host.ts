@@ -106,7 +106,7 @@ export class AdapterHost {
     try {
       await resultWithin(call(adapter), MAX_SENDING_MS, this.#clock, silent);
     } catch (error) {
-      throw this.#fault(id, error);
+      throw this.#concealedError(id, error);
     }
   }
 
@@ -200,7 +200,7 @@ export class AdapterHost {
   }
 
   /** Without the error itself as its cause, since a log of the cause would print the adapter's secrets. */
-  #fault(id: string, error: unknown): Error {
+  #concealedError(id: string, error: unknown): Error {
     return Object.assign(new Error(formatAdapterError(error, this.#secretsOf(id))), { code: errorCode(error) });
   }
 
@@ -210,7 +210,7 @@ export class AdapterHost {
     return installed;
   }
 
-  async #boot(installed: Installed): Promise<void> {
+  async #startAdapter(installed: Installed): Promise<void> {
     const { id, adapter, end } = installed;
     const config = this.#configOf(id) ?? { enabled: false, settings: {} };
     const context: ConnectorAdapterContext = {
@@ -231,7 +231,7 @@ export class AdapterHost {
 
   async #bootOrRetry(installed: Installed, attempt: number): Promise<void> {
     try {
-      await this.#boot(installed);
+      await this.#startAdapter(installed);
     } catch (error) {
       this.#startFailed(installed, error, attempt);
     }
@@ -240,7 +240,7 @@ export class AdapterHost {
   #startFailed(installed: Installed, error: unknown, attempt: number): void {
     const { id, adapter, end } = installed;
     if (end.signal.aborted) return;
-    console.error(`[connector] ${id} failed to start: ${this.#fault(id, error).message}`);
+    console.error(`[connector] ${id} failed to start: ${this.#concealedError(id, error).message}`);
     if (adapter.classifyStartFailure?.(error) !== 'retry') return;
     const base = this.#options.startRetryDelayMs ?? DEFAULT_ADAPTER_START_RETRY_DELAY_MS;
     const delay = Math.min(base * 2 ** attempt, MAX_ADAPTER_START_RETRY_DELAY_MS);
@@ -255,7 +255,7 @@ export class AdapterHost {
       old &&
       (await this.#remove(old, enabled).then(
         () => undefined,
-        (error: unknown) => this.#fault(id, error),
+        (error: unknown) => this.#concealedError(id, error),
       ));
     if (this.#stopped) throw new Error('The connector service is stopping');
     // Also after a failure: the next start must not obey an account that the owner has just removed.
@@ -264,10 +264,10 @@ export class AdapterHost {
     if (!enabled) return { id, enabled, status: 'disabled' };
     const installed = this.#install(id);
     try {
-      await this.#boot(installed);
+      await this.#startAdapter(installed);
     } catch (error) {
       this.#startFailed(installed, error, 0);
-      throw this.#fault(id, error);
+      throw this.#concealedError(id, error);
     }
     return installed.adapter.health();
   }

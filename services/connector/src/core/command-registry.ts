@@ -4,7 +4,7 @@ import { formatAdapterError } from './adapter-error.ts';
 import type { CommandContext, CommandHandler, ConnectorCommands } from './connector-adapter.ts';
 import { noRecorder, pseudonymizeExternalId, type ConnectorIOInput, type ConnectorIORecorder } from './io-journal.ts';
 
-const normalized = (command: string): string => command.replace(/^\//, '').trim().toLowerCase();
+const normalizeCommand = (command: string): string => command.replace(/^\//, '').trim().toLowerCase();
 
 /** The slash commands of one adapter, for one start of it; each is journaled. */
 export class CommandRegistry implements ConnectorCommands {
@@ -21,14 +21,14 @@ export class CommandRegistry implements ConnectorCommands {
   }
 
   register(name: string, handler: CommandHandler): void {
-    const command = normalized(name);
+    const command = normalizeCommand(name);
     if (command === '') throw new Error('Connector command name cannot be empty');
     if (this.#handlers.has(command)) throw new Error(`Connector command already registered: ${command}`);
     this.#handlers.set(command, handler);
   }
 
   async execute(context: CommandContext): Promise<boolean> {
-    const command = normalized(context.command);
+    const command = normalizeCommand(context.command);
     const handler = this.#handlers.get(command);
     if (handler === undefined) return false;
     const correlationId = `command-${randomUUID()}`;

@@ -69,7 +69,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
     .get(CONNECTOR_HEALTH_PATH, (c) => c.json({ ...host.health(), project }))
     .get('/v1/definitions', (c) => c.json({ connectors: definitions() }))
     .post('/v1/notifications/inbox', async (c) => {
-      const notification = await read(c, inboxNotificationSchema);
+      const notification = await readBody(c, inboxNotificationSchema);
       const remaining = c.req.header(REMAINING_HEADER)?.split(',') ?? host.ids();
       const cutOff = c.req.header(KEPT_BY_RUNTIME_HEADER) ? remaining.filter((id) => inbox.isWantedBy(id) && host.isDisconnected(id)) : [];
       const reachable = new Set(remaining).difference(new Set(cutOff));
@@ -78,7 +78,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
       return c.json({ ...receipt, ...(cutOff.length > 0 && { cutOff }) }, 202);
     })
     .post('/v1/notifications/owner-chat', async (c) => {
-      const message = await read(c, ownerChatMessageSchema);
+      const message = await readBody(c, ownerChatMessageSchema);
       // What waits here ends with this process, so a runtime that can wait itself keeps the message for now.
       if (c.req.header(KEPT_BY_RUNTIME_HEADER) && host.isDisconnected(message.adapterId)) {
         throw new HttpError(CUT_OFF_STATUS, `There is no way to ${message.adapterId} at the moment`);
@@ -112,12 +112,12 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
 const answerRoute =
   <S extends z.ZodType<{ requestId: string }>>(schema: S, send: (record: z.output<S>) => Promise<void>) =>
   async (c: Context) => {
-    const record = await read(c, schema);
+    const record = await readBody(c, schema);
     await send(record);
     return c.json({ accepted: true, deliveryId: record.requestId });
   };
 
-const read = async <S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> => schema.parse(await readJson(c, maxBodyBytes));
+const readBody = async <S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> => schema.parse(await readJson(c, maxBodyBytes));
 
 /** Values that are no ids are skipped; a body without a list counts as an empty one. */
 async function readItemIds(c: Context): Promise<string[]> {
