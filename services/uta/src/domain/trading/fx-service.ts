@@ -32,7 +32,7 @@ export class FxService implements FxConverter {
   readonly #warn: (line: string) => void;
   readonly #askHub: ((code: string) => Promise<HubRate | undefined>) | undefined;
   readonly #cache = new Map<string, HubRate & { fetchedAt: number }>();
-  readonly #warned = new Set<string>();
+  readonly #warnedCurrencies = new Set<string>();
 
   constructor({ currencyClient, hub, clock = systemClock, warn = console.warn }: FxServiceOptions = {}) {
     this.#client = currencyClient;
@@ -78,8 +78,8 @@ export class FxService implements FxConverter {
   #defaultRate(code: string): FxRate {
     const rate = DEFAULT_RATES.get(code);
     const updatedAt = rate === undefined ? '1970-01-01' : DEFAULT_RATES_DATE;
-    if (!this.#warned.has(code)) {
-      this.#warned.add(code);
+    if (!this.#warnedCurrencies.has(code)) {
+      this.#warnedCurrencies.add(code);
       this.#warn(
         rate === undefined
           ? `FxService: unknown currency "${code}", defaulting to 1:1 USD`

@@ -43,7 +43,7 @@ export function startOrderSyncPoller(
     }
     try {
       const { updatedCount, updates } = await account.orderSync.sync();
-      if (updatedCount > 0) say(`${updatedCount} order(s) updated (${updates.map(summary).join(', ')})`);
+      if (updatedCount > 0) say(`${updatedCount} order(s) updated (${updates.map(updateWords).join(', ')})`);
     } catch (error) {
       say(`sync failed — ${errorMessage(error)}`);
     }
@@ -69,4 +69,4 @@ export function startOrderSyncPoller(
   return { tick: () => pump.runNow(), stop: () => pump.stop() };
 }
 
-const summary = ({ symbol, orderId, currentStatus }: OrderStatusUpdate): string => `${symbol || orderId}→${currentStatus}`;
+const updateWords = ({ symbol, orderId, currentStatus }: OrderStatusUpdate): string => `${symbol || orderId}→${currentStatus}`;

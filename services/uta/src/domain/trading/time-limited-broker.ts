@@ -6,8 +6,8 @@ import { endsWithin } from '@corvask/base/time-limit.ts';
 import { accountIdStorage } from './current-account.ts';
 
 const seconds = 1000;
-const usualLimit = 20 * seconds;
-const limits: Partial<Record<PropertyKey, number>> = {
+const usualTimeLimit = 20 * seconds;
+const timeLimits: Partial<Record<PropertyKey, number>> = {
   init: 60 * seconds,
   getHistorical: 60 * seconds,
   refreshCatalog: 300 * seconds,
@@ -45,7 +45,7 @@ export function timeLimitedBroker(broker: IBroker, clock: Clock): IBroker {
 const isPromise = (value: unknown): value is PromiseLike<unknown> => isRecord(value) && typeof value['then'] === 'function';
 
 async function withinLimits(answer: Promise<unknown>, name: string, clock: Clock): Promise<unknown> {
-  const limit = limits[name] ?? usualLimit;
+  const limit = timeLimits[name] ?? usualTimeLimit;
   if (await endsWithin(answer, limit, clock)) {
     const brought = await answer;
     if (!limitedLists.has(name) || !Array.isArray(brought) || brought.length <= maxRows) return brought;

@@ -71,7 +71,7 @@ const cancelWaitMs = 5000;
 /** How long one look at an order may hold up the ones after it. */
 const readOrderMs = 3000;
 /** How long the owner's way out waits for a broker that was out of reach. */
-const reachMs = 5000;
+const reachWaitMs = 5000;
 
 export class UnifiedTradingAccount {
   readonly id: string;
@@ -295,7 +295,7 @@ export class UnifiedTradingAccount {
 
   /** What ends a position: first the cancellations, then the close. Refuses what can be known to fail while nothing is cancelled yet. */
   async prepareClose({ cancelFirst = [], clientOrderId, ...close }: CloseAtOnceParams): Promise<Operation[]> {
-    await this.connection.isReachable(reachMs);
+    await this.connection.isReachable(reachWaitMs);
     await this.market.learnInstrument(close.nerithId);
     const { trade, subAccountId } = this.#tradeToClose(close);
     this.subAccounts.resolveForWrite(trade.contract, subAccountId);
@@ -310,13 +310,13 @@ export class UnifiedTradingAccount {
 
   /** Sends what the owner has decided by himself, past any commit that waits. The broker may take it although the account cannot be read. */
   sendAheadOfPending(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
-    return this.#send(() => this.git.sendAheadOfPending(operations, message, until), this.connection.isReachable(reachMs));
+    return this.#send(() => this.git.sendAheadOfPending(operations, message, until), this.connection.isReachable(reachWaitMs));
   }
 
   /** The owner's own cancellation, which nothing else may hold up for long: the broker may take it although the account cannot be read. */
   cancelAtOnce(params: unknown, message: string): Promise<PushResult> {
     const cancel = () => this.git.sendBesidePush({ action: 'cancelOrder', ...readCancelOrder(params) }, message, cancelWaitMs);
-    return this.#send(cancel, this.connection.isReachable(reachMs));
+    return this.#send(cancel, this.connection.isReachable(reachWaitMs));
   }
 
   async #send(act: () => Promise<PushResult>, isReachable: boolean | Promise<boolean> = this.health !== 'offline'): Promise<PushResult> {

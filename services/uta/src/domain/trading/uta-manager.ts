@@ -44,8 +44,8 @@ export class UTAManager {
   /** In the order of registration. */
   readonly #accounts = new Map<string, UnifiedTradingAccount>();
   /** Ids of accounts that are being built: a ledger file has one owner. */
-  readonly #starting = new Set<string>();
-  readonly #reconnecting = new Set<string>();
+  readonly #startingIds = new Set<string>();
+  readonly #reconnectingIds = new Set<string>();
   /** Accounts that the system had no room or no handles for. Another try is due; each gives the way to call it off. */
   readonly #retries = new Map<string, () => void>();
   /** Accounts that have a past and no ledger. It may come with the next files of a synced folder. */
@@ -79,9 +79,9 @@ export class UTAManager {
    */
   async initUTA(config: UTAConfig, { beginAnew = false } = {}): Promise<UnifiedTradingAccount> {
     const { id } = config;
-    if (this.#starting.has(id)) throw alreadyRegisteredError(id);
+    if (this.#startingIds.has(id)) throw alreadyRegisteredError(id);
     this.#assertNotRegistered(id);
-    this.#starting.add(id);
+    this.#startingIds.add(id);
     this.#startFailures.delete(id);
     let broker: IBroker | undefined;
     let ledger: LedgerFile | undefined;
@@ -128,7 +128,7 @@ export class UTAManager {
       if (isSystemError(error) || isMissing) this.#retryLater(config);
       throw error;
     } finally {
-      this.#starting.delete(id);
+      this.#startingIds.delete(id);
     }
   }
 
@@ -168,7 +168,7 @@ export class UTAManager {
 
   /** An account that is being built anew is not here meanwhile, and yet exists. So do those of a service that stops. */
   isReconnecting(id: string): boolean {
-    return this.#closed || this.#reconnecting.has(id) || this.#retries.has(id);
+    return this.#closed || this.#reconnectingIds.has(id) || this.#retries.has(id);
   }
 
   /** Why accounts are missing that could not be started, or had to stop. */
@@ -255,8 +255,8 @@ export class UTAManager {
 
   /** `unlisted` is an account that no list holds. */
   async #reconnect(id: string, { unlisted, beginAnew }: { unlisted?: UTAConfig; beginAnew?: boolean } = {}): Promise<ReconnectResult> {
-    if (this.#reconnecting.has(id)) return { success: false, error: 'Reconnect already in progress' };
-    this.#reconnecting.add(id);
+    if (this.#reconnectingIds.has(id)) return { success: false, error: 'Reconnect already in progress' };
+    this.#reconnectingIds.add(id);
     this.#cancelRetry(id);
     this.#startFailures.delete(id);
     this.#missingLedgers.delete(id);
@@ -277,7 +277,7 @@ export class UTAManager {
       this.#log.error(`reconnect: ${id} failed:`, errorMessage(error));
       return { success: false, error: errorMessage(error) };
     } finally {
-      this.#reconnecting.delete(id);
+      this.#reconnectingIds.delete(id);
     }
   }
 

@@ -37,7 +37,7 @@ export class SupersededCommits {
   }
 
   /** To be called once the owner has decided: what he says later about an earlier commit is not meant for a new one. */
-  clear({ by }: Commit, { isRejected }: { isRejected: boolean }): void {
+  noteDecision({ by }: Commit, { isRejected }: { isRejected: boolean }): void {
     this.#commits.clear();
     if (by !== undefined && isRejected) this.#endedAt.set(by, this.#clock.elapsed());
   }

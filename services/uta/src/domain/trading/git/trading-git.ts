@@ -77,7 +77,7 @@ interface ApprovedCommit extends Pick<PendingCommit, 'hash' | 'message' | 'by'> 
 }
 
 const isDropped = ({ message }: GitCommit<WireOrder>): boolean => message.startsWith(droppedPrefix);
-const nameOf = ({ hash, message, timestamp }: GitCommit<WireOrder>) => ({ hash, message, timestamp });
+const commitSummary = ({ hash, message, timestamp }: GitCommit<WireOrder>) => ({ hash, message, timestamp });
 
 /** How long a broker that tells nothing of the account holds up a decision, and the answer to one that was carried out. */
 const maxStateBeforeMs = 3000;
@@ -108,7 +108,7 @@ export class TradingGit extends LedgerReader {
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
   /** The holdings that the owner has traded himself since the pending commit was made, or since he has approved it. */
-  readonly #tradedMeanwhile = new Set<string>();
+  readonly #holdingsTradedMeanwhile = new Set<string>();
   #closed = false;
   /** The file may belong to another ledger by now. */
   #hasGivenUpFile = false;
@@ -130,9 +130,9 @@ export class TradingGit extends LedgerReader {
     const lastHeard = Date.parse(state.commits.at(-1)?.timestamp ?? '');
     if (lastHeard) git.history.orderIndex.settleEndedBefore(new Date(lastHeard - lateNewsMs).toISOString());
     const last = state.commits.findLast(isDecision);
-    if (last && isDropped(last)) git.#dropped = { ...nameOf(last), message: last.message.slice(droppedPrefix.length) };
+    if (last && isDropped(last)) git.#dropped = { ...commitSummary(last), message: last.message.slice(droppedPrefix.length) };
     const lastDecided = state.commits.findLast((commit) => isDecision(commit) && !isDropped(commit));
-    if (lastDecided && wasCutOff(lastDecided)) git.#cutOff = nameOf(lastDecided);
+    if (lastDecided && wasCutOff(lastDecided)) git.#cutOff = commitSummary(lastDecided);
     return git;
   }
 
@@ -202,7 +202,7 @@ export class TradingGit extends LedgerReader {
     this.#draftsAside.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
     this.#stagingArea = operations;
     if (this.#pending) this.#supersededCommits.add(this.#pending);
-    else this.#tradedMeanwhile.clear();
+    else this.#holdingsTradedMeanwhile.clear();
     this.#pending = { message, hash, timestamp, by, givesWay: this.#supersededCommits.isHasty(by) };
     this.#config.journal?.notePending({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
     return { prepared: true, hash, message, operationCount: operations.length };
@@ -214,7 +214,7 @@ export class TradingGit extends LedgerReader {
    */
   push(expectedPendingHash: string | undefined, by?: string): Promise<PushResult> {
     return this.#decide('push', expectedPendingHash, (pending) => {
-      if (!by) this.#tradedMeanwhile.clear();
+      if (!by) this.#holdingsTradedMeanwhile.clear();
       return this.#send({ ...pending, operations: this.#stagingArea });
     });
   }
@@ -259,7 +259,7 @@ export class TradingGit extends LedgerReader {
     await this.#config.journal?.beginBesidePush({ hash, message, operations, timestamp }).catch(() => undefined); // it goes out also when the disk is full
     const stops = waitingStops(this.history.orderIndex);
     const answers = [await sendOperation(this.#config, operation)];
-    const { results, stateAfter } = await this.#withStateAfter(operations, answers, stops);
+    const { results, stateAfter } = await this.#resultsAndStateAfter(operations, answers, stops);
     // The order is cancelled, whether or not the disk takes its commit or the account was closed meanwhile.
     await this.#append({ hash, message, operations, results, stateAfter }).catch(() => undefined);
     return pushResultOf({ hash, message, results });
@@ -320,7 +320,7 @@ export class TradingGit extends LedgerReader {
     if (pending === undefined) throw new Error(`Nothing to ${verb}: please commit first`);
     this.#assertIdle();
     if (expectedHash !== pending.hash) throw new PendingHashConflictError();
-    return this.#turns.run(() => write(pending));
+    return this.#turns.runNow(() => write(pending));
   }
 
   /** `isBetween`: another push goes on afterwards, and the journal follows that one. */
@@ -361,14 +361,14 @@ export class TradingGit extends LedgerReader {
       replacements: replacementsIn(sent, (orderId) => this.history.orderIndex.ledgerOrder(orderId), before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       hasSlept,
-      wasTradedMeanwhile: (holding) => isPending && this.#tradedMeanwhile.has(holding),
+      wasTradedMeanwhile: (holding) => isPending && this.#holdingsTradedMeanwhile.has(holding),
     });
     if (!isPending) {
       for (const [index, one] of sent.entries()) {
-        if ('contract' in one && answers[index]?.status !== 'rejected') this.#tradedMeanwhile.add(holdingKey(one.contract));
+        if ('contract' in one && answers[index]?.status !== 'rejected') this.#holdingsTradedMeanwhile.add(holdingKey(one.contract));
       }
     }
-    const { results, stateAfter } = await this.#withStateAfter(operations, answers, stops);
+    const { results, stateAfter } = await this.#resultsAndStateAfter(operations, answers, stops);
     const commit = { hash, message, operations, results, stateAfter, by, ...resultsMeanwhileField(this.history.commits, countBefore) };
     await this.#append(commit).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (orders were sent, see commit ${hash})`, { cause: error });
@@ -377,7 +377,7 @@ export class TradingGit extends LedgerReader {
   }
 
   /** What came of operations, with the account as it is after them. */
-  async #withStateAfter(
+  async #resultsAndStateAfter(
     operations: Operation<WireOrder>[],
     results: OperationResult[],
     stops: ReturnType<typeof waitingStops>,
@@ -466,7 +466,7 @@ export class TradingGit extends LedgerReader {
 
   #endPending(pending: PendingCommit, status: OperationResult['status'] | undefined): void {
     if (status === 'withdrawn') this.#supersededCommits.add(pending);
-    else this.#supersededCommits.clear(pending, { isRejected: status === 'user-rejected' });
+    else this.#supersededCommits.noteDecision(pending, { isRejected: status === 'user-rejected' });
     this.#pending = undefined;
     this.#restoreDrafts();
   }

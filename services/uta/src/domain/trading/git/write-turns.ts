@@ -22,7 +22,7 @@ export class WriteTurns {
   }
 
   /** To be called only while the turn is free. */
-  async run<T>(write: () => Promise<T>): Promise<T> {
+  async runNow<T>(write: () => Promise<T>): Promise<T> {
     try {
       const running = Promise.resolve().then(write); // starts once the turn is taken
       this.#running = running;
@@ -53,7 +53,7 @@ export class WriteTurns {
     }
     if (msLeft() < 0)
       throw new Error('Nothing was sent: it came too late, as when this computer has slept. Try again if you still want it.');
-    return this.run(() => write({ isBetween: false }));
+    return this.runNow(() => write({ isBetween: false }));
   }
 
   /** A push waits for this between two of its operations. */

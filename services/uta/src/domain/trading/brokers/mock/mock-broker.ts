@@ -133,7 +133,7 @@ export class MockBroker extends MockVenue implements IBroker {
     if (orderType === 'MKT') {
       const price = this.markOf(contract) ?? defaultMarkPrice;
       try {
-        this.trade(contract, action.toUpperCase(), quantity, price);
+        this.applyTrade(contract, action.toUpperCase(), quantity, price);
       } catch (error) {
         return { success: false, error: (error as Error).message };
       }

@@ -14,18 +14,18 @@ export const nativeKeyOf = ({ localSymbol, symbol }: Contract): string => localS
 
 /** The holdings of a simulated account, by native key, in the order they were opened. A refused fill changes nothing. */
 export class MockPositions extends Map<string, MockPositionEntry> {
-  readonly #owner: string;
+  readonly #accountName: string;
 
-  /** `owner` opens the text of every refusal. */
-  constructor(owner: string) {
+  /** `accountName` opens the text of every refusal. */
+  constructor(accountName: string) {
     super();
-    this.#owner = owner;
+    this.#accountName = accountName;
   }
 
   applyFill(contract: Contract, side: string, quantity: Decimal, price: Decimal): void {
     const key = nativeKeyOf(contract);
     const held = this.get(key);
-    const refusal = `${this.#owner}: cannot ${side} ${quantity.toFixed()} ${key} — `;
+    const refusal = `${this.#accountName}: cannot ${side} ${quantity.toFixed()} ${key} — `;
     if (held === undefined) {
       if (side === 'SELL') throw new Error(`${refusal}no existing position`);
       this.set(key, { contract: copyContract(contract), side: 'long', quantity, avgCost: price });
@@ -46,7 +46,7 @@ export class MockPositions extends Map<string, MockPositionEntry> {
   /** Takes away what left the account without a trade. */
   withdraw(key: string, quantity: Decimal): void {
     const held = this.get(key);
-    if (held === undefined) throw new Error(`${this.#owner}: no position at ${key}`);
+    if (held === undefined) throw new Error(`${this.#accountName}: no position at ${key}`);
     held.quantity = held.quantity.sub(quantity);
     held.avgCostSource = 'wallet';
     if (held.quantity.lte(0)) this.delete(key);

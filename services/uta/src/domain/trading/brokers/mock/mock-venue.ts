@@ -106,7 +106,7 @@ export class MockVenue {
     const limit = isSetDecimal(order.lmtPrice) ? order.lmtPrice : defaultMarkPrice;
     const price = fill.price === undefined ? (this.markOf(contract) ?? limit) : parsePlainDecimal(fill.price);
 
-    this.trade(contract, order.action.toUpperCase(), quantity, price);
+    this.applyTrade(contract, order.action.toUpperCase(), quantity, price);
     const before = entry.filledQuantity ?? new Decimal(0);
     const filled = before.add(quantity);
     entry.avgFillPrice = (entry.avgFillPrice ?? price).mul(before).add(price.mul(quantity)).div(filled);
@@ -205,7 +205,7 @@ export class MockVenue {
   }
 
   /** Holdings first: when they refuse the fill, no money moves. */
-  protected trade(contract: Contract, side: string, quantity: Decimal, price: Decimal): void {
+  protected applyTrade(contract: Contract, side: string, quantity: Decimal, price: Decimal): void {
     this.#rememberContract(contract);
     this.positions.applyFill(contract, side, quantity, price);
     this.#pay(contract, side, quantity, price);
