@@ -142,6 +142,9 @@ browserTest('a page says that trading has stopped, and goes on once it is back',
     .first();
   const fresh = await owner.open('/portfolio');
   await Promise.all([message.waitFor(), fresh.getByText('Trading has stopped.').first().waitFor()]);
+  await page.getByRole('link', { name: 'Practice' }).click();
+  await page.getByText('Not known now.').first().waitFor();
+  await expect.poll(() => page.getByText('Trading has stopped.').count()).toBe(1);
   clearInterval(ending);
   await message.waitFor({ state: 'detached' });
 });

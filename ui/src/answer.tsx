@@ -1,5 +1,5 @@
 // What every page does while the server has not answered, or not any more.
-import { useQueryClient, type Query, type UseQueryResult } from '@tanstack/preact-query';
+import { useQueryClient, type Query, type QueryState, type UseQueryResult } from '@tanstack/preact-query';
 import type { ComponentChildren, JSX } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 import { ApiError, StartingError } from './api.ts';
@@ -10,12 +10,18 @@ import { Warning } from './warning.tsx';
 /** Shows what a query has brought; old content stays when the server no longer answers. */
 export function Answer<T>({ of, children }: { of: UseQueryResult<T>; children: (data: T) => ComponentChildren }): JSX.Element {
   if (of.data !== undefined) return <>{children(of.data)}</>;
-  if (!of.error) return <LoadingOutline />;
-  if (of.error instanceof StartingError) return <Problem error={of.error} />;
+  return of.error ? <Failure error={of.error} isFetching={of.isFetching} refetch={of.refetch} /> : <LoadingOutline />;
+}
+
+/** What a whole service keeps from the page, one line says for all of its parts. */
+function Failure({ error, isFetching, refetch }: { error: Error } & Pick<UseQueryResult, 'isFetching' | 'refetch'>) {
+  const isSaidAbove = useStalest()?.error?.message === error.message;
+  if (error instanceof StartingError) return isSaidAbove ? <LoadingOutline /> : <Problem error={error} />;
+  if (isSaidAbove) return <p class="quiet">Not known now.</p>;
   return (
     <div class="failed">
-      <Problem error={of.error} />
-      <button type="button" disabled={of.isFetching} onClick={() => void of.refetch()}>
+      <Problem error={error} />
+      <button type="button" disabled={isFetching} onClick={() => void refetch()}>
         Try again
       </button>
     </div>
@@ -49,8 +55,8 @@ const WhenLate = ({ title, children }: { title: string; children: ComponentChild
 const isOfAccount = ({ queryKey, state: { error } }: Query): boolean =>
   error instanceof ApiError && (queryKey[0] === 'quote' || 'health' in error.answer || 'transient' in error.answer);
 
-/** One line for the whole page, while any part of what it shows is no longer kept up to date. */
-export function Staleness(): JSX.Element | null {
+/** Of what the page shows and is no longer kept up to date, the oldest. */
+function useStalest(): QueryState<unknown, Error> | undefined {
   const cache = useQueryClient().getQueryCache();
   const findStalest = () => {
     const active = cache.findAll({ type: 'active' });
@@ -62,8 +68,14 @@ export function Staleness(): JSX.Element | null {
     );
     return old.toSorted((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)[0]?.state;
   };
-  const [stalest, setFound] = useState(findStalest);
-  useEffect(() => cache.subscribe(() => setFound(findStalest())), [cache]);
+  const [stalest, setStalest] = useState(findStalest);
+  useEffect(() => cache.subscribe(() => setStalest(findStalest())), [cache]);
+  return stalest;
+}
+
+/** One line for the whole page, while any part of what it shows is no longer kept up to date. */
+export function Staleness(): JSX.Element | null {
+  const stalest = useStalest();
   if (stalest === undefined) return null;
   const { error, dataUpdatedAt } = stalest;
   const warning = (

@@ -42,6 +42,8 @@ const sixDigits = new Intl.NumberFormat('en', {
 /** What was paid on average: a quotient may go on for twenty digits. */
 export const averagePrice = (decimal: string): string => price(sixDigits.format(decimal as Decimal));
 export const number = (decimal: string): string => minus(formats.words.number(decimal));
+/** How many, or the how manyth. */
+export const count = (value: number): string => number(String(value));
 /** What an agent has written about an order, cut to a length that fits a card. "Every field" shows all of it. */
 export const quotedText = (text: string): string => quoted(plainText(inOneLine(text)));
 /** `part` is a fraction: 0.25 is 25%. */

@@ -2,6 +2,7 @@ import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import type { Page } from '../../src/core/record-log.ts';
 import { Answer } from './answer.tsx';
+import { count } from './format.ts';
 import { Line, Lines } from './line.tsx';
 import { useGet } from './use-get.ts';
 
@@ -26,7 +27,7 @@ export function Log<Entry>({ title, path, empty, pageSize = 50, line }: LogProps
       {({ entries, total, totalPages }) => (
         <Lines
           title={title}
-          note={total > pageSize && `${(page - 1) * pageSize + 1} to ${Math.min(total, page * pageSize)} of ${total}`}
+          note={total > pageSize && `${count((page - 1) * pageSize + 1)} to ${count(Math.min(total, page * pageSize))} of ${count(total)}`}
           foot={
             totalPages > 1 && (
               <footer>

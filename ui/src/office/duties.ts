@@ -1,4 +1,4 @@
-import { ApiError } from '../api.ts';
+import { ApiError, isSettled } from '../api.ts';
 import { useFollowUps } from '../inbox/follow-ups.ts';
 import { moment, quotedText } from '../format.ts';
 import { allIssues, useIssues } from '../issues/issue-queries.ts';
@@ -28,7 +28,7 @@ const evidenceId = ({ subjectKey, fingerprint }: Evidence): string =>
 const dailyDuty = (duty: Omit<Duty, 'id'> & { evidence: Evidence }): Duty => ({ ...duty, id: evidenceId(duty.evidence) });
 
 /** What waits for the owner, the most urgent first, as far as it is known. */
-export function useDuties(): { duties: Duty[]; isComplete: boolean } {
+export function useDuties() {
   const waiting = useWaiting();
   const { data: board } = useIssues();
   const followUps = useFollowUps();
@@ -75,5 +75,7 @@ export function useDuties(): { duties: Duty[]; isComplete: boolean } {
     duties: duties.map((duty) => ({ ...duty, id: duty.id.trim() })), // the server refuses ids with blanks at their ends
     // A store that refuses does so until the next start, so its duties aren't waited for.
     isComplete: waiting.isComplete && (followUps.data !== undefined || followUps.error instanceof ApiError),
+    /** Each part has been read or can't be read. */
+    isSettled: waiting.isSettled && isSettled(followUps),
   };
 }

@@ -1,5 +1,5 @@
 import type { InboxEntry } from '../../../src/core/inbox-store.ts';
-import { moment, number } from '../format.ts';
+import { moment, count } from '../format.ts';
 import { Line, ExpandableLine } from '../line.tsx';
 import { titleOf } from '../report-title.ts';
 import { reportLine } from '../waiting-lines.ts';
@@ -20,17 +20,13 @@ export function NewReports({ reports, unlisted }: NewReportsProps) {
     origin?.resumeId === undefined ? id : `${workspaceId} ${origin.resumeId}`,
   );
   return (
-    <ExpandableLine
-      icon="inbox"
-      title={`${number(String(reports.length + unlisted))} new reports`}
-      about={`The newest: ${titleOf(newest.body)}`}
-    >
+    <ExpandableLine icon="inbox" title={`${count(reports.length + unlisted)} new reports`} about={`The newest: ${titleOf(newest.body)}`}>
       {() => (
         <ul class="lines">
           {Array.from(conversations, ([conversation, written]) => (
             <ConversationReports key={conversation} reports={written} />
           ))}
-          {unlisted > 0 && <Line title={`${number(String(unlisted))} more`} href="/inbox" />}
+          {unlisted > 0 && <Line title={`${count(unlisted)} more`} href="/inbox" />}
         </ul>
       )}
     </ExpandableLine>
@@ -45,7 +41,7 @@ function ConversationReports({ reports }: { reports: readonly InboxEntry[] }) {
   return (
     <ExpandableLine
       title={line.title}
-      about={[`and ${number(String(reports.length - 1))} more of one conversation`, newest.workspaceLabel, moment(newest.ts)]
+      about={[`and ${count(reports.length - 1)} more of one conversation`, newest.workspaceLabel, moment(newest.ts)]
         .filter(Boolean)
         .join(' · ')}
     >

@@ -3,7 +3,7 @@ import { useQueries, useQuery } from '@tanstack/preact-query';
 import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import { every, LATER } from '../api.ts';
-import { moment, money, number, price } from '../format.ts';
+import { count, moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { useLate } from '../late.ts';
 import { plainText, reportHref, titleOf } from '../report-title.ts';
@@ -89,7 +89,7 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
     queryFn: () => Promise.all(paperAccounts.map((id) => countTrades(id, Date.now() - DAY_MS))),
     enabled: isFolded && hasMoreOnPaper,
   });
-  const paperCount = hasMoreOnPaper ? paperTrades?.reduce((sum, count) => sum + count, 0) : onPaper.length;
+  const paperCount = hasMoreOnPaper ? paperTrades?.reduce((sum, ofAccount) => sum + ofAccount, 0) : onPaper.length;
   const all: DatedLine[] = [
     ...(isFolded ? tradeLines.filter(({ isRealMoney }) => isRealMoney) : tradeLines),
     ...(isFolded
@@ -100,7 +100,7 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
               <Line
                 key="paper"
                 icon="trading"
-                title={`${paperCount === undefined ? 'More than ' : ''}${number(String(paperCount ?? onPaper.length))} trades on paper`}
+                title={`${paperCount === undefined ? 'More than ' : ''}${count(paperCount ?? onPaper.length)} trades on paper`}
                 href="/portfolio"
               />
             ),

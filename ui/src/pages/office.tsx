@@ -1,7 +1,8 @@
 import { Fragment } from 'preact';
 import { useState } from 'preact/hooks';
 import { Answer, LoadingOutline } from '../answer.tsx';
-import { useLate } from '../late.ts';
+import { isSettled } from '../api.ts';
+import { useReady } from '../late.ts';
 import { Line, Lines } from '../line.tsx';
 import { AgentConversations } from '../office/conversations.tsx';
 import { bubbleWords, moodWords, useOfficeFloor, type Office as Room, type Worker } from '../office/floor-queries.ts';
@@ -15,9 +16,8 @@ import { useWorkspaceNames, workspaceHref } from '../workspaces/workspace-querie
 export function Office() {
   const floor = useOfficeFloor();
   const day = useDay();
-  const { isComplete } = useDuties();
-  const isLate = useLate();
-  const isReady = isLate || (isComplete && !day.isPending && !floor.isPending);
+  const duties = useDuties();
+  const isReady = useReady(duties.isSettled && isSettled(day) && isSettled(floor));
   return (
     <>
       <header class="title">
