@@ -24,7 +24,7 @@ export interface AccountReadings {
   rates: Reading<DollarRates>;
   /** By `nerithId`, of all that `instrumentsToPrice` gives. */
   quotes: ReadonlyMap<string, Reading<JsonForm<Quote>>>;
-  /** The smallest part that orders are for, by `nerithId`, of all that `closesWithFraction` gives. */
+  /** The smallest part that orders are for, by `nerithId`, of all that `fractionalCloseIds` gives. */
   quantitySteps?: ReadonlyMap<string, Reading<string>>;
   limits: readonly LimitSetting[];
   /** By symbol, how many seconds the pause after the last order goes on. */
@@ -68,12 +68,12 @@ export function currenciesIn(
   return used.size === 0 ? [] : [...used, own].filter(needsRate);
 }
 
-const wholeCloses = (operations: readonly JsonOperation[]) =>
+const contractsClosedWhole = (operations: readonly JsonOperation[]) =>
   operations.flatMap((operation) => (operation.action === 'closePosition' && operation.quantity === undefined ? [operation.contract] : []));
 
-/** What is closed whole of which a fraction is held: not every broker's orders can have it. */
-export function closesWithFraction(operations: readonly JsonOperation[], positions: AccountReadings['positions']): string[] {
-  return wholeCloses(operations).flatMap((contract) => {
+/** The `nerithId` of each position that is closed whole and holds a fraction: not every broker's orders can have it. */
+export function fractionalCloseIds(operations: readonly JsonOperation[], positions: AccountReadings['positions']): string[] {
+  return contractsClosedWhole(operations).flatMap((contract) => {
     const size = signedSize(positionOf(valueOf(positions) ?? [], contract));
     return size.isInteger() || !contract.nerithId ? [] : [contract.nerithId];
   });
@@ -89,7 +89,7 @@ export const quantityStepOf = (details: ContractDetails | null): string =>
  * are never short. Undefined while the positions aren't known.
  */
 export function endedPositionsTextOf(operations: readonly JsonOperation[], positions: AccountReadings['positions']): string | undefined {
-  const contracts = wholeCloses(operations);
+  const contracts = contractsClosedWhole(operations);
   const orders = operations.flatMap((one) => (one.action === 'placeOrder' && one.contract.secType !== 'CRYPTO' ? [one] : []));
   if (positions.state !== 'there') return contracts.length > 0 || orders.some(({ order }) => order.action === 'SELL') ? undefined : '';
   const sizeOf = (contract: HeldPosition['contract']) => signedSize(positionOf(positions.value, contract));
@@ -123,7 +123,7 @@ export function missingReadings(operations: readonly JsonOperation[], readings: 
   const measures: typeof needed = [
     ['the price', trades && jointState(instrumentsToPrice(operations, readings).map(({ nerithId = '' }) => readings.quotes.get(nerithId)))],
     ['the worth of the account', trades && readings.accountInfo.state],
-    ['the smallest amount', jointState(closesWithFraction(operations, readings.positions).map((id) => readings.quantitySteps?.get(id)))],
+    ['the smallest amount', jointState(fractionalCloseIds(operations, readings.positions).map((id) => readings.quantitySteps?.get(id)))],
     ['the exchange rates', trades && currenciesIn(operations, readings).length > 0 && readings.rates.state],
   ];
   return {

@@ -35,21 +35,27 @@ export class BrokerError extends Error {
   }
 }
 
-const transportCode = /^(?:E(?:CONN|TIMEDOUT|PIPE|HOST|NET|NOTFOUND|AI_AGAIN)|UND_ERR_|ABORT_ERR$)/;
-const transportName = /abort|timeout|network/i;
-const transportText = /time[d-]?[ -]?out|socket hang up|fetch failed|\baborted\b|bad gateway|connection (?:was )?(?:reset|closed|lost)/i;
+const transportCodePattern = /^(?:E(?:CONN|TIMEDOUT|PIPE|HOST|NET|NOTFOUND|AI_AGAIN)|UND_ERR_|ABORT_ERR$)/;
+const transportNamePattern = /abort|timeout|network/i;
+const transportTextPattern =
+  /time[d-]?[ -]?out|socket hang up|fetch failed|\baborted\b|bad gateway|connection (?:was )?(?:reset|closed|lost)/i;
 
-const transportWord = /time|out|hang|fetch|abort|gateway|connection/i;
+const transportWordPattern = /time|out|hang|fetch|abort|gateway|connection/i;
 
 /**
  * Whether a call failed on its way, so that it is not known whether the other side has acted on it. A refusal may repeat what was
  * `asked` for, such as a symbol "TIMEOUT": then its text proves nothing.
  */
 export function isTransportFailure(thrown: unknown, askedNames = ''): boolean {
-  const isTransportText = (message: string) => transportText.test(message) && !transportWord.test(askedNames);
+  const isTransportText = (message: string) => transportTextPattern.test(message) && !transportWordPattern.test(askedNames);
   for (let error = thrown, depth = 0; error instanceof Error && depth < 5; error = error.cause, depth += 1) {
     const code = errorCode(error);
-    if (code === 'NETWORK' || transportCode.test(code ?? '') || transportName.test(error.name) || isTransportText(error.message)) {
+    if (
+      code === 'NETWORK' ||
+      transportCodePattern.test(code ?? '') ||
+      transportNamePattern.test(error.name) ||
+      isTransportText(error.message)
+    ) {
       return true;
     }
   }

@@ -225,7 +225,10 @@ export interface IBroker {
   subAccountForContract?(contract: Contract): string | undefined;
   expandContract?(nativeKey: string, filters: ExpandFilters): Promise<ContractExpansion>;
   refreshCatalog?(): Promise<void>;
-  /** The ids in the account's ledger, which grow with it. Where there are some, the key has worked before. An engine that numbers its own orders never gives one of them again. */
+  /**
+   * The ids in the account's ledger, which grow with it. Where there are some, the key has worked before. An engine that numbers its own
+   * orders never gives one of them again.
+   */
   adoptOrderIds?(orderIds: ReadonlySet<string>): void;
   /** The account's number at the broker, once it is known, where a login can lead to another one later. */
   accountNumber?(): string | undefined;

@@ -24,6 +24,7 @@ export interface CommitLogEntry {
   parentHash: string | null;
   message: string;
   timestamp: string;
+  /** Only in ledgers of older releases. */
   round?: number;
   /** The agent that prepared it. */
   by?: string;

@@ -144,14 +144,14 @@ export function competingExits<O extends AnyOpenOrder>(
 /** Waits for a price before it is in the market. */
 const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL)/.test(orderType);
 
-interface Priced extends AnyOpenOrder {
+interface PricedOpenOrder extends AnyOpenOrder {
   order: AnyOpenOrder['order'] & { orderType: string; lmtPrice?: Amount };
   orderId?: string;
 }
 
 /** The open orders that a new one would trade with: the owner would buy from himself, which many brokers refuse. */
-export function crossingOrders<O extends Priced>(orders: readonly O[], { contract, order }: Priced): O[] {
-  const isInMarket = (one: Priced) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
+export function crossingOrders<O extends PricedOpenOrder>(orders: readonly O[], { contract, order }: PricedOpenOrder): O[] {
+  const isInMarket = (one: PricedOpenOrder) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
   if (!isInMarket({ contract, order })) return [];
   return orders.filter((other) => {
     if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
@@ -185,7 +185,7 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
     }
     case 'placeOrder': {
       if (!fillsAtOnce) return { positions, orders: orders && [...orders, { ...operation, orderId: '' }] };
-      return { positions: positions && withFill(positions, operation), orders: orders && [...orders, ...exitsOf(operation)] };
+      return { positions: positions && withFill(positions, operation), orders: orders && [...orders, ...exitOrdersOf(operation)] };
     }
     case 'closePosition': {
       const position = positions && positionOf(positions, operation.contract);
@@ -199,7 +199,7 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
 }
 
 /** What waits once an order with exits is filled. Of two exits one ends the other, so they count as one. */
-function exitsOf({
+function exitOrdersOf({
   contract,
   order,
   tpsl: { takeProfit, stopLoss } = {},
@@ -218,7 +218,7 @@ function exitsOf({
 }
 
 /** It is filled as soon as there is a market. */
-export const isAtMarket = ({ orderType, parentId, totalQuantity }: Priced['order']): boolean =>
+export const isAtMarket = ({ orderType, parentId, totalQuantity }: PricedOpenOrder['order']): boolean =>
   orderType === 'MKT' && !parentId && decimalIfSet(totalQuantity) !== undefined;
 
 function withFill(positions: readonly HeldPosition[], { contract, order }: { contract: JsonForm<Contract>; order: AnyOpenOrder['order'] }) {

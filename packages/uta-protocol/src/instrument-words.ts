@@ -4,7 +4,7 @@ import type { JsonForm } from './json-form.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { inOneLine } from './one-line.ts';
 
-const kinds: Record<string, string> = {
+const secTypeNames: Record<string, string> = {
   STK: 'share',
   FUND: 'fund',
   CRYPTO: 'coin',
@@ -22,7 +22,7 @@ const kinds: Record<string, string> = {
   BAG: 'combination',
 };
 /** Their symbol alone says what is traded. */
-export const plainKinds: ReadonlySet<string> = new Set(['', 'STK', 'FUND', 'CRYPTO']);
+export const plainSecTypes: ReadonlySet<string> = new Set(['', 'STK', 'FUND', 'CRYPTO']);
 
 /** An instrument's name, in which no option can be taken for its share, and what else tells it from others. */
 export function instrumentWords(contract: JsonForm<Contract>, { number, price }: NumberFormats = plainFormats) {
@@ -38,10 +38,10 @@ export function instrumentWords(contract: JsonForm<Contract>, { number, price }:
     nerithId,
   } = contract;
   const [symbol, localSymbol] = [contract.symbol, contract.localSymbol].map((text) => inOneLine(text ?? ''));
-  const kind = kinds[secType] ?? inOneLine(secType ?? '');
+  const kind = secTypeNames[secType] ?? inOneLine(secType ?? '');
   const isOption = Boolean(right) || ['OPT', 'FOP'].includes(secType);
   const base = (isOption && symbol) || localSymbol || symbol || inOneLine(nerithId?.replace(/^[^|]*\|/, '') ?? '') || 'something unnamed';
-  const sort = /^C/i.test(right ?? '') ? 'call' : /^P/i.test(right ?? '') ? 'put' : plainKinds.has(secType ?? '') ? '' : kind;
+  const sort = /^C/i.test(right ?? '') ? 'call' : /^P/i.test(right ?? '') ? 'put' : plainSecTypes.has(secType ?? '') ? '' : kind;
   const isStruck = strike > 0 && strike < UNSET_DOUBLE;
   const name = [base, sort, isStruck && price(String(strike)), date && dateWords(date)].filter(Boolean).join(' ');
   const listings = new Set([primaryExchange, exchange === 'SMART' && primaryExchange ? '' : exchange]);

@@ -52,7 +52,7 @@ const limitChecks: Record<LimitType, LimitCheck> = {
   },
 };
 
-/** The share that counts, or what is missing for it. */
+/** The share of the account that limits go by; a sentence where it can't be told, nothing for an operation without an order. */
 export function shareOf({
   resultingOrder,
   situation,
@@ -68,13 +68,13 @@ export function shareOf({
   }
 }
 
-/** The first limit that objects ends it. */
+/** What all limits together say to an operation: the answer of the first one that objects. */
 export function limitAnswer(settings: readonly LimitSetting[], limited: LimitedOperation): LimitAnswer {
   const { resultingOrder, situation } = limited;
   for (const { type, options } of settings) {
-    const known = limits.find((limit) => limit.type === type);
-    if (known === undefined) continue;
-    const answer = limitChecks[known.type](options, limited);
+    const limit = limits.find((one) => one.type === type);
+    if (limit === undefined) continue;
+    const answer = limitChecks[limit.type](options, limited);
     if (answer.says === 'yes') continue;
     const isEnding = resultingOrder ? endsPosition(resultingOrder, situation) : false;
     if (isEnding === true) continue;

@@ -35,9 +35,9 @@ export interface RequestedOrder {
   tpsl?: Tpsl | undefined;
 }
 
-const withLimit = ['LMT', 'STP LMT', 'TRAIL LIMIT'];
-const withStop = ['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
-const orderTypes = ['MKT', ...new Set([...withLimit, ...withStop])];
+const typesWithLimit = ['LMT', 'STP LMT', 'TRAIL LIMIT'];
+const typesWithStop = ['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
+const orderTypes = ['MKT', ...new Set([...typesWithLimit, ...typesWithStop])];
 
 export interface PricedOrder {
   action: string;
@@ -71,8 +71,8 @@ export function fieldProblem(order: Order, tpsl: Tpsl = {}): string | undefined 
   const { orderType, tif, goodTillDate, ...amounts } = order;
   const isGiven = (...names: (keyof typeof amounts)[]) => names.some((name) => isSetDecimal(amounts[name]));
   if (orderTypes.includes(orderType)) {
-    if (isGiven('lmtPrice') && !withLimit.includes(orderType)) return `an order of type ${orderType} has no limit price (lmtPrice).`;
-    if (isGiven('auxPrice') && !withStop.includes(orderType)) return `an order of type ${orderType} has no stop price (auxPrice).`;
+    if (isGiven('lmtPrice') && !typesWithLimit.includes(orderType)) return `an order of type ${orderType} has no limit price (lmtPrice).`;
+    if (isGiven('auxPrice') && !typesWithStop.includes(orderType)) return `an order of type ${orderType} has no stop price (auxPrice).`;
     if (isGiven('trailingPercent', 'trailStopPrice') && !orderType.startsWith('TRAIL')) {
       return `an order of type ${orderType} does not trail (trailingPercent, trailStopPrice).`;
     }
@@ -82,15 +82,16 @@ export function fieldProblem(order: Order, tpsl: Tpsl = {}): string | undefined 
   return exitProblem(order, tpsl);
 }
 
+/** One side of an order that a row of the table has to allow. */
 interface Aspect {
   name: string;
-  needed: readonly string[];
-  supported: (row: OrderAbility) => readonly string[];
+  neededValues: readonly string[];
+  supportedValues: (row: OrderAbility) => readonly string[];
   /** What to do where no row holds anything of the kind. */
   advice: string;
 }
 
-const flag = (isOn: boolean | undefined, name: string) => (isOn ? [name] : []);
+const valuesIf = (isOn: boolean | undefined, name: string) => (isOn ? [name] : []);
 
 function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss } = {} }: RequestedOrder): Aspect[] {
   const { parentId, ocaGroup, outsideRth, orderType } = order;
@@ -99,46 +100,56 @@ function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss 
   const leaveOut = 'leave it out';
   const isPart = isSetDecimal(order.totalQuantity) && !order.totalQuantity.isInteger();
   return [
-    { name: 'kind of instrument', needed: flag(secType !== '', secType), supported: (row) => row.secTypes, advice: 'none is traded' },
-    { name: 'order type', needed: [orderType], supported: (row) => row.orderTypes, advice: 'none is taken' },
+    {
+      name: 'kind of instrument',
+      neededValues: valuesIf(secType !== '', secType),
+      supportedValues: (row) => row.secTypes,
+      advice: 'none is traded',
+    },
+    { name: 'order type', neededValues: [orderType], supportedValues: (row) => row.orderTypes, advice: 'none is taken' },
     {
       name: 'action',
-      needed: [order.action.toUpperCase()],
-      supported: (row) => row.actions ?? ['BUY', 'SELL'],
+      neededValues: [order.action.toUpperCase()],
+      supportedValues: (row) => row.actions ?? ['BUY', 'SELL'],
       advice: 'none is taken',
     },
     {
       name: 'amount',
-      needed: [isSetDecimal(order.cashQty) ? 'cashQty' : 'totalQuantity'],
-      supported: (row) => row.amounts.map((amount) => ({ quantity: 'totalQuantity', cash: 'cashQty' })[amount]),
+      neededValues: [isSetDecimal(order.cashQty) ? 'cashQty' : 'totalQuantity'],
+      supportedValues: (row) => row.amounts.map((amount) => ({ quantity: 'totalQuantity', cash: 'cashQty' })[amount]),
       advice: 'none is taken',
     },
     {
       name: 'trailing field',
-      needed: orderType.startsWith('TRAIL') ? trails : [],
-      supported: (row) => row.trails ?? [],
+      neededValues: orderType.startsWith('TRAIL') ? trails : [],
+      supportedValues: (row) => row.trails ?? [],
       advice: leaveOut,
     },
     {
       name: 'exit',
-      needed: [...flag(takeProfit !== undefined, 'takeProfit'), ...flag(stopLoss !== undefined, stop)],
-      supported: (row) => row.exits ?? [],
+      neededValues: [...valuesIf(takeProfit !== undefined, 'takeProfit'), ...valuesIf(stopLoss !== undefined, stop)],
+      supportedValues: (row) => row.exits ?? [],
       advice: 'place it as an order of its own once this one is filled',
     },
     {
       name: 'tie to other orders',
-      needed: [...flag(parentId !== 0, 'parentId'), ...flag(ocaGroup !== '', 'ocaGroup')],
-      supported: (row) => (row.groups ? ['parentId', 'ocaGroup'] : []),
+      neededValues: [...valuesIf(parentId !== 0, 'parentId'), ...valuesIf(ocaGroup !== '', 'ocaGroup')],
+      supportedValues: (row) => (row.groups ? ['parentId', 'ocaGroup'] : []),
       advice: leaveOut,
     },
-    { name: 'flag', needed: flag(outsideRth, 'outsideRth'), supported: (row) => flag(row.outsideHours, 'outsideRth'), advice: leaveOut },
+    {
+      name: 'flag',
+      neededValues: valuesIf(outsideRth, 'outsideRth'),
+      supportedValues: (row) => valuesIf(row.outsideHours, 'outsideRth'),
+      advice: leaveOut,
+    },
     {
       name: 'quantity',
-      needed: flag(isPart, order.totalQuantity.toFixed()),
-      supported: (row) => flag(!row.inWhole, order.totalQuantity.toFixed()),
+      neededValues: valuesIf(isPart, order.totalQuantity.toFixed()),
+      supportedValues: (row) => valuesIf(!row.inWhole, order.totalQuantity.toFixed()),
       advice: `use a whole number${order.totalQuantity.gt(1) ? `, such as ${order.totalQuantity.floor().toFixed()}` : ''}`,
     },
-    { name: 'time in force', needed: [order.tif || 'DAY'], supported: (row) => row.forces, advice: 'none is taken' },
+    { name: 'time in force', neededValues: [order.tif || 'DAY'], supportedValues: (row) => row.forces, advice: 'none is taken' },
   ];
 }
 
@@ -152,17 +163,17 @@ export function abilityProblem(abilities: readonly OrderAbility[], requested: Re
   if (general !== undefined) return general;
   let rows = abilities;
   const agreed: string[] = [];
-  for (const { name, needed: wanted, supported: held, advice } of aspectsOf(requested)) {
-    const fitting = rows.filter((row) => wanted.every((value) => held(row).includes(value)));
+  for (const { name, neededValues, supportedValues, advice } of aspectsOf(requested)) {
+    const fitting = rows.filter((row) => neededValues.every((value) => supportedValues(row).includes(value)));
     if (fitting.length === 0) {
-      const instead = [...new Set(rows.flatMap(held))];
+      const instead = [...new Set(rows.flatMap(supportedValues))];
       const subject = agreed.length === 0 ? '' : ` for ${agreed.join(' ')}`;
-      return `the ${name} ${wanted.join(' with ')} is not possible here${subject}: ${instead.length > 0 ? `use ${instead.join(', ')}` : advice}.`;
+      return `the ${name} ${neededValues.join(' with ')} is not possible here${subject}: ${instead.length > 0 ? `use ${instead.join(', ')}` : advice}.`;
     }
     rows = fitting;
-    if (['kind of instrument', 'order type'].includes(name)) agreed.push(...wanted);
-    if (name === 'exit' && wanted.length > 0) agreed.push(`with ${wanted.join(' and ')}`);
-    if (name === 'quantity' && wanted.length > 0) agreed.push('in fractions');
+    if (['kind of instrument', 'order type'].includes(name)) agreed.push(...neededValues);
+    if (name === 'exit' && neededValues.length > 0) agreed.push(`with ${neededValues.join(' and ')}`);
+    if (name === 'quantity' && neededValues.length > 0) agreed.push('in fractions');
   }
   return undefined;
 }

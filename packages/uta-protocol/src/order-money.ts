@@ -32,11 +32,11 @@ interface MoneyContext {
   last?: Decimal | undefined;
 }
 
-const paidInCash = new Set(['', 'STK', 'FUND', 'CRYPTO', 'OPT', 'FOP', 'BOND', 'WAR']);
+const secTypesPaidInCash = new Set(['', 'STK', 'FUND', 'CRYPTO', 'OPT', 'FOP', 'BOND', 'WAR']);
 
 export function moneyOf(operation: JsonForm<Operation>, { order, position, last }: MoneyContext): OrderMoney {
   const contract = 'contract' in operation ? operation.contract : order?.contract;
-  const isPaidInCash = contract === undefined || paidInCash.has(contract.secType);
+  const isPaidInCash = contract === undefined || secTypesPaidInCash.has(contract.secType);
   const common = {
     last,
     currency: contract?.currency ?? '',
@@ -47,7 +47,7 @@ export function moneyOf(operation: JsonForm<Operation>, { order, position, last 
   if (operation.action === 'closePosition') {
     const quantity = decimalIfSet(operation.quantity ?? position?.quantity);
     const side = position ? endingSide(position) : undefined;
-    return { ...common, side, quantity, price: last, amount: product(quantity, last, operation.contract.multiplier) };
+    return { ...common, side, quantity, price: last, amount: amountOf(quantity, last, operation.contract.multiplier) };
   }
   const placed = operation.action === 'placeOrder' ? operation.order : operation.action === 'modifyOrder' && order?.order;
   if (!placed || contract === undefined) return common;
@@ -57,7 +57,7 @@ export function moneyOf(operation: JsonForm<Operation>, { order, position, last 
   const isWaitingStop = terms.orderType === 'STP' && !(last && isStopReached(terms, last));
   const price = limit ?? (isWaitingStop ? decimalIfSet(terms.auxPrice) : last);
   const quantity = decimalIfSet(terms.totalQuantity) && unfilledQuantity(terms);
-  const amount = decimalIfSet(terms.cashQty) ?? product(quantity, price, contract.multiplier);
+  const amount = decimalIfSet(terms.cashQty) ?? amountOf(quantity, price, contract.multiplier);
   const bound = limit === undefined ? 'about' : side === 'BUY' ? 'at most' : 'at least';
   return { ...common, side, quantity, limit, price, amount, bound };
 }
@@ -69,5 +69,5 @@ export const multiplierOf = (multiplier: string | undefined): Decimal => {
   return units?.gt(0) ? units : one;
 };
 
-const product = (quantity: Decimal | undefined, price: Decimal | undefined, multiplier: string): Decimal | undefined =>
+const amountOf = (quantity: Decimal | undefined, price: Decimal | undefined, multiplier: string): Decimal | undefined =>
   quantity && price && quantity.mul(price).mul(multiplierOf(multiplier));

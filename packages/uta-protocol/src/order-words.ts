@@ -64,21 +64,21 @@ export interface OperationWords {
 }
 
 /** The operation in one sentence. */
-export function operationInWords(operation: WordedOperation, context?: WordsContext): string {
+export function operationSentence(operation: WordedOperation, context?: WordsContext): string {
   return sentenceOf(operationWords(operation, context));
 }
 
 /** An order by itself. */
-export const orderInWords = (order: WordedOrder, formats = plainFormats): string => sentenceOf(orderWords(order, formats));
+export const orderSentence = (order: WordedOrder, formats = plainFormats): string => sentenceOf(orderWords(order, formats));
 
 /** Orders for one holding: the first in words, and how much the others are for. */
-export function ordersInWords(orders: readonly WordedOrder[], formats = plainFormats): string {
+export function ordersSentence(orders: readonly WordedOrder[], formats = plainFormats): string {
   const [first, ...others] = orders;
   if (first === undefined) return '';
-  if (others.length === 0) return orderInWords(first, formats);
+  if (others.length === 0) return orderSentence(first, formats);
   const units = { STK: ' shares', CRYPTO: ' coins' }[first.contract.secType] ?? '';
   const quantity = others.reduce((sum, { order }) => sum.add(unfilledQuantity(order)), new Decimal(0));
-  return `${orderInWords(first, formats)}; and ${others.length} more, ${formats.number(quantity.toFixed())}${units}`;
+  return `${orderSentence(first, formats)}; and ${others.length} more, ${formats.number(quantity.toFixed())}${units}`;
 }
 
 export function sentenceOf({ deed, price, instrument, terms, order }: OperationWords): string {
@@ -88,7 +88,7 @@ export function sentenceOf({ deed, price, instrument, terms, order }: OperationW
 }
 
 /** The operation in few words, which tell it from the others of its commit. */
-export const shortNameOf = ({ deed, price, orderName }: OperationWords): string => `${deed} ${orderName ?? price}`.trim();
+export const shortOperationName = ({ deed, price, orderName }: OperationWords): string => `${deed} ${orderName ?? price}`.trim();
 
 export function operationWords(
   operation: WordedOperation,
@@ -121,16 +121,16 @@ export function operationWords(
     }
     case 'cancelOrder': {
       const lost = openOrders.filter((other) => isCancelledWith(other, operation.orderId));
-      const words = namedOrderWords(operation.orderId, order, openOrders, formats);
+      const words = concernedOrderWords(operation.orderId, order, openOrders, formats);
       return {
         ...bare,
         deed: 'Cancel',
         terms: [
           ...(isReplaced ? [{ name: 'only', text: 'if the order before it for the same position is taken' }] : []),
-          ...endedTerm(order),
+          ...endedOrderTerm(order),
         ],
         ...words,
-        order: lost.length === 0 ? words.order : `${words.order}; and with it: ${ordersInWords(lost, formats)}`,
+        order: lost.length === 0 ? words.order : `${words.order}; and with it: ${ordersSentence(lost, formats)}`,
       };
     }
     case 'modifyOrder': {
@@ -142,12 +142,12 @@ export function operationWords(
         deed: 'Change',
         terms: [
           ...changeWords(changes, order, formats),
-          ...endedTerm(order),
+          ...endedOrderTerm(order),
           ...(order && (addsQuantity || !cannotOpenPosition(order))
             ? warningTerms(withOrderChanges(order, changes), { position, openOrders: others, formats, addsQuantity })
             : []),
         ],
-        ...namedOrderWords(orderId, order, openOrders, formats),
+        ...concernedOrderWords(orderId, order, openOrders, formats),
       };
     }
     case 'reconcileBalance': {
@@ -166,7 +166,7 @@ export function operationWords(
 }
 
 /** An order may fill, or be cancelled, while a change of it waits for the owner. */
-const endedTerm = (order: WordedBrokerOrder | undefined): OperationWords['terms'] =>
+const endedOrderTerm = (order: WordedBrokerOrder | undefined): OperationWords['terms'] =>
   order?.orderState && !isWorking({ orderState: order.orderState })
     ? [{ name: 'but', text: `the order has ended: ${inOneLine(order.orderState.status).toLowerCase()}` }]
     : [];
@@ -209,10 +209,10 @@ function warningTerms(
   if (inTheWay.length > 0) {
     const excess = order.action === 'SELL' ? 'sell' : 'buy';
     const text = `to other orders already, so it may be refused or ${excess} too much unless they are cancelled before it`;
-    terms.push({ name: 'promised', text: `${text}: ${ordersInWords(inTheWay, formats)}` });
+    terms.push({ name: 'promised', text: `${text}: ${ordersSentence(inTheWay, formats)}` });
   }
   const met = crossingOrders(openOrders, { contract, order });
-  if (met.length > 0) terms.push({ name: 'while', text: `an order the other way is open: ${ordersInWords(met, formats)}` });
+  if (met.length > 0) terms.push({ name: 'while', text: `an order the other way is open: ${ordersSentence(met, formats)}` });
   const { stopLoss } = tpsl ?? {};
   const missed =
     (order.orderType === 'STP LMT' && limitBeyondStopNote(order.action, order.auxPrice, order.lmtPrice)) ||
@@ -229,7 +229,7 @@ function limitBeyondStopNote(action: string, stop?: Decimal | string, limit?: De
   return action === 'BUY' && above < 0 ? 'the limit lies below the stop: if the price rises on, nothing is bought' : undefined;
 }
 
-function namedOrderWords(
+function concernedOrderWords(
   orderId: string,
   order: WordedBrokerOrder | undefined,
   openOrders: readonly WordedBrokerOrder[],
@@ -238,13 +238,13 @@ function namedOrderWords(
   const orderName = `order ${inOneLine(orderId)}`;
   if (order === undefined) return { order: orderName, orderName, isIncomplete: true };
   const words = orderWords(order, formats, openOrders);
-  return { order: sentenceOf(words), orderName: shortNameOf(words), isIncomplete: words.isIncomplete };
+  return { order: sentenceOf(words), orderName: shortOperationName(words), isIncomplete: words.isIncomplete };
 }
 
 type PriceField = 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent';
 
 /** Each price field has a place in the words of these types; elsewhere it is named by itself. */
-const pricesOf: Record<string, readonly PriceField[]> = {
+const priceFieldsByType: Record<string, readonly PriceField[]> = {
   MKT: [],
   MOC: [],
   LMT: ['lmtPrice'],
@@ -265,7 +265,7 @@ const fieldNames: Record<string, string> = {
   goodTillDate: 'valid until',
 };
 
-const validity: Record<string, string> = {
+const validityNames: Record<string, string> = {
   DAY: 'today',
   GTC: 'until cancelled',
   IOC: 'at once, as much as can be had',
@@ -276,7 +276,7 @@ const validity: Record<string, string> = {
 const endWords = (text: string): string =>
   inOneLine(text) +
   (/^\d{8}-[\d:]+$/.test(text) ? ' UTC' : /\d:\d\d$/.test(text) && !/[+-]\d\d:\d\d$/.test(text) ? ' at the exchange' : '');
-const validityWords = (tif: string): string => validity[tif] ?? inOneLine(tif);
+const validityWords = (tif: string): string => validityNames[tif] ?? inOneLine(tif);
 
 function orderWords(
   { contract, order, tpsl, orderId: sentId }: WordedBrokerOrder,
@@ -293,7 +293,7 @@ function orderWords(
 
   const terms: OperationWords['terms'] = [];
   const addTerm = (term: string, text: string | undefined | false) => text && terms.push({ name: term, text });
-  const used = pricesOf[orderType] ?? [];
+  const used = priceFieldsByType[orderType] ?? [];
   for (const field of ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
     const value = order[field];
     if (value !== undefined && !used.includes(field)) addTerm(fieldNames[field] ?? field, formats.price(String(value)));
@@ -312,7 +312,7 @@ function orderWords(
   addTerm(
     'group',
     ocaGroup &&
-      `${quoted(ocaGroup)}: when one of its orders fills, the others are cancelled${grouped.length > 0 ? `, among them ${ordersInWords(grouped, formats)}` : ''}`,
+      `${quoted(ocaGroup)}: when one of its orders fills, the others are cancelled${grouped.length > 0 ? `, among them ${ordersSentence(grouped, formats)}` : ''}`,
   );
   const parents = openOrders.filter((other) => parentId && other.order.orderId === parentId);
   const together = 'the first to fill cancels the others';
@@ -322,7 +322,7 @@ function orderWords(
     addTerm(
       'depends',
       parentId
-        ? `on order ${parentId}${parents.length > 0 ? ` (${ordersInWords(parents, formats)})` : ''}: waits until that is filled, and ends with it; of all that wait for it, ${together}`
+        ? `on order ${parentId}${parents.length > 0 ? ` (${ordersSentence(parents, formats)})` : ''}: waits until that is filled, and ends with it; of all that wait for it, ${together}`
         : undefined,
     );
   addTerm('filled', Number(filledQuantity ?? 0) > 0 && `${formats.number(String(filledQuantity))} so far`);

@@ -32,14 +32,14 @@ export function resultingOrderOf(operation: JsonForm<Operation>, changed: Waitin
   return { ...changed, order: { ...changed.order, ...operation.changes }, addsQuantity };
 }
 
-/** The orders that wait on the same side, and those at the market, which fill as soon as there is one. */
-function otherOrdersOf({ orderId, contract, order }: ResultingOrder, orders: readonly WaitingOrder[]) {
+/** The orders that wait on the same side, and those of the other side at the market, which fill as soon as there is one. */
+function otherOrdersBySide({ orderId, contract, order }: ResultingOrder, orders: readonly WaitingOrder[]) {
   const others = orders.filter(
     (one) => !cannotOpenPosition(one) && one.contract.symbol === contract.symbol && (!orderId || one.orderId !== orderId),
   );
   return {
     sameSide: others.filter((one) => one.order.action === order.action),
-    filling: others.filter(
+    otherSideAtMarket: others.filter(
       (one) => one.order.action !== order.action && isAtMarket(one.order) && holdingKey(one.contract) === holdingKey(contract),
     ),
   };
@@ -58,8 +58,8 @@ export function endsPosition(resultingOrder: ResultingOrder, { positions, orders
   if (!resultingOrder.addsQuantity && cannotOpenPosition(resultingOrder)) return true; // an exit, whose position may be yet to come
   if (positions === undefined || orders === undefined) return undefined;
   const position = positionOf(positions, contract);
-  const { sameSide, filling } = otherOrdersOf(resultingOrder, orders);
-  const size = filling.reduce((sum, one) => sum.add(unfilledQuantity(one.order).mul(signOf(one))), signedSize(position));
+  const { sameSide, otherSideAtMarket } = otherOrdersBySide(resultingOrder, orders);
+  const size = otherSideAtMarket.reduce((sum, one) => sum.add(unfilledQuantity(one.order).mul(signOf(one))), signedSize(position));
   if (size.mul(signOf(resultingOrder)).gte(0)) return false;
   const quantityOf = ({ order: one }: Pick<WaitingOrder, 'order'>) => {
     const cash = decimalIfSet(one.cashQty);
@@ -70,7 +70,7 @@ export function endsPosition(resultingOrder: ResultingOrder, { positions, orders
   return sumOfGroups(ending, quantityOf).lte(size.abs());
 }
 
-/** By these, what an order is for becomes an amount in the account's money. */
+/** What turns an order into an amount of the account's money, and that into a share of the account. */
 export interface Measures {
   accountInfo: Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue'>;
   rates: DollarRates;
@@ -107,19 +107,19 @@ export function positionShare(
   const own = positionOf(alike, contract);
   const valueOf = (position: HeldPosition) => {
     const value = decimalIfSet(position.marketValue);
-    if (value && position.priceStatus !== 'unknown') return value.mul(currencyOrCoinWorth(position.currency, positions, measures));
+    if (value && position.priceStatus !== 'unknown') return value.mul(exchangeRateOf(position.currency, positions, measures));
     const order = { action: 'SELL', orderType: 'MKT', totalQuantity: position.quantity } as WaitingOrder['order'];
     return orderValue({ contract: position.contract, order });
   };
   const orderValue = (one: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>) => {
     const cash = decimalIfSet(one.order.cashQty);
-    if (cash) return cash.mul(currencyOrCoinWorth(one.contract.currency, positions, measures));
+    if (cash) return cash.mul(exchangeRateOf(one.contract.currency, positions, measures));
     return unfilledQuantity(one.order).mul(unitValue(one, positionOf(positions, one.contract), positions, measures));
   };
-  const { sameSide, filling } = otherOrdersOf(resultingOrder, orders);
+  const { sameSide, otherSideAtMarket } = otherOrdersBySide(resultingOrder, orders);
   const others = alike.reduce((sum, position) => (position === own ? sum : sum.add(valueOf(position))), new Decimal(0));
   const held = own ? valueOf(own).mul(own.side === 'short' ? -1 : 1) : new Decimal(0);
-  const then = filling.reduce((sum, one) => sum.add(orderValue(one).mul(signOf(one))), held);
+  const then = otherSideAtMarket.reduce((sum, one) => sum.add(orderValue(one).mul(signOf(one))), held);
   const ordered = sumOfGroups([...sameSide, resultingOrder], orderValue);
   return {
     before: held.abs().add(others).div(whole),
@@ -128,12 +128,12 @@ export function positionShare(
       .abs()
       .add(others)
       .div(whole),
-    includesOpenOrders: sameSide.length + filling.length > 0,
+    includesOpenOrders: sameSide.length + otherSideAtMarket.length > 0,
   };
 }
 
-/** What one unit of a currency is worth to the account. A coin may be paid with another one, which has a price itself. */
-function currencyOrCoinWorth(
+/** What one unit of a currency is worth in the account's. A coin may be paid with another one, which has a price itself. */
+function exchangeRateOf(
   currency: string,
   positions: readonly HeldPosition[],
   { accountInfo: { baseCurrency }, rates }: Pick<Measures, 'accountInfo' | 'rates'>,
@@ -154,7 +154,7 @@ function unitValue(
   positions: readonly HeldPosition[],
   measures: Measures,
 ): Decimal {
-  const rate = currencyOrCoinWorth(contract.currency, positions, measures);
+  const rate = exchangeRateOf(contract.currency, positions, measures);
   const units = multiplierOf(contract.multiplier);
   const limit = decimalIfSet(order.lmtPrice)?.mul(rate);
   if (limit && order.action !== 'SELL') return limit.mul(units);
@@ -164,7 +164,7 @@ function unitValue(
   const held = decimalIfSet(own?.marketPrice);
   const price =
     own && held?.gt(0)
-      ? held.mul(currencyOrCoinWorth(own.currency, positions, measures))
+      ? held.mul(exchangeRateOf(own.currency, positions, measures))
       : measures.prices.get(contract.nerithId ?? '')?.mul(rate);
   if (price === undefined) throw new UnknownSize(`Nobody tells a price of ${contract.symbol}`);
   return largestOf([price, limit ?? zero, stop ?? zero, profit ?? zero]).mul(units);

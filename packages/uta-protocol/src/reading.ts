@@ -1,4 +1,5 @@
-/** What a broker or another service was asked for. Not knowing it is an answer of its own: an empty list means "none" only where it is there. */
+/** What a broker or another service was asked for. Not knowing it is an answer of its own: an empty list means "none" only where it is
+ * there. */
 export type Reading<T> = { state: 'there'; value: T } | { state: 'coming' } | { state: 'failed' };
 
 export const readingWith = <T>(value: T): Reading<T> => ({ state: 'there', value });

@@ -15,11 +15,11 @@ export function requestPace({
   credit?: number;
 }) {
   /** When the requests so far are paid for. */
-  let paid = -Infinity;
+  let paidUntil = -Infinity;
   return async (weight: number, isUrgent: boolean): Promise<void> => {
     const now = clock.elapsed();
-    const wait = paid - now;
-    paid = Math.max(paid, now - credit) + weight * msPerRequest;
+    const wait = paidUntil - now;
+    paidUntil = Math.max(paidUntil, now - credit) + weight * msPerRequest;
     if (wait > 0 && !isUrgent) await pause(wait, clock);
   };
 }

@@ -28,8 +28,10 @@ export function createUTAClient({ baseUrl, project }: { baseUrl: string; project
       return successBody(await call(url, { headers, signal: AbortSignal.timeout(readLimitMs) }));
     },
     async post(path, body = {}) {
-      const held = isVenueWrite('POST', path) ? { ...headers, ...validUntilHeader(Date.now()) } : headers;
-      return successBody(await call(root + path, { method: 'POST', json: body, headers: held, signal: AbortSignal.timeout(writeLimitMs) }));
+      const writeHeaders = isVenueWrite('POST', path) ? { ...headers, ...validUntilHeader(Date.now()) } : headers;
+      return successBody(
+        await call(root + path, { method: 'POST', json: body, headers: writeHeaders, signal: AbortSignal.timeout(writeLimitMs) }),
+      );
     },
   };
 }

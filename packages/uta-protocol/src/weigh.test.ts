@@ -37,7 +37,7 @@ const holding = (quantity: number, side = 'long') => ({
   marketValue: String(quantity * 100),
   multiplier: '1',
 });
-const waiting = (orderId: string, action: string, quantity: number, terms: object = {}, more: object = {}) =>
+const waitingOrder = (orderId: string, action: string, quantity: number, terms: object = {}, more: object = {}) =>
   ({
     orderId,
     contract: instrument('AAPL'),
@@ -80,7 +80,10 @@ const linesOf = (operations: object[], account: AccountReadings) => {
 };
 const coin = instrument('SOL', { secType: 'CRYPTO', currency: 'USDT' });
 const future = instrument('ES', { secType: 'FUT', multiplier: '50' });
-const bracket = [waiting('p', 'SELL', 10, { ...limit(120), parentId: 7 }), waiting('l', 'SELL', 10, { ...stop(80), parentId: 7 })];
+const bracket = [
+  waitingOrder('p', 'SELL', 10, { ...limit(120), parentId: 7 }),
+  waitingOrder('l', 'SELL', 10, { ...stop(80), parentId: 7 }),
+];
 
 test.for<[what: string, operations: object[], account: Account, line: string | RegExp, isMissing?: 'missing']>([
   ['a slip of the hand', [placing('BUY', 5000)], { percent: 25 }, 'About 500000.00 USD'],
@@ -88,7 +91,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   [
     'the rest of an order',
     [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '99.01' } }],
-    { orders: [waiting('1', 'BUY', 200, { ...limit(99), filledQuantity: '150' })] },
+    { orders: [waitingOrder('1', 'BUY', 200, { ...limit(99), filledQuantity: '150' })] },
     'Up to 4950.50 USD',
   ],
   [
@@ -97,7 +100,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       { action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '20' } },
       { action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '95' } },
     ],
-    { orders: [waiting('1', 'BUY', 10, limit(99))] },
+    { orders: [waitingOrder('1', 'BUY', 10, limit(99))] },
     'Up to 1900.00 USD',
   ],
   [
@@ -138,7 +141,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   [
     'purchases beside the exits of a short position',
     [placing('BUY', 11)],
-    { held: [holding(20, 'short')], orders: [waiting('1', 'BUY', 20, stop(120))] },
+    { held: [holding(20, 'short')], orders: [waitingOrder('1', 'BUY', 20, stop(120))] },
     /may be refused or buy too much/,
   ],
   ['a stop that is passed', [placing('BUY', 100, stop(105))], { last: '130' }, 'About 13000.00 USD'],
@@ -152,7 +155,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   [
     'an order that has ended',
     [{ action: 'cancelOrder', orderId: '1' }],
-    { orders: [waiting('1', 'BUY', 1, {}, { orderState: { status: 'Filled' } })] },
+    { orders: [waitingOrder('1', 'BUY', 1, {}, { orderState: { status: 'Filled' } })] },
     /^Cancel, but the order has ended: filled/,
   ],
   [
@@ -164,26 +167,26 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   [
     'a stop that stays until the new one is there',
     [placing('SELL', 10, stop(85)), { action: 'cancelOrder', orderId: '1' }],
-    { held: [holding(10)], orders: [waiting('1', 'SELL', 10, stop(80))] },
+    { held: [holding(10)], orders: [waitingOrder('1', 'SELL', 10, stop(80))] },
     /^Cancel, only if the order before it for the same position is taken: Sell 10 AAPL/,
   ],
   [
     'a stop that is cancelled after a purchase',
     [placing('BUY', 1), { action: 'cancelOrder', orderId: '1' }],
-    { held: [holding(10)], orders: [waiting('1', 'SELL', 10, stop(80))] },
+    { held: [holding(10)], orders: [waitingOrder('1', 'SELL', 10, stop(80))] },
     /^Cancel: Sell 10 AAPL/,
   ],
   [
     'which of two changes is too large',
     ['1', '2'].map((orderId) => ({ action: 'modifyOrder', orderId, changes: { totalQuantity: orderId === '2' ? '900' : '2' } })),
-    { orders: [waiting('1', 'BUY', 1, limit(90)), waiting('2', 'BUY', 1, limit(95))], percent: 25 },
+    { orders: [waitingOrder('1', 'BUY', 1, limit(90)), waitingOrder('2', 'BUY', 1, limit(95))], percent: 25 },
     /^Change Buy 1 AAPL at 95 USD or less: This account’s limit will refuse it/,
   ],
   ['a fraction that stays', [closing()], { held: [holding(10.25)] }, /^A rest of 0.25 stays/],
   [
     'three stops behind a close',
     [closing()],
-    { held: [holding(9)], orders: ['1', '2', '3'].map((id) => waiting(id, 'SELL', 3, stop(80))) },
+    { held: [holding(9)], orders: ['1', '2', '3'].map((id) => waitingOrder(id, 'SELL', 3, stop(80))) },
     /Cancel it first: Sell 3 AAPL .*; and 2 more, 6 shares\.$/,
   ],
   [
@@ -199,7 +202,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
 });
 
 test('whatever can’t be read is named, and never counts as none', () => {
-  const orders = [waiting('1', 'SELL', 10, stop(80))];
+  const orders = [waitingOrder('1', 'SELL', 10, stop(80))];
   const account = readingsOf({ held: [holding(10)], orders, worth: { baseCurrency: 'EUR' }, rates: [['EUR', 1.25]], percent: 25 });
   const change = { action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '20' } };
   for (const operation of [placing('BUY', 5), placing('SELL', 5), closing(), { action: 'cancelOrder', orderId: '1' }, change]) {
@@ -234,7 +237,7 @@ test('no text of a broker keeps the owner from his order', async () => {
   });
   await fc.assert(
     fc.property(made, ({ position, terms, worth, last }) => {
-      const orders = [waiting('1', 'SELL', 10, terms)];
+      const orders = [waitingOrder('1', 'SELL', 10, terms)];
       const account = readingsOf({ held: [{ ...holding(10), ...position }], orders, worth, last, percent: 25 });
       const change = { action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '20' } };
       const foreign = instrument('AAPL', { multiplier: last, currency: 'XXX' });

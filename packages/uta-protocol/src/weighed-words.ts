@@ -1,6 +1,6 @@
 // What chat and agents read of weighed operations besides their words. The page lays the same out by itself.
 import { plainFormats, type NumberFormats } from './number-formats.ts';
-import { shortNameOf } from './order-words.ts';
+import { shortOperationName } from './order-words.ts';
 import type { Weighed } from './weigh.ts';
 
 /** What could not be read, and what that may lead to. */
@@ -14,7 +14,7 @@ export function failedReadingWords({ operations, failedReadings }: Weighed): str
 export const warningLines = ({ operations }: Weighed): string[] => [
   ...new Set(
     operations.flatMap(({ words, warnings }) =>
-      warnings.map((text) => (operations.length === 1 ? text : `${shortNameOf(words)}: ${text}`)),
+      warnings.map((text) => (operations.length === 1 ? text : `${shortOperationName(words)}: ${text}`)),
     ),
   ),
 ];

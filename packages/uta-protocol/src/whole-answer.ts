@@ -2,7 +2,8 @@ import { jsonValue } from '@corvask/base/json-value.ts';
 
 /**
  * Gives a broker's answer only when it is whole, and fails as a lost connection does otherwise: an error page or half an answer would
- * read as an account without money, and says nothing about what became of an order. An answer of 4xx refuses whatever was asked, also without a word.
+ * read as an account without money, and says nothing about what became of an order. An answer of 4xx refuses whatever was asked, also
+ * without a word.
  */
 export async function wholeAnswer(response: Response): Promise<Response> {
   const text = await response.text();

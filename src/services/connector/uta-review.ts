@@ -16,7 +16,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine as inPlainLine } from '@corvask/uta-protocol/one-line.ts';
-import { operationInWords, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
+import { operationSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { readingOf } from '@corvask/uta-protocol/reading.ts';
 import { endedPositionsTextOf } from '@corvask/uta-protocol/account-readings.ts';
 import { moneyWords, failedReadingWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
@@ -162,6 +162,6 @@ async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount
 
 async function droppedText({ hash, message }: NonNullable<WalletStatus['dropped']>, account: ReviewedAccount): Promise<string> {
   const commit = await account.show(hash).catch(() => undefined);
-  const orders = commit?.operations.map((operation) => operationInWords(operation)) ?? [message];
+  const orders = commit?.operations.map((operation) => operationSentence(operation)) ?? [message];
   return shortLine(`Not sent, since it still waited when this account was connected anew: ${orders.join('; ')}`, maxLine);
 }

@@ -6,7 +6,7 @@ import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-wor
 import { readingOf, readingWith } from '@corvask/uta-protocol/reading.ts';
 import {
   currenciesIn,
-  closesWithFraction,
+  fractionalCloseIds,
   instrumentsToPrice,
   quantityStepOf,
   type AccountReadings,
@@ -60,7 +60,7 @@ export async function weighOperations(
   const quotes = instrumentsToPrice(operations, readings).map(
     async ({ nerithId = '' }) => [nerithId, await inTime(account.getQuote({ nerithId }))] as const,
   );
-  const steps = closesWithFraction(operations, readings.positions).map(
+  const steps = fractionalCloseIds(operations, readings.positions).map(
     async (nerithId) => [nerithId, await inTime(account.getContractDetails({ nerithId }).then(quantityStepOf))] as const,
   );
   const isPriced = operations.some(({ action }) => action !== 'cancelOrder');

@@ -4,7 +4,7 @@ import { findOrderHistoryEntry, type OrderHistoryEntry } from '@corvask/uta-prot
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { droppedPrefix, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
-import { shortNameOf, orderInWords, sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
+import { shortOperationName, orderSentence, sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
 import { isRefusedByLedger, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
@@ -167,7 +167,7 @@ function outcomeInWords({
     }
     case 'submitted':
       return Number(open?.order.filledQuantity) > 0 && open
-        ? ['waits', 'data', 'Partly filled, and the rest waits at the broker', `${orderInWords(open, wordFormats())}.`]
+        ? ['waits', 'data', 'Partly filled, and the rest waits at the broker', `${orderSentence(open, wordFormats())}.`]
         : ['waits', 'data', 'The order waits at the broker', isAtMarket(operation) ? atMarketWords : whole];
     case 'cancelled':
       return [
@@ -183,7 +183,7 @@ function outcomeInWords({
     case 'rejected':
       if (isRefusedByLedger(error)) {
         const why = plain(error).replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());
-        return ['refused', 'loss', `Not sent: ${shortNameOf(words)}`, why];
+        return ['refused', 'loss', `Not sent: ${shortOperationName(words)}`, why];
       }
       return [
         'refused',

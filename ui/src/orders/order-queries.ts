@@ -7,7 +7,7 @@ import { readingWith, type Reading } from '@corvask/uta-protocol/reading.ts';
 import {
   endedPositionsTextOf,
   currenciesIn,
-  closesWithFraction,
+  fractionalCloseIds,
   instrumentsToPrice,
   quantityStepOf,
   type AccountReadings,
@@ -92,7 +92,7 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
   const ids = instrumentsToPrice(operations, context).map(({ nerithId = '' }) => nerithId);
   const quotes = useQueries({ queries: ids.map((id) => quoteQuery(account.id, id)) });
   const positions = readingOf(usePositions(account.id), (answer) => answer.positions);
-  const fractions = closesWithFraction(operations, positions);
+  const fractions = fractionalCloseIds(operations, positions);
   const details = useQueries({
     queries: fractions.map((nerithId) => ({ ...detailsQuery(nerithId), select: quantityStepOf })),
   });

@@ -1,6 +1,6 @@
 // The orders that brokers have, and what the owner can do about them.
 import { ordersOutliving, positionOf } from '@corvask/uta-protocol/holding.ts';
-import { orderInWords } from '@corvask/uta-protocol/order-words.ts';
+import { orderSentence } from '@corvask/uta-protocol/order-words.ts';
 import { useQueries } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
@@ -32,13 +32,13 @@ export function WorkingOrders({ account }: { account: Account }) {
               {orders.map((order) => (
                 <li key={order.orderId} class="row">
                   <span>
-                    {orderInWords(order, wordFormats())}
+                    {orderSentence(order, wordFormats())}
                     <InstrumentName of={order.contract} />
                     {sellsTooMuch(order) && <span class="needs"> · sells more than you hold</span>}
                   </span>
                   <button
                     type="button"
-                    aria-label={`Cancel ${orderInWords(order, wordFormats())}`}
+                    aria-label={`Cancel ${orderSentence(order, wordFormats())}`}
                     onClick={() => setCancelled(order.orderId)}
                   >
                     Cancel

@@ -3,7 +3,7 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OperationSummary, CommitLogEntry } from '@corvask/uta-protocol/history.ts';
 import { getOperationSymbol, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
-import { operationInWords, orderInWords, type WordedOrder } from '@corvask/uta-protocol/order-words.ts';
+import { operationSentence, orderSentence, type WordedOrder } from '@corvask/uta-protocol/order-words.ts';
 import { outcomeWords } from '@corvask/uta-protocol/outcome-words.ts';
 import type { Decimal } from 'decimal.js';
 
@@ -77,7 +77,7 @@ function changeWords(
   { formats = plainFormats, orderOf, isExpired }: CommitLogContext,
 ): string {
   const settled = operation.action === 'syncOrders' && recorded ? orderOf?.(recorded) : undefined;
-  const words = settled ? orderInWords(settled, formats) : operationInWords(operation, { order: orderOf?.(operation), formats });
+  const words = settled ? orderSentence(settled, formats) : operationSentence(operation, { order: orderOf?.(operation), formats });
   if (operation.action === 'reconcileBalance') return words;
   const since = operation.action === 'modifyOrder' && result?.status !== recorded?.status ? 'changed, and since then ' : '';
   return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords({ ...result, isExpired: isExpired?.(result.orderId) ?? false }, formats)}`;
