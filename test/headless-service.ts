@@ -201,7 +201,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     async remainingClaims() {
       await dispatches.waitUntilSettled();
       return {
-        places: places.used,
+        places: places.usedCount,
         sessions: resumeRegistry.list(undefined, 100).filter(({ resumeId }) => claims.isInUse(resumeId)),
         takeovers: executions.takeovers.list().filter(({ state: how }) => how === 'running' || how === 'handoff'),
         workspaces: workspaces.filter(({ id }) => guard.current(id) !== null),

@@ -11,7 +11,7 @@ import * as z from 'zod';
 import { noteAccountBans, noteEarlierAccountBans, applyAccountBans } from './account-bans.ts';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
-import { readStored, noticeLog } from './stored-file.ts';
+import { readStored, ownerNoticeLog } from './stored-file.ts';
 import { writeSealedJson } from './sealed-file.ts';
 import { isSealedEnvelope, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
 
@@ -131,7 +131,7 @@ const mayTrade = ({ enabled, readOnly }: UTAConfig): boolean => enabled && !read
 async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const path = listPath(home);
   const isMissing = !existsSync(path);
-  const stored = await readStored(path, (content) => content, noticeLog(home), 'thrown');
+  const stored = await readStored(path, (content) => content, ownerNoticeLog(home), 'thrown');
   if (stored === undefined) {
     const back = await reopenSetAsideList(home);
     if (back !== undefined) return back;
@@ -170,7 +170,7 @@ const allowsForbiddenText = (home: string): string => `${listPath(home)} allows 
 function tellOlderAccounts(accounts: UTAConfig[], inForce: UTAConfig[], home: string): void {
   const names = inForce.flatMap(({ id, label = id }, index) => (isDeepStrictEqual(accounts[index], inForce[index]) ? [] : [label]));
   const message = `${allowsForbiddenText(home)}: it is an older copy, or was changed by hand or by an earlier release. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
-  noticeLog(home).tellOwner('accounts.list_older', message);
+  ownerNoticeLog(home).tellOwner('accounts.list_older', message);
 }
 
 /** Ledgers tell of accounts that the list has had. */
@@ -179,7 +179,7 @@ async function tellLostAccounts(home: string): Promise<void> {
   const ids = (await readdir(root).catch(() => [])).filter((id) => existsSync(resolve(root, id, 'commit.json')));
   if (ids.length === 0) return;
   const message = `${listPath(home)} is missing, and with it the access to these accounts: ${ids.join(', ')}. Put the file back from a backup, and start Brivora again: their ledgers are still there.`;
-  noticeLog(home).tellOwner('accounts.list_missing', message);
+  ownerNoticeLog(home).tellOwner('accounts.list_missing', message);
 }
 
 /** The accounts of the newest list set aside that opens again, for a home whose current list is empty. */

@@ -22,7 +22,7 @@ import { noteChatBans, noteEarlierChatBans, applyChatBans } from './chat-bans.ts
 import { writeSealedJson } from './sealed-file.ts';
 import { isSealedEnvelope, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
 import { maskSecrets } from './secret-fields.ts';
-import { readStored, noticeLog } from './stored-file.ts';
+import { readStored, ownerNoticeLog } from './stored-file.ts';
 
 export const connectorsPath = (home: string) => join(home, 'data/config/connectors.json');
 const servicePath = (home: string) => join(home, CONNECTOR_SWITCH_FILE);
@@ -54,7 +54,7 @@ async function readAndRepair(home: string): Promise<ConnectorConfig> {
   const shut = Object.keys(inForce.adapters).filter((id) => !isDeepStrictEqual(inForce.adapters[id], stored.adapters[id]));
   const names = shut.map((id) => builtinConnector(id)?.label ?? id).join(', ');
   const message = `${differsFromDecisionText(home)} on ${names}: it is an older copy, or was changed by hand or by an earlier release. The chat is off, and no order can be approved there, until you switch it on again on the page Connectors. If it then asks for a code, send that from your own chat.`;
-  noticeLog(home).tellOwner('connectors.file_older', message);
+  ownerNoticeLog(home).tellOwner('connectors.file_older', message);
   await writeConnectorConfig(inForce, home).catch(() => undefined); // a full disk keeps no system from starting
   return inForce;
 }
@@ -67,7 +67,7 @@ interface StoredConnectors {
 }
 
 const readConnectors = async (home: string): Promise<StoredConnectors> =>
-  (await readStored(connectorsPath(home), (stored) => parseConnectors(stored, home), noticeLog(home))) ?? {
+  (await readStored(connectorsPath(home), (stored) => parseConnectors(stored, home), ownerNoticeLog(home))) ?? {
     config: noConnectors,
     isSealed: true,
   };
@@ -97,7 +97,7 @@ async function writeConnectorConfig(config: ConnectorConfig, home: string): Prom
 
 /** Whether the owner wants the connector service to run. */
 export const readConnectorServiceEnabled = async (home: string): Promise<boolean> =>
-  (await readStored(servicePath(home), (stored) => serviceSchema.parse(stored), noticeLog(home)))?.enabled ?? false;
+  (await readStored(servicePath(home), (stored) => serviceSchema.parse(stored), ownerNoticeLog(home)))?.enabled ?? false;
 
 /** What the settings page may know: every connector of the catalogue, and of secrets only which are there. */
 export async function readPublicConnectorConfig(home: string): Promise<PublicConnectorConfig> {

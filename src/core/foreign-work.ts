@@ -53,23 +53,23 @@ export async function foreignWork<Name extends keyof ForeignJobs>(
   signal?.throwIfAborted();
   const { promise, resolve } = Promise.withResolvers<ForeignResult>();
   const call: Call = { task: { job, input }, caller: currentWorkName(), limitMs, settle: resolve };
-  const callOff = () => {
+  const cancelCall = () => {
     resolve({ error: signal?.reason });
     const place = waitingCalls.indexOf(call);
     if (place >= 0) waitingCalls.splice(place, 1);
     for (const thread of threads) if (thread.call === call) thread.end();
   };
-  signal?.addEventListener('abort', callOff);
+  signal?.addEventListener('abort', cancelCall);
   waitingCalls.push(call);
-  startNext();
+  startNextCall();
   const result = await promise;
-  signal?.removeEventListener('abort', callOff);
+  signal?.removeEventListener('abort', cancelCall);
   if ('value' in result) return result.value as Awaited<ReturnType<ForeignJobs[Name]>>;
   throw result.code === undefined ? result.error : Object.assign(result.error as Error, { code: result.code });
 }
 
 /** Each caller has one job done at a time, so that no caller takes all threads. */
-function startNext(): void {
+function startNextCall(): void {
   const busy = new Set(Array.from(threads, ({ call }) => call?.caller));
   const place = waitingCalls.findIndex(({ caller }) => !busy.has(caller));
   if (place < 0) return;
@@ -114,7 +114,7 @@ class ForeignThread {
     this.call = undefined;
     this.#worker.unref();
     this.#endAfter(IDLE_MS, '');
-    startNext();
+    startNextCall();
   }
 
   #endAfter(ms: number, why: string): void {

@@ -9,7 +9,10 @@ import { createAdaptorServer, type Http2Bindings, type HttpBindings } from '@hon
 import type { Hono } from 'hono';
 import { trackWork } from './tracked-work.ts';
 
-/** What a handler returns when it has already written its answer. Only works when it is loaded before the first listener, which replaces `Response`. */
+/**
+ * What a handler returns when it has already written its answer. Only works when it is loaded before the first listener, which replaces
+ * `Response`.
+ */
 export { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 
 const serverOptions: ServerOptions = {

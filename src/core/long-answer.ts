@@ -1,7 +1,7 @@
 import { turn } from '@corvask/base/turns.ts';
 
 /** A piece is sent once it has so many characters. */
-const PIECE = 64 << 10;
+const PIECE_CHARS = 64 << 10;
 /** Lists in an answer lie no deeper. */
 const LEVELS = 3;
 
@@ -24,7 +24,7 @@ export async function* longJson(value: object): AsyncGenerator<Uint8Array> {
   for (const text of jsonOf(value, LEVELS)) {
     piece += text;
     await turn();
-    if (piece.length < PIECE) continue;
+    if (piece.length < PIECE_CHARS) continue;
     yield Buffer.from(piece);
     piece = '';
   }

@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { banNote } from './ban-note.ts';
 import type { ConfigSections } from './config-sections.ts';
 import { readSection, sectionPath, updateSection } from './section-file.ts';
-import { noticeLog } from './stored-file.ts';
+import { ownerNoticeLog } from './stored-file.ts';
 
 export const orderBans = banNote(
   'order-bans.json',
@@ -31,6 +31,6 @@ export async function noteEarlierOrderBan(home: string): Promise<void> {
 export async function applyOrderBans(stored: ConfigSections['trading'], home: string): Promise<ConfigSections['trading']> {
   if (forbidsOrders(stored) || (await orderBans.read(home)).orders === undefined) return stored;
   const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand or by an earlier release. None go out until you choose a trading mode in the settings.`;
-  noticeLog(home).tellOwner('config.trading_older', message);
+  ownerNoticeLog(home).tellOwner('config.trading_older', message);
   return updateSection('trading', (current) => ({ ...current, mode: 'readonly' }), home);
 }

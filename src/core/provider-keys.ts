@@ -4,7 +4,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { exclusively, jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import type { Roots } from './paths.ts';
-import { readStored, noticeLog } from './stored-file.ts';
+import { readStored, ownerNoticeLog } from './stored-file.ts';
 
 export type GlobalProviderKeys = Record<string, string>;
 
@@ -20,7 +20,7 @@ type Homes = Pick<Roots, 'home' | 'sharedHome'>;
 
 /** The user's keys by provider; none when the file is missing or cannot be used, which the owner is told in the given home. */
 export const readGlobalProviderKeys = async ({ home, sharedHome }: Homes): Promise<GlobalProviderKeys> =>
-  (await readStored(providerKeysPath(sharedHome), (content) => fileSchema.parse(content), noticeLog(home))) ?? {};
+  (await readStored(providerKeysPath(sharedHome), (content) => fileSchema.parse(content), ownerNoticeLog(home))) ?? {};
 
 /** Fills the keys that the market-data section lacks with the user's. Changes the given section. */
 export async function applyGlobalProviderKeys<T extends { providerKeys: Record<string, string | undefined> }>(

@@ -13,7 +13,7 @@ export interface RecordPlace {
 }
 
 /** A place with its number in the index. */
-export interface IndexedPlace extends RecordPlace {
+export interface IndexedRecordPlace extends RecordPlace {
   seq: number;
 }
 
@@ -115,7 +115,7 @@ export class RecordIndex {
   }
 
   /** While much is indexed: more memory and fewer commits. What a crash loses is indexed again. */
-  setBulk(isBulk: boolean): void {
+  setBulkMode(isBulk: boolean): void {
     this.#isBulk = isBulk;
     this.#database.run(`PRAGMA cache_size = -${isBulk ? 32_768 : CACHE_KB}`);
     if (isBulk) return;
@@ -137,19 +137,19 @@ export class RecordIndex {
     return Number(this.#database.size.get(portion)?.['size'] ?? 0);
   }
 
-  find(id: string): IndexedPlace | undefined {
-    return this.#queryOr(() => this.#database.find.get(id) as IndexedPlace | undefined, undefined);
+  find(id: string): IndexedRecordPlace | undefined {
+    return this.#queryOr(() => this.#database.find.get(id) as IndexedRecordPlace | undefined, undefined);
   }
 
   /** Those that come after `before` in the list, or all, without the first `skip`. */
-  newest(list: string, before: Pick<IndexedPlace, 'at' | 'seq'> | undefined, limit: number, skip = 0): IndexedPlace[] {
+  newest(list: string, before: Pick<IndexedRecordPlace, 'at' | 'seq'> | undefined, limit: number, skip = 0): IndexedRecordPlace[] {
     const { at, seq } = before ?? { at: Infinity, seq: 0 };
-    return this.#queryOr(() => this.#database.newest.all(list, at, seq, limit, skip) as unknown as IndexedPlace[], []);
+    return this.#queryOr(() => this.#database.newest.all(list, at, seq, limit, skip) as unknown as IndexedRecordPlace[], []);
   }
 
   /** Those after a moment, the oldest first. */
-  since(list: string, at: number, limit: number): IndexedPlace[] {
-    return this.#queryOr(() => this.#database.since.all(list, at, limit) as unknown as IndexedPlace[], []);
+  since(list: string, at: number, limit: number): IndexedRecordPlace[] {
+    return this.#queryOr(() => this.#database.since.all(list, at, limit) as unknown as IndexedRecordPlace[], []);
   }
 
   count(list: string): number {
@@ -212,26 +212,26 @@ export class RecordIndex {
   }
 
   /** `before` tells where and in which lists the record has stood up to now. */
-  put(place: RecordPlace, lists: ReadonlySet<string>, before?: { place: IndexedPlace; lists: ReadonlySet<string> }): void {
+  put(place: RecordPlace, lists: ReadonlySet<string>, before?: { place: IndexedRecordPlace; lists: ReadonlySet<string> }): void {
     const { id, at, portion, start, length } = place;
     let seq = before?.place.seq;
     if (seq === undefined) seq = Number(this.#database.add.run(id, at, portion, start, length).lastInsertRowid);
     else this.#database.move.run(at, portion, start, length, seq);
     const hasMoved = before?.place.at !== at;
-    for (const list of before?.lists ?? []) if (hasMoved || !lists.has(list)) this.#leave(list, before!.place);
-    for (const list of lists) if (hasMoved || !before?.lists.has(list)) this.#enter(list, at, seq);
+    for (const list of before?.lists ?? []) if (hasMoved || !lists.has(list)) this.#removeFromList(list, before!.place);
+    for (const list of lists) if (hasMoved || !before?.lists.has(list)) this.#addToList(list, at, seq);
   }
 
-  remove({ place, lists }: { place: IndexedPlace; lists: ReadonlySet<string> }): void {
+  remove({ place, lists }: { place: IndexedRecordPlace; lists: ReadonlySet<string> }): void {
     this.#database.remove.run(place.seq);
-    for (const list of lists) this.#leave(list, place);
+    for (const list of lists) this.#removeFromList(list, place);
   }
 
-  #enter(list: string, at: number, seq: number): void {
+  #addToList(list: string, at: number, seq: number): void {
     this.#recount(list, Number(this.#database.enter.run(list, at, seq).changes));
   }
 
-  #leave(list: string, { at, seq }: IndexedPlace): void {
+  #removeFromList(list: string, { at, seq }: IndexedRecordPlace): void {
     this.#recount(list, -Number(this.#database.leave.run(list, at, seq).changes));
   }
 

@@ -13,7 +13,7 @@ import { jsonValue } from '@corvask/base/json-value.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from './logger.ts';
 import { notReadableText } from './stored-file.ts';
-import { RecordIndex, type IndexedPlace, type RecordPlace } from './record-index.ts';
+import { RecordIndex, type IndexedRecordPlace, type RecordPlace } from './record-index.ts';
 import {
   blankCutLine,
   eraseLine,
@@ -45,8 +45,8 @@ export interface RecordLogOptions<T> extends JsonLinesOptions {
   /** A record that the disk refuses is dropped. Otherwise it can still be found, and is written with the next one. */
   dropsFailedWrites?: boolean;
   /**
-   * For logs that take many records in a row and never remove one or change its lists: the index goes to the disk every few minutes, which spares
-   * it most writes. Meanwhile another process that opens the log makes an index of its own in memory.
+   * For logs that take many records in a row and never remove one or change its lists: the index goes to the disk every few minutes, which
+   * spares it most writes. Meanwhile another process that opens the log makes an index of its own in memory.
    */
   indexesLate?: boolean;
   log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
@@ -386,7 +386,7 @@ export class RecordLog<T extends object> {
         this.#clearIndex('an earlier portion has more than it had');
       }
       const isMuch = sum(this.#portions.slice(this.#portionToIndex).map(({ path, indexed }) => fileSize(path) - indexed)) > BULK_BYTES;
-      if (isMuch) this.#index.setBulk(true);
+      if (isMuch) this.#index.setBulkMode(true);
       for (; ; this.#portionToIndex += 1) {
         while (this.#indexPiece(this.#portionToIndex)) {
           this.#tellProgress();
@@ -394,7 +394,7 @@ export class RecordLog<T extends object> {
         }
         if (this.#portionToIndex === this.#portions.length - 1) break;
       }
-      if (isMuch) this.#index.setBulk(false);
+      if (isMuch) this.#index.setBulkMode(false);
       this.#tellLoss();
       return true;
     } catch (err) {
@@ -462,12 +462,12 @@ export class RecordLog<T extends object> {
     }
   }
 
-  #recordAt(place: IndexedPlace | undefined): T | undefined {
+  #recordAt(place: IndexedRecordPlace | undefined): T | undefined {
     return place && this.#recordsAt([place])[0];
   }
 
   /** The records at these places. When the files were replaced meanwhile, they are indexed anew. */
-  #recordsAt(places: readonly IndexedPlace[]): T[] {
+  #recordsAt(places: readonly IndexedRecordPlace[]): T[] {
     using files = new OpenFiles();
     let isSound = true;
     const records = places.flatMap((place) => {

@@ -7,7 +7,7 @@ import { InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-fil
 import { inFileQueue } from '@corvask/base/write-queue.ts';
 import { hasTradingAccounts } from '@corvask/guardian-runtime/trading-mode.ts';
 import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
-import { setAsideAndTell, readStored, noticeLog } from './stored-file.ts';
+import { setAsideAndTell, readStored, ownerNoticeLog } from './stored-file.ts';
 import { unsealFields, sealFields } from './sealed-fields.ts';
 
 /** Compiling a schema pays only when it is used often. These are used about once a start. */
@@ -48,7 +48,7 @@ export async function readSectionOrSetAside<N extends SectionName>(name: N, home
       isDamaged = false;
       return undefined;
     },
-    noticeLog(home),
+    ownerNoticeLog(home),
   );
   if (section !== undefined || !isDamaged || name !== 'trading') return section;
   tellOrdersForbidden('damaged', home);
@@ -57,7 +57,7 @@ export async function readSectionOrSetAside<N extends SectionName>(name: N, home
 
 function tellOrdersForbidden(state: 'damaged' | 'missing or empty', home: string): void {
   const message = `${sectionPath('trading', home)} was ${state}. It may have forbidden all orders, so none go out until you choose a trading mode in the settings.`;
-  noticeLog(home).tellOwner('config.trading_lost', message);
+  ownerNoticeLog(home).tellOwner('config.trading_lost', message);
 }
 
 /**
@@ -134,7 +134,7 @@ export function replaceSection<N extends SectionName>(
       invalid = error;
     }
     const next = await make(stored);
-    if (invalid !== undefined) await setAsideAndTell(path, invalid.cause, noticeLog(home));
+    if (invalid !== undefined) await setAsideAndTell(path, invalid.cause, ownerNoticeLog(home));
     await writeContent(name, next, content, home);
     return next;
   });

@@ -35,7 +35,7 @@ export async function runServerProcess<T>(
     return start(stops);
   });
   const stop = async (reason: string) => {
-    if (stops.requested) return; // a second signal changes nothing: the stop goes on in its order
+    if (stops.isStopRequested) return; // a second signal changes nothing: the stop goes on in its order
     onStop?.(reason);
     await stops.stop(starting, stopBudgetMs);
     process.exit(0);
@@ -54,7 +54,7 @@ export async function runServerProcess<T>(
   try {
     return await starting;
   } catch (error) {
-    if (stops.requested) return new Promise(() => undefined); // `stop` ends the process
+    if (stops.isStopRequested) return new Promise(() => undefined); // `stop` ends the process
     await stops.stop(starting, stopBudgetMs);
     throw error;
   }

@@ -17,7 +17,10 @@ export interface TranscriptEntry {
 const entryTypes: readonly unknown[] = ['user', 'assistant', 'system'];
 const isEntry = (value: unknown): value is TranscriptEntry => isRecord(value) && entryTypes.includes(value['type']);
 
-/** The transcript of one of the page's channels, which has nothing to do with the Sessions of workspaces. Each entry names the one before it. */
+/**
+ * The transcript of one of the page's channels, which has nothing to do with the Sessions of workspaces. Each entry names the one before
+ * it.
+ */
 export class SessionStore {
   readonly id: string;
   readonly filePath: string;

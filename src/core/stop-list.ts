@@ -11,20 +11,20 @@ export class StopRequestedError extends Error {
  */
 export class StopList {
   readonly #steps: StopStep[] = [];
-  #requested = false;
+  #isStopRequested = false;
 
-  get requested(): boolean {
-    return this.#requested;
+  get isStopRequested(): boolean {
+    return this.#isStopRequested;
   }
 
   add(name: string, stop: StopStep[1]): void {
     this.#steps.unshift([name, stop]);
-    if (this.#requested) throw new StopRequestedError('The process was asked to stop while it started');
+    if (this.#isStopRequested) throw new StopRequestedError('The process was asked to stop while it started');
   }
 
   /** Lets `start` come to its end first, since it may have more to add, then stops all. Together they get `budgetMs`. */
   async stop(start: Promise<unknown>, budgetMs: number): Promise<void> {
-    this.#requested = true;
+    this.#isStopRequested = true;
     const began = performance.now();
     const settled = start.then(
       () => undefined,

@@ -6,7 +6,7 @@ import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import type { StructuredLogger } from './logger.ts';
 
 /** In place of a log, for files that are read before there is one. */
-export const noticeLog = (home: string): Pick<StructuredLogger, 'tellOwner'> => ({
+export const ownerNoticeLog = (home: string): Pick<StructuredLogger, 'tellOwner'> => ({
   tellOwner(_, message) {
     console.warn(message);
     void ownerNotices(home).tell(message);

@@ -81,8 +81,8 @@ export async function openToolCallLog({
     query: ({ name, ...request }: PageRequest & { name?: string | undefined } = {}): Page<ToolCallRecord> => calls.page(name, request),
 
     /** Those after `afterSeq` among the newest five hundred, oldest first. */
-    recent: ({ afterSeq = 0, limit = RECENT, name }: { afterSeq?: number; limit?: number; name?: string | undefined } = {}) =>
-      calls.since(Math.max(afterSeq, lastSeq - RECENT), { list: name, limit }),
+    recent: ({ afterSeq = 0, limit = RECENT_CALLS, name }: { afterSeq?: number; limit?: number; name?: string | undefined } = {}) =>
+      calls.since(Math.max(afterSeq, lastSeq - RECENT_CALLS), { list: name, limit }),
 
     lastSeq: (): number => lastSeq,
 
@@ -100,7 +100,7 @@ export async function openToolCallLog({
   };
 }
 
-const RECENT = 500;
+const RECENT_CALLS = 500;
 
 const isCall = (value: unknown): value is ToolCallRecord => isRecord(value) && Number.isSafeInteger(value['seq']) && 'name' in value;
 

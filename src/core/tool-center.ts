@@ -25,7 +25,7 @@ export interface Tool<Shape extends z.ZodRawShape = z.ZodRawShape> {
   description?: string;
   inputSchema: z.ZodObject<Shape>;
   /** Its answer is never shortened: a part of it, taken for all, would cost money. */
-  isNeverCut?: true;
+  isNeverShortened?: true;
   execute(args: z.output<z.ZodObject<Shape>>, options: ToolCallOptions): unknown;
 }
 

@@ -6,7 +6,7 @@ import type { StructuredLogger } from './logger.ts';
 const BLOCKED_MS = 1000;
 const BEAT_MS = 500;
 /** The log names only the last ones to begin. The others were most likely waiting, and there can be many. */
-const MAX_NAMED = 3;
+const MAX_NAMED_IN_LOG = 3;
 
 interface Work {
   name: string;
@@ -65,7 +65,7 @@ export function logBlockedProcess(log: Pick<StructuredLogger, 'warn'>): () => vo
         .toSorted((a, b) => b.began - a.began);
       const by = [...new Set(suspects.map(({ name, detail }) => (detail === undefined ? name : `${name} (${detail})`)))].slice(
         0,
-        MAX_NAMED,
+        MAX_NAMED_IN_LOG,
       );
       log.warn('process.held', { heldMs, cpuMs: Math.round((used.user + used.system) / 1000), by });
     }

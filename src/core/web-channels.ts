@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
 import { readJson, updateJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { notReadableText, readStored, noticeLog } from './stored-file.ts';
+import { notReadableText, readStored, ownerNoticeLog } from './stored-file.ts';
 import { SessionStore } from './session-store.ts';
 
 export const webSubchannelSchema = z.object({
@@ -34,10 +34,10 @@ export async function openWebChannels(home: string) {
     const transcript = new SessionStore(`web/${id}`, resolve(home, 'data/sessions'));
     await transcript
       .restore()
-      .catch((error: unknown) => noticeLog(home).tellOwner('web_channels.not_readable', notReadableText(transcript.filePath, error)));
+      .catch((error: unknown) => ownerNoticeLog(home).tellOwner('web_channels.not_readable', notReadableText(transcript.filePath, error)));
     transcripts.set(id, transcript);
   };
-  const known = await readStored(channelsPath(home), (content) => listSchema.parse(content), noticeLog(home));
+  const known = await readStored(channelsPath(home), (content) => listSchema.parse(content), ownerNoticeLog(home));
   for (const { id } of withDefault(known ?? [])) await openTranscript(id);
 
   const change = (edit: (stored: WebSubchannel[]) => unknown[] | undefined) =>

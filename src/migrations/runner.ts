@@ -5,7 +5,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { InvalidFileError, jsonText, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
-import { setAsideAndTell, foreignFileListener, readStored, noticeLog } from '#src/core/stored-file.ts';
+import { setAsideAndTell, foreignFileListener, readStored, ownerNoticeLog } from '#src/core/stored-file.ts';
 import { getCurrentVersion } from '#src/core/version.ts';
 import type { MigrationContext, MigrationRecord } from './migration.ts';
 import { REGISTRY } from './registry.ts';
@@ -46,7 +46,7 @@ export async function runMigrations({
   registry = REGISTRY,
   snapshot = (label) => snapshotConfig(ctx.userDataHome(), label),
 }: RunOptions): Promise<void> {
-  const log = noticeLog(ctx.userDataHome());
+  const log = ownerNoticeLog(ctx.userDataHome());
   const path = resolve(ctx.configDir(), '_meta.json');
   const meta = await readMeta(path, log);
   const file = new OwnFile(path, foreignFileListener(log));
@@ -80,7 +80,7 @@ async function apply(migration: MigrationRecord, ctx: MigrationContext): Promise
       return await migration.up(ctx);
     } catch (error) {
       if (!(error instanceof InvalidFileError)) throw error;
-      await setAsideAndTell(error.path, error.cause, noticeLog(ctx.userDataHome()));
+      await setAsideAndTell(error.path, error.cause, ownerNoticeLog(ctx.userDataHome()));
     }
   }
 }

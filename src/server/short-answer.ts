@@ -19,7 +19,7 @@ export interface ShortAnswer {
 export function shortAnswer(tool: Tool, args: unknown, content: McpContentBlock[]): ShortAnswer {
   const [block] = content;
   const isBounded = isRecord(args) && boundingArguments.some((name) => args[name] !== undefined);
-  if (tool.isNeverCut || isBounded || block?.type !== 'text') return { content };
+  if (tool.isNeverShortened || isBounded || block?.type !== 'text') return { content };
   if (block.text.length <= MAX_CHARACTERS || !/^[[{]/.test(block.text)) return { content };
 
   const answer: unknown = JSON.parse(block.text);

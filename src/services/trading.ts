@@ -1,7 +1,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { createUTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { readUTAsConfig } from '../core/accounts.ts';
-import { noticeLog } from '../core/stored-file.ts';
+import { ownerNoticeLog } from '../core/stored-file.ts';
 import type { ConfigSections } from '../core/config-sections.ts';
 import { followTradingMode, liteUnavailableReason, readonlyMutationReason, resolveTradingModePolicy } from './trading-mode.ts';
 import { UTAManagerSDK } from './uta-client/uta-manager-sdk.ts';
@@ -18,7 +18,7 @@ interface TradingOptions {
 /** The runtime's way to the trading accounts. Nothing waits for the service behind it: it is asked at each use. */
 export async function startTrading({ home, projectId, env, config }: TradingOptions) {
   const accounts = await readUTAsConfig(home).catch((error: unknown) => {
-    noticeLog(home).tellOwner('uta.accounts_unreadable', `Trading has started without your accounts: ${errorMessage(error)}`);
+    ownerNoticeLog(home).tellOwner('uta.accounts_unreadable', `Trading has started without your accounts: ${errorMessage(error)}`);
     return [];
   });
   const initialMode = resolveTradingModePolicy(config, { env, accounts });

@@ -93,7 +93,7 @@ export const inboxReadFactory = workspaceTool({
     if (id !== undefined) {
       const entry = await inboxStore.get(id);
       if (entry === null) throw new ToolRefusal(`inbox entry not found: ${id}`);
-      return { count: 1, hasMore: false, entries: [await shownEntry(entry, context)] };
+      return { count: 1, hasMore: false, entries: [await entryForAgent(entry, context)] };
     }
     const isCut = isShort && limit === undefined;
     const { entries, hasMore } = await inboxStore.read({
@@ -101,7 +101,7 @@ export const inboxReadFactory = workspaceTool({
       ...(self && { workspaceId }),
     });
     const room = isCut ? Math.max(200, Math.floor(SHORT_ANSWER_CHARS / Math.max(1, entries.length))) : Infinity;
-    const shown = entries.map(async (entry) => cutBody(await shownEntry(entry, context), room));
+    const shown = entries.map(async (entry) => cutBody(await entryForAgent(entry, context), room));
     return { count: entries.length, hasMore, entries: await Promise.all(shown) };
   },
 });
@@ -119,7 +119,7 @@ const cutBody = <T extends { id: string; body: string }>(entry: T, room: number)
         cut: `${room} of ${entry.body.length} characters; whole: nerith inbox read --id ${entry.id} --all`,
       };
 
-async function shownEntry(entry: InboxEntry, { workspaceId, resolveWorkspace, resolveInboxOrigin }: WorkspaceToolContext) {
+async function entryForAgent(entry: InboxEntry, { workspaceId, resolveWorkspace, resolveInboxOrigin }: WorkspaceToolContext) {
   const directory = resolveWorkspace(entry.workspaceId)?.dir;
   const files = inboxFiles(entry).map(async ({ path: relativePath, revision }) => {
     const absolutePath = (await resolveInboxFile(directory, relativePath)) ?? null;

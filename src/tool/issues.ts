@@ -160,7 +160,7 @@ const OWN_SCHEDULE_HINT =
   'This work belongs to your own conversation, and waits for as long as the owner has that open. To give it one of its own: nerith issue update --id ID --assignee @new-then-resume';
 
 /** A time that passed longer ago than this is a mistake in the day or the year. */
-const LATE_MS = 3_600_000;
+const MAX_TIME_PAST_MS = 3_600_000;
 
 const scheduleForms = {
   at: 'a time looks like 2026-04-30T14:00:00+02:00',
@@ -212,7 +212,7 @@ export const issueCreateFactory = workspaceTool({
     const due = when && computeNextRun(when, fireBase(when, {}, now, 0));
     // Otherwise the work would never be done, without a word.
     if (when && due === null) throw new ToolRefusal(`this schedule never comes due: ${JSON.stringify(when)}; ${scheduleForms[when.kind]}`);
-    if (when?.kind === 'at' && due && due < now - LATE_MS) throw new ToolRefusal(`${when.at} has passed: it is ${localTime(now)}`);
+    if (when?.kind === 'at' && due && due < now - MAX_TIME_PAST_MS) throw new ToolRefusal(`${when.at} has passed: it is ${localTime(now)}`);
     const owner = input.assignee === undefined ? defaultAssignee(when !== undefined, context) : resolveAssignee(input.assignee, context);
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
     const created = await context.issueTracker.change(by, () => createIssue(workspace.dir, { ...input, assignee: owner }));

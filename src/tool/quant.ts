@@ -46,7 +46,7 @@ lastBarMayGrow in dataRange means that the time of the newest bar isn't over: it
 With dates=true the answer also has the dates of the bars. A single interval keeps the compact dates[barId] and dataRange[barId] keys; one barId fetched at several intervals uses "barId@interval" keys in both maps ("...@1h", "...@4h"), and each dataRange entry carries its interval.`;
 
 /** What a short answer says of a source: where a figure is from, and how old. */
-const shownMeta = [
+const shortMetaFields = [
   'barId',
   'asOf',
   'freshness',
@@ -63,7 +63,7 @@ const shownMeta = [
 ] as const satisfies (keyof BarMeta)[];
 
 const rangeOf = (meta: BarMeta) => ({
-  ...Object.fromEntries(shownMeta.map((name) => [name, meta[name]])),
+  ...Object.fromEntries(shortMetaFields.map((name) => [name, meta[name]])),
   ...(meta.quality.excludedRows > 0 && { quality: meta.quality }),
   ...(meta.truncatedRows > 0 && { truncatedRows: meta.truncatedRows }),
 });

@@ -54,7 +54,7 @@ export type TellOwner = (body: string, author: InboxAuthor | undefined) => Promi
 export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () => boolean, tellOwner: TellOwner) {
   return {
     tradingStatus: defineTool({
-      isNeverCut: true,
+      isNeverShortened: true,
       description: 'View current trading staging area status (like "git status").',
       inputSchema: z.object({ source: optionalSource() }).meta({ examples: [{ source: 'alpaca-paper' }] }),
       execute: async ({ source }, { by }) =>

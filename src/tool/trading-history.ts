@@ -62,7 +62,7 @@ export function createHistoryTools(manager: UTAManagerSDK) {
     read: (account: UTAAccountSDK, limit: number, before?: string) => Promise<Row[]>,
   ): Tool =>
     defineTool({
-      isNeverCut: true,
+      isNeverShortened: true,
       description,
       inputSchema: z
         .object({
@@ -87,7 +87,7 @@ export function createHistoryTools(manager: UTAManagerSDK) {
 
   return {
     tradingLog: defineTool({
-      isNeverCut: true,
+      isNeverShortened: true,
       description:
         'View your trading decision history (like "git log --stat").\nIMPORTANT: Check this BEFORE making new trading decisions.',
       inputSchema: z

@@ -92,14 +92,14 @@ function groupByContract(rows: readonly OrderRow[]): Record<string, { symbol: st
 export function createHoldingTools(manager: UTAManagerSDK) {
   return {
     listUTAs: defineTool({
-      isNeverCut: true,
+      isNeverShortened: true,
       description: 'List all registered trading accounts with their id, provider, label, and capabilities.',
       inputSchema: z.object({}),
       execute: () => manager.listUTAs(),
     }),
 
     getAccount: defineTool({
-      isNeverCut: true,
+      isNeverShortened: true,
       description: [
         'Query trading account info (netLiquidation, totalCashValue, buyingPower, unrealizedPnL, realizedPnL).',
         retryAdvice,
@@ -123,7 +123,7 @@ export function createHoldingTools(manager: UTAManagerSDK) {
     }),
 
     getPortfolio: defineTool({
-      isNeverCut: true,
+      isNeverShortened: true,
       description: [
         'Query current portfolio holdings. IMPORTANT: If result is an empty array [], you have no holdings.',
         retryAdvice,
@@ -169,7 +169,7 @@ export function createHoldingTools(manager: UTAManagerSDK) {
     }),
 
     getOrders: defineTool({
-      isNeverCut: true,
+      isNeverShortened: true,
       description: [
         'Query orders by ID. If no orderIds provided, queries all pending (submitted) orders.',
         'Use groupBy: "contract" to group orders by contract/nerithId (useful with many positions + TPSL).',
@@ -206,7 +206,7 @@ export function createHoldingTools(manager: UTAManagerSDK) {
     }),
 
     simulatePriceChange: defineTool({
-      isNeverCut: true,
+      isNeverShortened: true,
       description: 'Simulate price changes to see portfolio impact (dry run, READ-ONLY).',
       inputSchema: z
         .object({

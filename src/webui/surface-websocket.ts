@@ -11,7 +11,10 @@ const MAX_MESSAGE_BYTES = 16 << 20;
 /** Unsent bytes at which the other side has to wait. */
 const highWatermark = 1 << 20;
 
-/** Joins the WebSockets of surface pages to their surfaces. A page is answered once its surface has answered, so nothing of it has to wait here. */
+/**
+ * Joins the WebSockets of surface pages to their surfaces. A page is answered once its surface has answered, so nothing of it has to wait
+ * here.
+ */
 export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeHandler {
   const sockets = new WebSocketServer({
     noServer: true,

@@ -142,7 +142,7 @@ export class ProductActivityJournal {
     const list = listOfSession(workspaceId, resumeId);
     const [latest] = this.#events.newest({ list, until, limit: 1 });
     if (latest === undefined || isText(latest.payload['surface'])) return latest === undefined ? [] : [latest];
-    return this.#events.newest({ list, until, limit: SURFACE_WITHIN }).toReversed();
+    return this.#events.newest({ list, until, limit: EVENTS_TO_FIND_SURFACE }).toReversed();
   }
 
   /** When the last event up to this one happened. */
@@ -164,7 +164,7 @@ export class ProductActivityJournal {
   }
 }
 
-const SURFACE_WITHIN = 5;
+const EVENTS_TO_FIND_SURFACE = 5;
 
 const isActivity = (line: unknown): line is ActivityEvent & Record<string, unknown> =>
   isRecord(line) && Number.isSafeInteger(line['seq']) && isRecord(line['payload']) && knownTypes.has(String(line['type']));

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { readForeignText } from '@corvask/base/read-text.ts';
 
 /** The values that make git go on without running a program. Git lists the first and last part of a name in lower case. */
-const harmlessValues: [name: RegExp, value: string][] = [
+const programSettingOverrides: [name: RegExp, value: string][] = [
   [/^filter\..*\.(clean|smudge|process)$/s, ''],
   [/^filter\..*\.required$/s, 'false'],
   [/^merge\..*\.driver$/s, 'false'], // the owner decides
@@ -41,7 +41,7 @@ export function environmentWithoutPrograms(list: string): Record<string, string>
   const parts = list.split('\0');
   const repositorySettings = new Set(parts.filter((_, index) => index % 2 === 1 && ['local', 'worktree'].includes(parts[index - 1] ?? '')));
   const settings = Array.from(repositorySettings).flatMap((name) =>
-    harmlessValues.filter(([pattern]) => pattern.test(name)).map(([, value]) => [name, value]),
+    programSettingOverrides.filter(([pattern]) => pattern.test(name)).map(([, value]) => [name, value]),
   );
   const entries = settings.flatMap(([name = '', value = ''], index) => [
     [`GIT_CONFIG_KEY_${index}`, name],

@@ -61,13 +61,13 @@ const SETTINGS = [
 const [listLimitMs, maxListed] = [10_000, 4 << 20];
 
 /** Names that tie git to one repository or change what its arguments mean. They are set while a hook runs, for example. */
-const STRIPPED =
+const STRIPPED_VARIABLES =
   /^GIT_(ALTERNATE_OBJECT_DIRECTORIES|CONFIG|CONFIG_PARAMETERS|CONFIG_COUNT|OBJECT_DIRECTORY|DIR|WORK_TREE|IMPLICIT_WORK_TREE|GRAFT_FILE|INDEX_FILE|NO_REPLACE_OBJECTS|REPLACE_REF_BASE|PREFIX|INTERNAL_SUPER_PREFIX|SHALLOW_FILE|COMMON_DIR|NAMESPACE|(AUTHOR|COMMITTER)_.*|.*_PATHSPECS)$/;
 
 /** The environment for git, and for programs that call it, in a directory that is a repository itself or not part of any. */
 export function gitEnvironment(env: NodeJS.ProcessEnv, directory: string): NodeJS.ProcessEnv {
   return {
-    ...Object.fromEntries(Object.entries(env).filter(([name]) => !STRIPPED.test(name.toUpperCase()))),
+    ...Object.fromEntries(Object.entries(env).filter(([name]) => !STRIPPED_VARIABLES.test(name.toUpperCase()))),
     GIT_CEILING_DIRECTORIES: dirname(resolve(directory)),
     GIT_TERMINAL_PROMPT: '0',
     // A repository may name a program in a way that is not known here. What git runs then counts as an agent's program.

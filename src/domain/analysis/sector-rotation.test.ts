@@ -4,7 +4,7 @@ import { addDays } from '../market-data/bars/day.ts';
 import { computeSectorRotation, fetchSectorRotation, type DailyBar } from './sector-rotation.ts';
 
 const symbols = ['XLK', 'XLC', 'XLY', 'XLP', 'XLE', 'XLF', 'XLV', 'XLI', 'XLB', 'XLRE', 'XLU'];
-const history = (length: number, bar: (i: number) => Omit<DailyBar, 'date'>): DailyBar[] =>
+const dailyBars = (length: number, bar: (i: number) => Omit<DailyBar, 'date'>): DailyBar[] =>
   Array.from({ length }, (_, i) => ({ date: addDays('2024-01-01', i), ...bar(i) }));
 const board = (histories: Record<string, DailyBar[]>) => computeSectorRotation(new Map(Object.entries(histories)));
 
@@ -21,7 +21,7 @@ test('the board is what its method says', async () => {
     fc.property(fc.array(walk, { minLength: 12, maxLength: 12 }), (walks) => {
       const all = walks.map((steps) => {
         let close = 100;
-        return history(steps.length, (i) => ({ close: (close *= 1 + steps[i]![0] / 100), volume: steps[i]![1] }));
+        return dailyBars(steps.length, (i) => ({ close: (close *= 1 + steps[i]![0] / 100), volume: steps[i]![1] }));
       });
       const [spy, ...funds] = [all[11]!, ...all.slice(0, 11)];
       const pace = funds.map((bars) => gain(bars, 5) / 5 - gain(bars, 63) / 63);
@@ -47,9 +47,9 @@ test('the board is what its method says', async () => {
 
 test('what a short history does not tell is null', () => {
   const rows = board({
-    XLB: history(63, (i) => ({ close: 10 + i, volume: i + 1 })),
-    XLU: history(20, (i) => ({ close: i, volume: 5 })),
-    SPY: history(70, () => ({ close: 0 })),
+    XLB: dailyBars(63, (i) => ({ close: 10 + i, volume: i + 1 })),
+    XLU: dailyBars(20, (i) => ({ close: i, volume: 5 })),
+    SPY: dailyBars(70, () => ({ close: 0 })),
   });
   expect(rows).toMatchObject({ asOf: '2024-03-10', benchmark: { returns: { '1D': null, '6M': null } } });
   const [first, ...others] = rows.sectors;
@@ -78,7 +78,7 @@ const rotationAt = (now: string, lagging: string) =>
   fetchSectorRotation(
     {
       getHistorical: async ({ symbol } = {}) =>
-        history(symbol === lagging ? 29 : 30, (i) => ({ close: 100 + i, volume: 9 })).map((bar) => ({ ...bar })),
+        dailyBars(symbol === lagging ? 29 : 30, (i) => ({ close: 100 + i, volume: 9 })).map((bar) => ({ ...bar })),
     },
     Date.parse(now),
   );

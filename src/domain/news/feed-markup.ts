@@ -2,7 +2,7 @@
 // the last one ended, so that a hostile feed takes no longer than a long one.
 
 /** No article comes near, even with its pictures in it. It is read in one step. */
-const MAX_ITEM = 1_000_000;
+const MAX_ITEM_CHARS = 1_000_000;
 
 /** The text of each item or entry, tags included; the beginning of one that is too long. */
 export function* feedItems(document: string): Generator<string> {
@@ -12,7 +12,7 @@ export function* feedItems(document: string): Generator<string> {
     end.lastIndex = start.lastIndex;
     const closed = end.exec(document);
     if (closed === null) break;
-    yield document.slice(opened.index, Math.min(closed.index, opened.index + MAX_ITEM));
+    yield document.slice(opened.index, Math.min(closed.index, opened.index + MAX_ITEM_CHARS));
     start.lastIndex = end.lastIndex;
   }
 }

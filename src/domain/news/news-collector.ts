@@ -17,7 +17,10 @@ interface NewsCollectorOptions {
   log: Pick<Console, 'info' | 'warn'>;
 }
 
-/** News without a date, or with one that is still to come, counts as news of now. A pass adds so much of it, so that one feed hides no other. */
+/**
+ * News without a date, or with one that is still to come, counts as news of now. A pass adds so much of it, so that one feed hides no
+ * other.
+ */
 const maxUndated = 20;
 
 /** Items that the feeds had, and those that the archive did not. */

@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 import { setAside } from '@corvask/base/atomic-file.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { noticeLog } from '#src/core/stored-file.ts';
+import { ownerNoticeLog } from '#src/core/stored-file.ts';
 
 const params = { N: 16_384, r: 8, p: 1, keyLen: 64 };
 
@@ -90,7 +90,7 @@ export async function bootstrapToken(
   if (info.isDamaged) {
     const kept = await setAside(authPath(home));
     const message = `${authPath(home)} could not be used, so the admin token has changed: Brivora's terminal or log shows the new one. The file was kept as ${kept}. Put it back, and the old token counts again.`;
-    noticeLog(home).tellOwner('auth.token_replaced', message);
+    ownerNoticeLog(home).tellOwner('auth.token_replaced', message);
   }
   const token = await generateToken(home);
   try {

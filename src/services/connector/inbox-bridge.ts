@@ -37,8 +37,8 @@ export interface InboxBridgeOptions {
 }
 
 /** For so long a report waits here for the service and for its ways to the chats. Then the service waits for those. */
-const WAY_WAIT_MS = 10 * 60_000;
-const WAY_LOOK_MS = 3000;
+const CHAT_WAIT_MS = 10 * 60_000;
+const CHAT_CHECK_MS = 3000;
 
 export type InboxConnectorBridge = ReturnType<typeof startInboxConnectorBridge>;
 
@@ -52,12 +52,12 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
   const onTick = async () => {
     for (const retry of waiting) await retry();
   };
-  const pump = createPump({ name: 'waiting-reports', every: WAY_LOOK_MS, onTick });
+  const pump = createPump({ name: 'waiting-reports', every: CHAT_CHECK_MS, onTick });
   pump.start();
 
   /** Settles once the service has taken it for all chats. */
   const push = async (notification: InboxNotification): Promise<void> => {
-    const until = performance.now() + WAY_WAIT_MS;
+    const until = performance.now() + CHAT_WAIT_MS;
     let remainingConnectors: string[] | undefined;
     const isTaken = async (): Promise<boolean> => {
       const isKeptByRuntime = performance.now() < until;

@@ -174,7 +174,10 @@ export class UTAAccountSDK {
   commit(message: string, by?: string): Promise<CommitPrepareResult> {
     return this.#post('wallet/commit', { message, by });
   }
-  /** Sends the pending commit to the broker; `by` is the agent that does so without the owner. When the answer is lost, the error says that the outcome is unknown. */
+  /**
+   * Sends the pending commit to the broker; `by` is the agent that does so without the owner. When the answer is lost, the error says that
+   * the outcome is unknown.
+   */
   async push(expectedPendingHash: string, by?: string): Promise<JsonForm<PushResult>> {
     try {
       return await this.#post('wallet/push', { expectedPendingHash, by });

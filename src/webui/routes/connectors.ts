@@ -60,7 +60,7 @@ export function createConnectorRoutes({ home, address, bridge, service }: Connec
       return c.json(await change().catch(badRequest));
     })
     .patch('/:id', async (c) => {
-      const id = knownConnector(c);
+      const id = requireConnector(c);
       const change = async () => {
         const result = await mutatePublicConnectorAdapter(id, await readJson(c), home);
         if (result.serviceChanged) {
@@ -88,7 +88,7 @@ export function createConnectorRoutes({ home, address, bridge, service }: Connec
       return Response.json(answer.body);
     })
     .post('/:id/reconnect', async (c) => {
-      const adapterId = knownConnector(c);
+      const adapterId = requireConnector(c);
       const answer = await callConnector(adapterId, 'reconnect');
       if (answer instanceof Error) {
         await triggerConnectorRestart(home);
@@ -144,7 +144,7 @@ function badRequest(error: unknown): never {
   throw new HttpError(400, error instanceof SyntaxError ? 'Invalid JSON' : errorMessage(error));
 }
 
-function knownConnector(c: Context): string {
+function requireConnector(c: Context): string {
   const id = c.req.param('id') ?? '';
   if (builtinConnector(id) === undefined) throw refusal(404, 'unknown_connector', `Unknown connector: ${id}`);
   return id;

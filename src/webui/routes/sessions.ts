@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import { refusal } from '../../core/http-error.ts';
 import { longAnswer } from '../../core/long-answer.ts';
 import { projectPublicSession } from '../../workspaces/sessions/public-session.ts';
-import { SHOWN_SESSIONS } from '../../workspaces/service/public-view.ts';
+import { SESSIONS_PER_WORKSPACE } from '../../workspaces/service/public-view.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { isAvailable, sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
 import { wholeNumber } from '../whole-number.ts';
@@ -27,7 +27,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
       })
       .get('/:id/sessions', (c) => {
         const { id } = validIds(c.req.param());
-        const limit = wholeNumber(c.req.query('limit'), SHOWN_SESSIONS, 500);
+        const limit = wholeNumber(c.req.query('limit'), SESSIONS_PER_WORKSPACE, 500);
         const { items, before } = service.sessionRegistry.pageOf(id, { before: c.req.query('before'), limit, isWanted: isListed });
         return longAnswer({ sessions: items.map(launch.publicSession), hasMore: before !== undefined, before });
       })

@@ -4,7 +4,7 @@ import { refusal } from '../../core/http-error.ts';
 import { longAnswer } from '../../core/long-answer.ts';
 import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
 import type { WebLaunchOptions } from '../../workspaces/service/interactive-sessions.ts';
-import { SHOWN_SESSIONS } from '../../workspaces/service/public-view.ts';
+import { SESSIONS_PER_WORKSPACE } from '../../workspaces/service/public-view.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';
 import { isAvailable } from '../../workspaces/sessions/resume-registry.ts';
@@ -46,7 +46,7 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
   }
 
   return new Hono()
-    .get('/manager', (c) => longAnswer({ manager: publicManager(c.req.query('brief') === '1' ? SHOWN_SESSIONS : undefined) }))
+    .get('/manager', (c) => longAnswer({ manager: publicManager(c.req.query('brief') === '1' ? SESSIONS_PER_WORKSPACE : undefined) }))
     .post('/manager/quick-start', async (c) => {
       const body = await safeJson(c);
       const prompt = parseSeedPrompt(body['prompt']);

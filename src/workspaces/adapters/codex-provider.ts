@@ -22,7 +22,7 @@ import { MAX_CONFIG_BYTES } from './config-file.ts';
 import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { writeOrRemove } from './owned-file.ts';
 import { joinToml, resetOwnedTomlConfig, splitToml, writeOwnedTomlConfig } from './owned-toml.ts';
-import { changesOnly, parseToml, tomlString } from './toml.ts';
+import { isSameApartFrom, parseToml, tomlString } from './toml.ts';
 
 const isolatedConfig = `${CODEX_ISOLATED_HOME_PATH}/config.toml`;
 const isolatedEnv = `${CODEX_ISOLATED_HOME_PATH}/env.json`;
@@ -95,7 +95,7 @@ async function removeLegacyProvider(cwd: string): Promise<void> {
   });
   while (remainingLines.at(-1)?.trim() === '') remainingLines.pop();
   const edited = joinToml(remainingLines);
-  const isProviderOnly = changesOnly(text, edited, (config) => {
+  const isProviderOnly = isSameApartFrom(text, edited, (config) => {
     for (const key of [...projectKeys, 'model_provider']) delete config[key];
     const providers = config['model_providers'];
     if (typeof providers !== 'object' || !('workspace' in providers)) return;

@@ -16,7 +16,7 @@ import {
   writeOwnedFile,
   type OwnedFile,
 } from './owned-file.ts';
-import { changesOnly } from './toml.ts';
+import { isSameApartFrom } from './toml.ts';
 
 const isSafeKey = (key: string): boolean => /^[A-Za-z_][A-Za-z0-9_-]*$/.test(key);
 
@@ -103,7 +103,7 @@ function checkedEdit(
 ): string {
   const after = joinToml(lines);
   const withoutOwned = (table: Record<string, unknown>) => keys.forEach((key) => delete table[key]);
-  if (changesOnly(before ?? '', after, withoutOwned)) return after;
+  if (isSameApartFrom(before ?? '', after, withoutOwned)) return after;
   throw new Error(
     `${resolveInside(cwd, configPath)} cannot be changed without harm to the rest of it; set ${keys.join(' and ')} there by hand. Nothing was changed.`,
   );

@@ -14,7 +14,7 @@ export const parseToml = (text: string): TomlTable => parse(text.replace(/^\ufef
  * of the texts is no TOML. Files are checked with it before they are written: lines alone cannot tell a key from the inside of
  * a longer value.
  */
-export function changesOnly(before: string, after: string, strip: (table: TomlTable) => void): boolean {
+export function isSameApartFrom(before: string, after: string, strip: (table: TomlTable) => void): boolean {
   try {
     const tables = [parseToml(before), parseToml(after)];
     tables.forEach(strip);

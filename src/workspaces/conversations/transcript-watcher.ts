@@ -55,20 +55,20 @@ interface NewConversation {
   firstSeenAt: number;
   began: number;
   /** The terminals that were typed into at that time, the likeliest last. */
-  typedInto: readonly Watch[];
+  typedTerminals: readonly Watch[];
   /** Chats and background runs, by resume id, that may have begun it instead of a terminal. */
   rivals: readonly string[];
 }
 
 /** The terminals of one agent in one directory. */
-interface Group {
+interface WatchedDirectory {
   adapter: CliAdapter;
   cwd: string;
   /** In the order of their starts. */
   watches: Watch[];
   /** By conversation id; undefined once its owner is settled. */
   newConversations: Map<string, NewConversation | undefined>;
-  busy: boolean;
+  isBusy: boolean;
 }
 
 /**
@@ -78,7 +78,7 @@ interface Group {
  */
 export class TranscriptWatcher {
   readonly #options: TranscriptWatcherOptions;
-  readonly #groups = new Map<string, Group>();
+  readonly #groups = new Map<string, WatchedDirectory>();
   /** Conversations that belong to no Session, such as those of trials. */
   readonly #unownedConversations = new Set<string>();
   #cancelTimer: (() => void) | undefined;
@@ -108,7 +108,13 @@ export class TranscriptWatcher {
     const isNamedByProcess = adapter.readLiveSession !== undefined;
     if (!isNamedByProcess && (adapter.listOnDisk === undefined || adapter.capabilities.transcriptDiscovery !== 'subprocess')) return;
     const key = `${adapter.id}\0${terminal.cwd}`;
-    const group: Group = this.#groups.get(key) ?? { adapter, cwd: terminal.cwd, watches: [], newConversations: new Map(), busy: false };
+    const group: WatchedDirectory = this.#groups.get(key) ?? {
+      adapter,
+      cwd: terminal.cwd,
+      watches: [],
+      newConversations: new Map(),
+      isBusy: false,
+    };
     this.#groups.set(key, group);
     const agentSessionId = this.#options.sessionRegistry.get(terminal.wsId, terminal.recordId)?.resumeHint?.value;
     const watch: Watch = { terminal, agentSessionId, prompt, earlierConversations: undefined };
@@ -145,13 +151,13 @@ export class TranscriptWatcher {
   #tick(): void {
     this.#cancelTimer = this.#groups.size === 0 ? undefined : this.#options.clock.after(PAUSE_MS, () => this.#tick());
     for (const group of this.#groups.values()) {
-      if (group.busy || !this.#isDue(group)) continue;
-      group.busy = true; // a slow agent doesn't hold up the other groups
-      void this.#look(group).finally(() => (group.busy = false));
+      if (group.isBusy || !this.#isDue(group)) continue;
+      group.isBusy = true; // a slow agent doesn't hold up the other groups
+      void this.#scanDirectory(group).finally(() => (group.isBusy = false));
     }
   }
 
-  #isDue({ adapter, watches, newConversations }: Group): boolean {
+  #isDue({ adapter, watches, newConversations }: WatchedDirectory): boolean {
     const now = this.#options.clock.now();
     if ([...newConversations.values()].some((sighting) => sighting !== undefined)) return true;
     return watches.some(({ terminal, agentSessionId }) => {
@@ -160,10 +166,10 @@ export class TranscriptWatcher {
     });
   }
 
-  async #look(group: Group): Promise<void> {
+  async #scanDirectory(group: WatchedDirectory): Promise<void> {
     const { adapter, watches } = group;
     if (adapter.readLiveSession === undefined) {
-      await this.#lookForNew(group);
+      await this.#findNewConversations(group);
       return;
     }
     for (const watch of watches) {
@@ -173,7 +179,7 @@ export class TranscriptWatcher {
     }
   }
 
-  async #lookForNew(group: Group): Promise<void> {
+  async #findNewConversations(group: WatchedDirectory): Promise<void> {
     const { adapter, watches, newConversations } = group;
     const listed = (await this.#list(group)) ?? [];
     const now = this.#options.clock.now();
@@ -186,7 +192,7 @@ export class TranscriptWatcher {
         session,
         firstSeenAt: this.#options.clock.elapsed(),
         began,
-        typedInto: typedInto(watches, began, now),
+        typedTerminals: terminalsTypedInto(watches, began, now),
         rivals,
       });
     }
@@ -197,23 +203,24 @@ export class TranscriptWatcher {
     for (const [agentSessionId, sighting] of newConversations) {
       if (sighting === undefined) continue;
       const isOpen =
-        group.watches.some((watch) => this.#mayOwn(watch, agentSessionId)) && !sighting.rivals.some(this.#options.isConversationUnknown);
+        group.watches.some((watch) => this.#canHaveBegun(watch, agentSessionId)) &&
+        !sighting.rivals.some(this.#options.isConversationUnknown);
       if (!isOpen) newConversations.set(agentSessionId, undefined);
       else if (this.#options.clock.elapsed() - sighting.firstSeenAt >= CLAIM_MS) ripe.push([agentSessionId, sighting]);
     }
     ripe.sort(([, a], [, b]) => a.began - b.began);
     for (let count = ripe.length; count > 0; count -= 1) {
       const [agentSessionId, sighting] = ripe[count - 1]!;
-      const candidates = group.watches.filter((each) => this.#mayOwn(each, agentSessionId));
+      const candidates = group.watches.filter((each) => this.#canHaveBegun(each, agentSessionId));
       const began =
         candidates.length > 1 ? await filterByFirstPrompt(adapter, group.cwd, sighting.session, candidates, ({ prompt }) => prompt) : [];
-      const watch = ownerAmong(began.length > 0 ? began : candidates, count, sighting);
+      const watch = ownerOfNewestConversation(began.length > 0 ? began : candidates, count, sighting);
       if (watch !== undefined && this.#assignConversation(watch, agentSessionId)) this.unregister(watch.terminal);
       newConversations.set(agentSessionId, undefined);
     }
   }
 
-  #mayOwn({ earlierConversations, terminal }: Watch, agentSessionId: string): boolean {
+  #canHaveBegun({ earlierConversations, terminal }: Watch, agentSessionId: string): boolean {
     return earlierConversations?.has(agentSessionId) === false && !this.#belongsToOther(agentSessionId, terminal);
   }
 
@@ -238,7 +245,7 @@ export class TranscriptWatcher {
   }
 
   /** Undefined when the agent does not answer. */
-  async #list({ adapter, cwd }: Group): Promise<NativeSessionFile[] | undefined> {
+  async #list({ adapter, cwd }: WatchedDirectory): Promise<NativeSessionFile[] | undefined> {
     try {
       return (await adapter.listOnDisk?.(cwd)) ?? [];
     } catch (err) {
@@ -251,14 +258,14 @@ export class TranscriptWatcher {
 const isTypedInto = ({ lastInputAt }: WatchedTerminal, now: number): boolean => lastInputAt !== undefined && now - lastInputAt < TYPING_MS;
 
 /** The terminals with recent input. A prompt begins its conversation at once, so the one whose last key press was nearest comes last. */
-const typedInto = (watches: readonly Watch[], began: number, now: number): Watch[] => {
+const terminalsTypedInto = (watches: readonly Watch[], began: number, now: number): Watch[] => {
   const distance = ({ terminal: { lastInputAt = 0 } }: Watch) => Math.abs(began - lastInputAt);
   return watches.filter(({ terminal }) => isTypedInto(terminal, now)).toSorted((a, b) => distance(b) - distance(a));
 };
 
-/** Who has begun the newest of `count` conversations. A terminal whose conversation is known has begun another one only by a command. */
-function ownerAmong(candidates: readonly Watch[], count: number, sighting: NewConversation): Watch | undefined {
-  const typed = sighting.typedInto.filter((watch) => candidates.includes(watch));
+/** The terminal that has begun the newest of `count` conversations. One whose conversation is known has begun another one only by a command. */
+function ownerOfNewestConversation(candidates: readonly Watch[], count: number, sighting: NewConversation): Watch | undefined {
+  const typed = sighting.typedTerminals.filter((watch) => candidates.includes(watch));
   const waiting = candidates.filter(({ agentSessionId }) => agentSessionId === undefined);
   const prompted = waiting.filter(({ prompt }) => prompt !== undefined);
   const inOrder = prompted.length > 0 ? prompted : waiting;

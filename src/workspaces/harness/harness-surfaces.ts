@@ -165,10 +165,10 @@ export class HarnessSurfaceManager {
     if (lease === null) {
       throw new HarnessSurfaceError('workspace_busy', `The workspace is busy with ${operationGuard.current(workspaceId)}. Try again soon.`);
     }
-    await this.#startIn(workspaceId, capability);
+    await this.#startSurface(workspaceId, capability);
   }
 
-  async #startIn(workspaceId: string, capability: string): Promise<void> {
+  async #startSurface(workspaceId: string, capability: string): Promise<void> {
     const workspace = this.#options.registry.get(workspaceId);
     if (workspace === undefined) throw new HarnessSurfaceError('workspace_not_found', `workspace not found: ${workspaceId}`);
     const manifest = await readHarnessManifest(workspace.dir);

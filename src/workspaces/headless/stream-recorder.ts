@@ -17,12 +17,12 @@ export class StreamRecorder {
   /** Without a path there is no log, and neither when it cannot be written. */
   constructor(path: string | undefined, logger: Pick<StructuredLogger, 'warn'>) {
     if (path === undefined) return;
-    const failed = (err: unknown) => logger.warn('headless.log_write_failed', { path, err });
+    const logFailure = (err: unknown) => logger.warn('headless.log_write_failed', { path, err });
     try {
       mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-      this.#log = createWriteStream(path, { mode: 0o600 }).on('error', failed);
+      this.#log = createWriteStream(path, { mode: 0o600 }).on('error', logFailure);
     } catch (error) {
-      failed(error);
+      logFailure(error);
     }
   }
 

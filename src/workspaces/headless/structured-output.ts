@@ -4,7 +4,7 @@ import type { CliAdapter, HeadlessOutputEvent } from '../cli-adapter.ts';
 const MAX_BLOCKS = 300;
 const MAX_TEXT_CHARS = 65_536;
 const MAX_TOOL_VALUE_CHARS = 8192;
-const CUT = '… (truncated)';
+const CUT_SUFFIX = '… (truncated)';
 
 export interface TextBlock {
   type: 'text';
@@ -42,7 +42,7 @@ export interface HeadlessStructuredOutput {
 /** The changes of one step of a run. Their cost doesn't grow with the length of the run. */
 export interface RunStep {
   /** Blocks that are new or other than they were at the last step. */
-  changed: readonly OutputBlock[];
+  changedBlocks: readonly OutputBlock[];
   assistantText: string | null;
   /** What the agent waits for; undefined while it goes on. */
   waitsFor: string | undefined;
@@ -55,7 +55,7 @@ export class HeadlessOutputAccumulator {
   readonly #blocks: OutputBlock[] = [];
   readonly #toolIndexes = new Map<string, number>();
   /** Since the last step. */
-  readonly #changed = new Set<number>();
+  readonly #changedIndexes = new Set<number>();
   #assistantText: string | null = null;
   #truncated = false;
   #waitsFor: string | undefined;
@@ -81,11 +81,11 @@ export class HeadlessOutputAccumulator {
 
   /** The changes since the last call. */
   nextStep(runStillActive = false): RunStep {
-    if (!runStillActive) for (const [index, block] of this.#blocks.entries()) if (isRunning(block)) this.#changed.add(index);
-    const changed = Array.from(this.#changed, (index) => this.#blocks[index]).filter((block) => block !== undefined);
-    this.#changed.clear();
+    if (!runStillActive) for (const [index, block] of this.#blocks.entries()) if (isRunning(block)) this.#changedIndexes.add(index);
+    const changed = Array.from(this.#changedIndexes, (index) => this.#blocks[index]).filter((block) => block !== undefined);
+    this.#changedIndexes.clear();
     return {
-      changed: runStillActive ? changed : changed.map(ended),
+      changedBlocks: runStillActive ? changed : changed.map(asEnded),
       assistantText: this.#assistantText,
       waitsFor: this.#waitsFor,
       output: () => this.snapshot(runStillActive),
@@ -94,7 +94,7 @@ export class HeadlessOutputAccumulator {
 
   /** Once the run is over, a tool that never finished has failed. */
   snapshot(runStillActive = false): HeadlessStructuredOutput {
-    const blocks = runStillActive ? [...this.#blocks] : this.#blocks.map(ended);
+    const blocks = runStillActive ? [...this.#blocks] : this.#blocks.map(asEnded);
     const tools = blocks.filter((block) => block.type === 'tool');
     return {
       schemaVersion: 1,
@@ -158,16 +158,16 @@ export class HeadlessOutputAccumulator {
 
   #set(index: number, block: OutputBlock): void {
     this.#blocks[index] = block;
-    this.#changed.add(index);
+    this.#changedIndexes.add(index);
   }
 }
 
 const isRunning = (block: OutputBlock): block is ToolBlock => block.type === 'tool' && block.status === 'running';
-const ended = (block: OutputBlock): OutputBlock => (isRunning(block) ? { ...block, status: 'failed' } : block);
+const asEnded = (block: OutputBlock): OutputBlock => (isRunning(block) ? { ...block, status: 'failed' } : block);
 
 /** Cuts a text that is too long and says so; one that was cut stays as it is, whatever is added to it. */
 function clipText(text: string, max = MAX_TEXT_CHARS): string {
-  return text.length <= max ? text : `${text.slice(0, max)}\n${CUT}`;
+  return text.length <= max ? text : `${text.slice(0, max)}\n${CUT_SUFFIX}`;
 }
 
 function boundedValue(value: unknown): unknown {
@@ -178,7 +178,7 @@ function boundedValue(value: unknown): unknown {
   } catch {
     return '(nested too deeply to be shown)';
   }
-  return json.length <= MAX_TOOL_VALUE_CHARS ? value : json.slice(0, MAX_TOOL_VALUE_CHARS) + CUT;
+  return json.length <= MAX_TOOL_VALUE_CHARS ? value : json.slice(0, MAX_TOOL_VALUE_CHARS) + CUT_SUFFIX;
 }
 
 /** The same made from the raw output of a run. */

@@ -22,9 +22,9 @@ export function createHeadlessTurnJournal({
   let waitsFor: string | undefined;
   return {
     /** Takes each step of the run. */
-    offer(step: Pick<RunStep, 'changed' | 'assistantText' | 'waitsFor'>): void {
+    offer(step: Pick<RunStep, 'changedBlocks' | 'assistantText' | 'waitsFor'>): void {
       const events: { type: string; fields: ActivityPayload }[] = [];
-      for (const block of step.changed.map(clipBlock)) {
+      for (const block of step.changedBlocks.map(clipBlock)) {
         const key = keyOf(block);
         if (!recordedKeys.has(key)) events.push(eventOf(block));
         recordedKeys.add(key);

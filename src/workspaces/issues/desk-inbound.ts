@@ -76,7 +76,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
     return asking.has(issueKey(issue)) || running.some((filter) => headlessTasks.list({ ...filter, status, limit }).length > 0);
   };
   /** A stop may have come between the comment and the question, or between the question and its mark on the comment. */
-  const wasAsked = ({ wsId: workspaceId, issue }: LiveDesk, { id: commentId, delivery }: IssueComment): boolean =>
+  const wasAgentAsked = ({ wsId: workspaceId, issue }: LiveDesk, { id: commentId, delivery }: IssueComment): boolean =>
     delivery !== undefined || headlessTasks.findRunForComment({ workspaceId, issueId: issue.id, commentId }) !== undefined;
 
   async function findLiveDesk(connectorId: string): Promise<LiveDesk | undefined> {
@@ -112,13 +112,13 @@ export function startDeskInbound(options: DeskInboundOptions) {
     } = Object.groupBy(messages, (message) => {
       const comment = commentOf(message);
       if (comment === undefined) return message.text.trim() === '' ? 'done' : 'fresh';
-      return wasAsked(desk, comment) ? 'done' : 'unasked';
+      return wasAgentAsked(desk, comment) ? 'done' : 'unasked';
     });
     const unaskedComment = unasked[0] && commentOf(unasked[0]);
     const batch = unaskedComment ? unasked.filter((message) => commentOf(message) === unaskedComment) : fittingBatch(fresh);
     if (batch.length === 0) return { done };
     const comment = unaskedComment ?? (await saveAsComment(desk, batch));
-    return wasAsked(desk, comment) ? { done: [...done, ...batch] } : { done, question: { desk, comment, messages: batch } };
+    return wasAgentAsked(desk, comment) ? { done: [...done, ...batch] } : { done, question: { desk, comment, messages: batch } };
   }
 
   async function saveAsComment({ wsId: workspaceId, connectorId, dir, issue }: LiveDesk, batch: readonly QueuedOwnerMessage[]) {

@@ -64,7 +64,7 @@ export class IssueChangeTracker {
   readonly #file: SnapshotFile;
   readonly #queue = new WriteQueue();
   /** The latest version that `change` has replaced, by Issue. */
-  readonly #replaced = new Map<string, { row: IssueAuditSnapshot; at: number }>();
+  readonly #replacedVersions = new Map<string, { row: IssueAuditSnapshot; at: number }>();
 
   private constructor(options: Required<IssueChangeTrackerOptions>, snapshots: SnapshotsByWorkspace) {
     this.#options = options;
@@ -109,7 +109,7 @@ export class IssueChangeTracker {
       const rows = this.#snapshots.get(workspaceId);
       rows?.set(issue.id, issueAuditSnapshot(issue));
       if (previous !== undefined)
-        this.#replaced.set(issueKey(act), { row: issueAuditSnapshot(previous), at: this.#options.clock.elapsed() });
+        this.#replacedVersions.set(issueKey(act), { row: issueAuditSnapshot(previous), at: this.#options.clock.elapsed() });
       try {
         if (previous === undefined) await this.#recordCreated(act);
         else await this.#recordUpdated(act, issueMutation(previous, issue), issueAuditSnapshot(issue));
@@ -148,10 +148,10 @@ export class IssueChangeTracker {
 
   /** Whether the Issue was read before its last `change`, and is only reported now. */
   #wasReplaced(act: IssueAct, row: IssueAuditSnapshot): boolean {
-    const replaced = this.#replaced.get(issueKey(act));
+    const replaced = this.#replacedVersions.get(issueKey(act));
     if (replaced === undefined) return false;
     if (this.#options.clock.elapsed() - replaced.at < STALE_READ_MS) return issueMutation(replaced.row, row) === undefined;
-    this.#replaced.delete(issueKey(act));
+    this.#replacedVersions.delete(issueKey(act));
     return false;
   }
 

@@ -49,13 +49,13 @@ export function issueRunRecord(task: HeadlessTaskRecord, resumable: boolean): Is
 }
 
 /** Records of older runs do not tell the limit that they all had. */
-const OLDER_LIMIT_MS = 30 * 60_000;
+const OLDER_RUN_LIMIT_MS = 30 * 60_000;
 /** A watchdog that is later than that has slept as well. */
 const ASLEEP_MS = 60_000;
 
 /** Undefined for a run that goes on or ended well. */
 export function issueRunFailure(task: HeadlessTaskRecord): IssueRunFailure | undefined {
-  const { status, interruptionReason, killed, timeoutMs = OLDER_LIMIT_MS, signal, exitCode, error } = task;
+  const { status, interruptionReason, killed, timeoutMs = OLDER_RUN_LIMIT_MS, signal, exitCode, error } = task;
   if (status === 'running' || status === 'done') return undefined;
   if (status === 'interrupted') {
     return interruptionReason

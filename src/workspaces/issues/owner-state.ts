@@ -15,5 +15,5 @@ export const ownerProblems: Partial<Record<IssueOwnerState, string>> = {
 };
 
 /** Whether no run can start until the Issue is given to another Session. */
-export const needsOtherOwner = (health: Pick<IssueAutomationHealth, 'message'> | undefined): boolean =>
+export const needsOtherSession = (health: Pick<IssueAutomationHealth, 'message'> | undefined): boolean =>
   health !== undefined && Object.values(ownerProblems).includes(health.message);

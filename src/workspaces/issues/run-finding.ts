@@ -3,7 +3,7 @@ import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 
 /** How many characters of an answer are kept in the record of its run. */
 export const PREVIEW_CHARS = 1000;
-const MAX_FINDING = 300;
+const MAX_FINDING_CHARS = 300;
 let sentences: Intl.Segmenter | undefined; // making one takes milliseconds, which every start would wait for
 
 /** What a run found out, in one sentence: agents end with it. Of an answer that was kept in part, it is how the answer begins. */
@@ -19,5 +19,5 @@ export function runFinding({ output }: Pick<HeadlessTaskRecord, 'output'>): stri
   if (line === undefined) return undefined;
   sentences ??= new Intl.Segmenter(undefined, { granularity: 'sentence' });
   const found = [...sentences.segment(line)].map(({ segment }) => segment.trim()).filter((segment) => /\p{L}/u.test(segment));
-  return truncate(found.at(isWhole ? -1 : 0) ?? line, MAX_FINDING);
+  return truncate(found.at(isWhole ? -1 : 0) ?? line, MAX_FINDING_CHARS);
 }

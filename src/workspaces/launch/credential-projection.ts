@@ -89,7 +89,10 @@ export interface AiCredOverrides {
   wireApi?: string | undefined;
 }
 
-/** What an agent gets from a credential; undefined when it cannot use it. For one of the home's vault, facts from its live model list count too. */
+/**
+ * What an agent gets from a credential; undefined when it cannot use it. For one of the home's vault, facts from its live model list count
+ * too.
+ */
 export function credentialToWorkspaceAiCred(
   credential: Credential,
   adapter: Agent,

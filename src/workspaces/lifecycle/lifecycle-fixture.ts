@@ -37,7 +37,7 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
     headlessTasks,
     headlessActivity,
     resumeRegistry,
-    executions: { stopIn: async () => undefined },
+    executions: { stopWorkspace: async () => undefined },
     terminals: { get: () => undefined },
     scrollback: { dump: async (wsId, recordId) => `${wsId}/${recordId}.bin`, removeAllFor: async () => undefined },
     surfaces: { stopWorkspace: async () => undefined },

@@ -56,7 +56,7 @@ const fails = (message: string) => async () => {
 test('an offboarded workspace rests with its Sessions and says what it left, and comes back as it was', async () => {
   const stopped: unknown[] = [];
   await using its = await desk({
-    executions: { stopIn: async (...given) => void stopped.push(given) },
+    executions: { stopWorkspace: async (...given) => void stopped.push(given) },
     terminals: { get: (id) => (id === 'r1' ? { dumpReplayBuffer: () => Buffer.from('$ ls') } : undefined) },
   });
   const { lifecycle } = its;
@@ -185,7 +185,12 @@ test.for<[name: string, prepare: (its: Desk) => unknown, request: Partial<Offboa
 
 test.for<[name: string, change: (its: () => Desk) => Partial<WorkspaceLifecycleOptions>, prepare: (its: Desk) => unknown, message: string]>(
   [
-    ['a Session does not end', () => ({ executions: { stopIn: fails('Process exit is unconfirmed') } }), () => undefined, 'unconfirmed'],
+    [
+      'a Session does not end',
+      () => ({ executions: { stopWorkspace: fails('Process exit is unconfirmed') } }),
+      () => undefined,
+      'unconfirmed',
+    ],
     [
       'its handoff has no place',
       () => ({}),
@@ -213,7 +218,7 @@ test.for(['later', 'at the next start'])(
   async (moment) => {
     const clock = manualClock();
     const disk = { fails: async () => undefined as void };
-    await using its = await desk({ clock, executions: { stopIn: () => disk.fails() } });
+    await using its = await desk({ clock, executions: { stopWorkspace: () => disk.fails() } });
     await its.lifecycle.recover();
     const file = join(its.launcherRoot, 'state/workspace-catalog.json');
     disk.fails = async () => {

@@ -36,7 +36,7 @@ export interface WorkspaceLifecycleOptions {
   sessionRegistry: Pick<SessionRegistry, 'running' | 'count' | 'update' | 'removeAllFor'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'each'>;
   headlessActivity: Pick<WorkspaceHeadlessActivityTracker, 'has'>;
-  executions: Pick<SessionExecutionManager, 'stopIn'>;
+  executions: Pick<SessionExecutionManager, 'stopWorkspace'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'idsOf' | 'retireWorkspace' | 'recallWorkspace' | 'flush'>;
   /** The live terminals, by the id of their Session record. */
   terminals: { get(recordId: string): { dumpReplayBuffer(): Uint8Array } | undefined };
@@ -135,7 +135,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     });
     const sessions = await Promise.all(paused);
     await options.surfaces.stopWorkspace(id);
-    await options.executions.stopIn(id, 'workspace-offboarded');
+    await options.executions.stopWorkspace(id, 'workspace-offboarded');
     for (const { record, scrollbackFile } of sessions) {
       await sessionRegistry.update(id, record.id, { lastActiveAt: new Date().toISOString(), ...(scrollbackFile && { scrollbackFile }) });
     }

@@ -13,9 +13,9 @@ import { OFFICE_CONFIG, projectOfficeFloor, type OfficeRosterEntry } from './flo
 
 /** So many Sessions of a workspace are shown besides those at work: the ones that were active last. The page needs no more than the few. */
 const MAX_SESSIONS = 200;
-const FEW_SESSIONS = 30;
+const BRIEF_SESSIONS = 30;
 const NEWEST_RECORDS = 24;
-const SHOWN_CHARS = 200;
+const MAX_TEXT_CHARS = 200;
 
 const HARNESSES = new Map([
   ['chat', 'chat'],
@@ -62,7 +62,7 @@ export async function projectOffice(
     until,
     now: (isPast ? activityJournal.timeOf(until) : undefined) ?? clock.now(),
     isLive: until === undefined,
-    sessions: isBrief ? FEW_SESSIONS : MAX_SESSIONS,
+    sessions: isBrief ? BRIEF_SESSIONS : MAX_SESSIONS,
   };
   const workspaces = only === undefined ? registry.list().toSorted(byRank) : [only];
   const rooms = await Promise.all(workspaces.map((workspace) => roomOf(options, workspace, moment)));
@@ -99,7 +99,7 @@ async function roomOf(options: OfficeOptions, { id, template }: WorkspaceMeta, {
       return {
         ...employee,
         drawers: projectOfficeDrawer(id, resumeId, options.provenanceStore.list({ resumeId, limit: NEWEST_RECORDS })),
-        ...(isLive && status === 'done' && text && at <= now && { latestResult: { text: text.slice(0, SHOWN_CHARS), at } }),
+        ...(isLive && status === 'done' && text && at <= now && { latestResult: { text: text.slice(0, MAX_TEXT_CHARS), at } }),
       };
     }),
   };
@@ -108,7 +108,7 @@ async function roomOf(options: OfficeOptions, { id, template }: WorkspaceMeta, {
 function rosterEntry({ sessionRegistry, headlessTasks }: OfficeOptions, wsId: string, entry: SessionDirectoryEntry): OfficeRosterEntry {
   const { resumeId, agent, displayName, presence, lifecycle, active, latestExecution, interactive, updatedAt } = entry;
   const record = sessionRegistry.findByResumeId(wsId, resumeId);
-  const prompt = latestExecution && headlessTasks.get(latestExecution.taskId)?.prompt.trim().slice(0, SHOWN_CHARS);
+  const prompt = latestExecution && headlessTasks.get(latestExecution.taskId)?.prompt.trim().slice(0, MAX_TEXT_CHARS);
   return {
     resumeId,
     agent,

@@ -71,7 +71,10 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     };
   }
 
-  /** Answers to comments that couldn't be written, such as to a full disk, with the time until which they are retried. The next start writes the rest. */
+  /**
+   * Answers to comments that couldn't be written, such as to a full disk, with the time until which they are retried. The next start writes
+   * the rest.
+   */
   const unwrittenReplies = new Map<() => Promise<unknown>, number>();
 
   /** To be called as soon as the run's record tells its end. Each step is taken, whatever became of the others. */

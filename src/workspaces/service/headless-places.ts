@@ -14,18 +14,18 @@ export const MAX_CONCURRENT_HEADLESS = 8;
 /** How many headless runs there may be at once, in all workspaces together. */
 export class HeadlessPlaces {
   readonly limit: number;
-  #used = 0;
+  #usedCount = 0;
 
   constructor(limit: number = MAX_CONCURRENT_HEADLESS) {
     this.limit = limit;
   }
 
-  get used(): number {
-    return this.#used;
+  get usedCount(): number {
+    return this.#usedCount;
   }
 
   get isFull(): boolean {
-    return this.#used >= this.limit;
+    return this.#usedCount >= this.limit;
   }
 
   /** Throws `HeadlessCapacityError` while no place is free. */
@@ -36,10 +36,10 @@ export class HeadlessPlaces {
   /** Takes a place, or throws like `assertFree`. Gives the way to free it again, of which only the first call counts. */
   reserve(): () => void {
     this.assertFree();
-    this.#used += 1;
+    this.#usedCount += 1;
     let isReserved = true;
     return () => {
-      if (isReserved) this.#used -= 1;
+      if (isReserved) this.#usedCount -= 1;
       isReserved = false;
     };
   }

@@ -140,7 +140,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     }
   }
 
-  /** For the next Session of this agent. */
+  /** Keeps the AI access of a run as the default of the next Session of this agent in the workspace. */
   async function rememberRuntime({ workspace, adapter }: HeadlessRun, { binding }: ResolvedSessionRuntime): Promise<void> {
     await rememberWorkspaceRuntimeBinding(workspace.dir, 'headless', adapter.id, binding).catch((err: unknown) =>
       log.warn('workspace.runtime_preference_write_failed', { wsId: workspace.id, mode: 'headless', agent: adapter.id, err }),

@@ -137,7 +137,7 @@ interface InteractiveNeeds extends LaunchNeeds {
 const CONVERSATION_WAIT_MS = 20_000;
 const LOOK_EVERY_MS = 500;
 /** A terminal that was started with a prompt has begun its conversation by then, and one that was typed into some seconds later. */
-const BEGINS_MS = 60_000;
+const CONVERSATION_START_MS = 60_000;
 
 const handoffError = () => new HeadlessResumeError('busy', 'Session handoff is in progress');
 
@@ -216,7 +216,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       const { startedAt, lastInputAt = 0 } = live;
       const now = Date.now();
       const mayBegin =
-        !conversations.isUnusedTerminal(record.id) && (now - startedAt < BEGINS_MS || now - lastInputAt < CONVERSATION_WAIT_MS);
+        !conversations.isUnusedTerminal(record.id) && (now - startedAt < CONVERSATION_START_MS || now - lastInputAt < CONVERSATION_WAIT_MS);
       if (outcome === 'none' && !mayBegin) return;
       if (performance.now() >= deadline)
         throw new HeadlessResumeError('not_ready', 'The agent has not told yet which conversation this is. Try again in a moment.');

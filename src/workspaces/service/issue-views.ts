@@ -43,7 +43,7 @@ import type { ResumeClaims } from './resume-claims.ts';
 
 const NEWEST_REPORTS = 20;
 const RUNS_AT_ONCE = 50;
-const SHOWN_ACTS = 50;
+const MAX_LISTED_ACTS = 50;
 
 export interface IssueViewOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
@@ -213,8 +213,8 @@ export function createIssueViews(options: IssueViewOptions) {
         const provenance = issueProvenanceRecords(await options.provenanceStore.all({ artifact }));
         return { ...common, comments, earlier, provenance, activity: issueActivityRecords(provenance, comments) };
       }
-      const newest = comments.slice(-SHOWN_ACTS);
-      const changes = options.provenanceStore.pageOf({ artifact, action: 'updated', limit: SHOWN_ACTS });
+      const newest = comments.slice(-MAX_LISTED_ACTS);
+      const changes = options.provenanceStore.pageOf({ artifact, action: 'updated', limit: MAX_LISTED_ACTS });
       const creation = await options.provenanceStore.all({ artifact, action: 'created' });
       return {
         ...common,

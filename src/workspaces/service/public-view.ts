@@ -24,7 +24,7 @@ const OWN_CONFIGURATION = {
 };
 
 /** So many of each workspace are fetched every few seconds; others are asked for by the page. */
-export const SHOWN_SESSIONS = 50;
+export const SESSIONS_PER_WORKSPACE = 50;
 
 export type UpgradeOffer =
   | { from: string; to: string }
@@ -66,7 +66,7 @@ export function createPublicView(options: PublicViewOptions) {
   /** The running Sessions and the ones that were last active; the list of these goes on after `before`. */
   function sessionsOf(workspace: WorkspaceMeta): { sessions: PublicSession[]; before?: string | undefined } {
     void refreshSessionTitles(workspace).catch(() => undefined);
-    const { items: recent, ...rest } = sessionRegistry.pageOf(workspace.id, { limit: SHOWN_SESSIONS, isWanted: isListed });
+    const { items: recent, ...rest } = sessionRegistry.pageOf(workspace.id, { limit: SESSIONS_PER_WORKSPACE, isWanted: isListed });
     const olderRunning = sessionRegistry.running(workspace.id).filter(({ id }) => !recent.some((record) => record.id === id));
     const sessions = [...olderRunning, ...recent].flatMap((record) => {
       const identity = resumeRegistry.get(record.resumeId);

@@ -124,7 +124,7 @@ export class AgentConversationLog {
 
   /** The turns of which no end is recorded. They were left by the last stop, so that they are among the newest. */
   unfinished(): string[] {
-    const turns = this.#events.newest({ list: DISPATCHED, limit: LEFT_OPEN_WITHIN });
+    const turns = this.#events.newest({ list: DISPATCHED, limit: MAX_UNFINISHED_TURNS });
     return turns.flatMap(({ taskId }) => (this.#end(taskId) === undefined ? [taskId] : []));
   }
 
@@ -146,7 +146,7 @@ export class AgentConversationLog {
   }
 }
 
-const LEFT_OPEN_WITHIN = 200;
+const MAX_UNFINISHED_TURNS = 200;
 const DISPATCHED = 'asked';
 const listOfEnd = (taskId: string): string => `end ${taskId}`;
 const isDispatched = (line: Dispatched | Completed): line is Dispatched => line.type === 'conversation.dispatched';

@@ -15,7 +15,7 @@ const ACTIVITY_LEASE_MS = 60_000;
 export const DELIVERY_RECONCILE_MS = 20_000;
 const RECOVERED_AT_ONCE = 32;
 /** For so long an answer without a way to its chat waits here, where it outlives every process. Then the chat service waits for the way. */
-const KEPT_HERE_MS = 10 * 60_000;
+const CHAT_WAIT_MS = 10 * 60_000;
 
 export interface DispatchDeliveryOptions {
   tasks: Pick<HeadlessTaskRegistry, 'each' | 'undelivered' | 'setTerminalDelivery'>;
@@ -99,11 +99,11 @@ export class DispatchDelivery {
     this.#ending.add(taskId);
     try {
       await this.#tasks.setTerminalDelivery(taskId, { message, state: 'pending' });
-      await this.#connector.sendOwnerMessage(message, { isKeptByRuntime: this.#clock.now() - finishedAt < KEPT_HERE_MS });
+      await this.#connector.sendOwnerMessage(message, { isKeptByRuntime: this.#clock.now() - finishedAt < CHAT_WAIT_MS });
       await this.#tasks.setTerminalDelivery(taskId, { message, state: 'accepted' });
     } catch (error) {
       this.#log.warn('dispatch.delivery_terminal_uncertain', { taskId, error: errorText(error) });
-      await this.#tasks.setTerminalDelivery(taskId, { message, state: stateAfter(error), error: errorText(error) });
+      await this.#tasks.setTerminalDelivery(taskId, { message, state: deliveryStateAfter(error), error: errorText(error) });
     } finally {
       this.#ending.delete(taskId);
     }
@@ -127,7 +127,7 @@ function missingAnswerText({ output }: HeadlessTaskRecord): string {
   return `${output.assistantPreview ?? ''}\n\n(Brivora was restarted. If this ends early, the whole answer is at this chat's Issue.)`.trim();
 }
 
-function stateAfter(error: unknown): TerminalDelivery['state'] {
+function deliveryStateAfter(error: unknown): TerminalDelivery['state'] {
   if (error instanceof ConnectorRefusedError) return error.status === CUT_OFF_STATUS ? 'pending' : 'closed';
   return error instanceof Error && errorCode(error.cause) === 'ECONNREFUSED' ? 'pending' : 'uncertain';
 }

@@ -260,7 +260,7 @@ export class SessionExecutionManager {
   }
 
   /** Ends all executions of a workspace, also those that are still starting. */
-  async stopIn(workspaceId: string, reason: string): Promise<void> {
+  async stopWorkspace(workspaceId: string, reason: string): Promise<void> {
     const live = [...this.#live.values()].filter(({ record }) => record.workspaceId === workspaceId);
     await Promise.all(live.map(({ record }) => this.stop(record.resumeId, reason)));
   }

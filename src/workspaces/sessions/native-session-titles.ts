@@ -8,9 +8,9 @@ import type { ResumeIdentityRecord } from './resume-registry.ts';
 const UNTITLED_PAUSE_MS = 30_000;
 const TITLED_PAUSE_MS = 300_000;
 /** What views show first: a Session gets its title while it is new. */
-const NEWEST = 100;
+const NEWEST_SESSIONS = 100;
 /** Each reads a file, and the system allows a process only so many open ones. */
-const AT_ONCE = 16;
+const READS_AT_ONCE = 16;
 
 export interface TitledWorkspace {
   id: string;
@@ -37,11 +37,11 @@ export class NativeSessionTitleResolver {
 
   async refreshWorkspace(workspace: TitledWorkspace): Promise<void> {
     const { sessionRegistry } = this.#options;
-    const records = sessionRegistry.listFor(workspace.id, NEWEST).values();
+    const records = sessionRegistry.listFor(workspace.id, NEWEST_SESSIONS).values();
     const refreshNext = async () => {
       for (const record of records) await this.refreshRecord(workspace, record);
     };
-    await Promise.all(Array.from({ length: AT_ONCE }, refreshNext));
+    await Promise.all(Array.from({ length: READS_AT_ONCE }, refreshNext));
   }
 
   /** Never fails. Reads nothing when the last time was a moment ago, or when the Session has not run since. */

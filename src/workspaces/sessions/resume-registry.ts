@@ -277,7 +277,7 @@ export class ResumeRegistry {
     { reason, successors = {} }: { reason: string; successors?: Readonly<Record<string, string>> | undefined },
   ): Promise<void> {
     const retiredAt = this.#clock.now();
-    return this.#changeAll(wsId, ({ resumeId, successorResumeId: known }) => {
+    return this.#changeWorkspaceIdentities(wsId, ({ resumeId, successorResumeId: known }) => {
       const successorResumeId = Object.hasOwn(successors, resumeId) ? successors[resumeId] : known;
       return { lifecycle: 'retired', retiredAt, retirementReason: reason, successorResumeId };
     });
@@ -286,7 +286,7 @@ export class ResumeRegistry {
   /** For a workspace that comes back. */
   recallWorkspace(wsId: string): Promise<void> {
     const active = { lifecycle: 'active', retiredAt: undefined, retirementReason: undefined, successorResumeId: undefined } as const;
-    return this.#changeAll(wsId, ({ lifecycle }) => (lifecycle === 'retired' ? active : undefined));
+    return this.#changeWorkspaceIdentities(wsId, ({ lifecycle }) => (lifecycle === 'retired' ? active : undefined));
   }
 
   /** Settles once the file holds every change made before. */
@@ -346,7 +346,10 @@ export class ResumeRegistry {
     return this.#withDossier(this.#records.get(changed.resumeId) ?? changed);
   }
 
-  async #changeAll(wsId: string, changesOf: (record: StoredIdentity) => Partial<StoredIdentity> | undefined): Promise<void> {
+  async #changeWorkspaceIdentities(
+    wsId: string,
+    changesOf: (record: StoredIdentity) => Partial<StoredIdentity> | undefined,
+  ): Promise<void> {
     const updatedAt = this.#clock.now();
     const changed = [...this.#records.each(listOfWorkspace(wsId))].flatMap((record) => {
       const changes = changesOf(record);

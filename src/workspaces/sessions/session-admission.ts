@@ -58,19 +58,21 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
   if (isSlimmer) await file.save().catch(() => undefined); // the next change writes it too
 
   /** Whether the program whose version was the trouble has been replaced since. */
-  const isUpdated = ({ program }: SessionLaunchBlock): boolean =>
+  const isProgramReplaced = ({ program }: SessionLaunchBlock): boolean =>
     program !== undefined && fingerprintOf?.(program.agent) !== program.fingerprint;
 
   const activeBlocks = (resumeId: string, at = clock.now()): SessionLaunchBlock[] =>
     structuredClone(
-      state.blocks.filter((block) => block.resumeId === resumeId && isActive(block, at) && !(block.program?.refused && isUpdated(block))),
+      state.blocks.filter(
+        (block) => block.resumeId === resumeId && isActive(block, at) && !(block.program?.refused && isProgramReplaced(block)),
+      ),
     );
 
   /** What a program has refused to start goes on with another version by itself. */
   function releaseOutdatedBlocks(resumeId: string): void {
     const releasedAt = clock.now();
     const updated = state.blocks.filter(
-      (block) => block.resumeId === resumeId && block.program?.refused && block.releasedAt === undefined && isUpdated(block),
+      (block) => block.resumeId === resumeId && block.program?.refused && block.releasedAt === undefined && isProgramReplaced(block),
     );
     if (updated.length === 0) return;
     for (const block of updated) block.releasedAt = releasedAt;
@@ -103,13 +105,13 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
   }
 
   async function release(resumeId: string, blockId: string, actor: ExecutionOrigin): Promise<void> {
-    const user = asUser(actor);
+    const user = requireUser(actor);
     const block = state.blocks.find(({ id, resumeId: owner }) => id === blockId && owner === resumeId);
     if (block === undefined) throw new LaunchBlockError('block_not_found');
     if (block.releasedAt !== undefined) return;
     // After an update, one answer is enough for all Sessions of that program.
-    const sameCause = isUpdated(block)
-      ? state.blocks.filter((other) => other.program?.agent === block.program?.agent && isUpdated(other))
+    const sameCause = isProgramReplaced(block)
+      ? state.blocks.filter((other) => other.program?.agent === block.program?.agent && isProgramReplaced(other))
       : [];
     for (const released of new Set([block, ...sameCause.filter(({ releasedAt }) => releasedAt === undefined)])) {
       released.releasedAt = clock.now();
@@ -134,14 +136,14 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
 
     /** For cooldowns to come. */
     async configure(seconds: number, actor: ExecutionOrigin): Promise<void> {
-      asUser(actor);
+      requireUser(actor);
       state.cooldownSeconds = cooldownSecondsSchema.parse(seconds);
       await file.save();
     },
 
     /** Adds one block for an execution, however often it is interrupted. */
     async addCooldown(resumeId: string, executionId: string, actor: ExecutionOrigin): Promise<void> {
-      const user = asUser(actor);
+      const user = requireUser(actor);
       if (state.blocks.some((block) => block.kind === 'user-cooldown' && block.executionId === executionId)) return;
       const createdAt = clock.now();
       state.blocks.push({
@@ -180,7 +182,10 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
 
     release,
 
-    /** Releases what stands there for failures in a row, unless the Session is blocked for something else as well. Gives whether it may start. */
+    /**
+     * Releases what stands there for failures in a row, unless the Session is blocked for something else as well. Gives whether it may
+     * start.
+     */
     async allowAfterFailures(resumeId: string, actor: ExecutionOrigin): Promise<boolean> {
       const blocks = activeBlocks(resumeId);
       if (blocks.some((block) => block.actor.entry !== FAILURE_POLICY)) return false;
@@ -190,7 +195,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
   };
 }
 
-function asUser(actor: ExecutionOrigin): ExecutionOrigin {
+function requireUser(actor: ExecutionOrigin): ExecutionOrigin {
   const checked = executionOriginSchema.parse(actor);
   if (checked.kind !== 'user') throw new LaunchBlockError('user_required');
   return checked;

@@ -43,7 +43,7 @@ export interface ReconcileOptions {
 }
 
 /** After so many whole Sessions in a row, no older one is looked at for what a crash or a restored file has left. */
-const ENOUGH_WHOLE = 200;
+const ENOUGH_WHOLE_SESSIONS = 200;
 
 /**
  * Keeps the two halves of every Session together: its identity and its row in the roster. The identity is written first, so
@@ -90,7 +90,7 @@ export class ProductSessionCoordinator {
       const isWhole = await this.#checkIdentity(session, fallbackForResume);
       if (!isWhole) settled.add(session.resumeId);
       wholeInARow = isWhole ? wholeInARow + 1 : 0;
-      if (wholeInARow === ENOUGH_WHOLE) break;
+      if (wholeInARow === ENOUGH_WHOLE_SESSIONS) break;
     }
     let repaired = 0;
     wholeInARow = 0;
@@ -99,7 +99,7 @@ export class ProductSessionCoordinator {
       if (!shouldRetain(identity) || settled.has(resumeId)) continue;
       const isWhole = this.#sessionRegistry.findByResumeId(wsId, resumeId) !== undefined;
       wholeInARow = isWhole ? wholeInARow + 1 : 0;
-      if (wholeInARow === ENOUGH_WHOLE) break;
+      if (wholeInARow === ENOUGH_WHOLE_SESSIONS) break;
       if (isWhole) continue;
       const row = {
         surface: latestTaskId === undefined ? 'terminal' : 'headless',

@@ -65,7 +65,7 @@ export class SessionDossiers {
   readonly #placesOf: (wsId: string) => readonly DossierPlace[];
   readonly #writes = new WriteQueue();
   /** The directories whose git ignores dossiers. */
-  readonly #excluded = new Set<string>();
+  readonly #gitExcludedRoots = new Set<string>();
 
   constructor(placesOf: (wsId: string) => readonly DossierPlace[]) {
     this.#placesOf = placesOf;
@@ -124,10 +124,10 @@ export class SessionDossiers {
     if (place === undefined) {
       throw new SessionDossierError('workspace_unavailable', `Workspace ${wsId} is unavailable for Session dossier storage`);
     }
-    if (!this.#excluded.has(place.root)) {
+    if (!this.#gitExcludedRoots.has(place.root)) {
       // There are thousands after a year. They travel with the workspace, and are no part of its history.
       await excludeFromGit(place.root, [`/${place.directory}/`]).catch(() => undefined);
-      this.#excluded.add(place.root);
+      this.#gitExcludedRoots.add(place.root);
     }
     const dossier: SessionDossier = { version: 1, resumeId, agent, ai, displayName };
     await writeWorkspaceFile(place.root, join(place.directory, fileName(resumeId)), jsonText(dossier), { mode: 0o600 });

@@ -36,7 +36,7 @@ const fileSchema = z.strictObject({ version: z.literal(1), idleSeconds: idleSeco
 const KEPT_FINISHED = 500;
 const MAX_WAITING = 100;
 /** At most so many requests of one asking Session, so that the owner's own and scheduled ones find room. */
-const MAX_OF_ONE = 10;
+const MAX_REQUESTS_PER_SESSION = 10;
 const LOOK_EVERY_MS = 250;
 
 const sentences = {
@@ -90,7 +90,7 @@ interface Waiter {
   readonly request: TakeoverRequest;
   readonly needs: TurnNeeds | undefined;
   approved: boolean;
-  readonly handedOver: PromiseWithResolvers<ReleaseSession>;
+  readonly handover: PromiseWithResolvers<ReleaseSession>;
 }
 
 const isFinished = ({ state }: TakeoverRequest) => ['completed', 'rejected', 'canceled', 'failed'].includes(state);
@@ -166,12 +166,12 @@ export class SessionTakeovers {
     if (this.#closed) throw new TakeoverError('takeover_unavailable');
     if (origin.resumeId === resumeId) throw new TakeoverError('own_takeover');
     const sameAsker = this.#waiters.filter(({ request }) => origin.resumeId !== undefined && request.origin.resumeId === origin.resumeId);
-    if (this.#waiters.length >= MAX_WAITING || sameAsker.length >= MAX_OF_ONE) throw new TakeoverError('takeover_queue_full');
+    if (this.#waiters.length >= MAX_WAITING || sameAsker.length >= MAX_REQUESTS_PER_SESSION) throw new TakeoverError('takeover_queue_full');
     const requestedAt = this.#options.clock.now();
     const times = { requestedAt, idleSeconds, deadline: requestedAt + idleSeconds * 1000 };
     const request = requestSchema.parse({ id: randomUUID(), workspaceId, recordId, resumeId, origin, ...times, state: 'pending' });
-    const waiter: Waiter = { request, needs, approved: false, handedOver: Promise.withResolvers() };
-    waiter.handedOver.promise.catch(() => undefined); // it may be refused before the caller hears of it
+    const waiter: Waiter = { request, needs, approved: false, handover: Promise.withResolvers() };
+    waiter.handover.promise.catch(() => undefined); // it may be refused before the caller hears of it
     this.#requests.push(request);
     this.#waiters.push(waiter);
     const withdraw = () => {
@@ -189,7 +189,7 @@ export class SessionTakeovers {
     }
     this.#advance();
     if (callerGone?.aborted) withdraw();
-    return waiter.handedOver.promise;
+    return waiter.handover.promise;
   }
 
   /** Records the owner's decision on a waiting request. */
@@ -241,7 +241,7 @@ export class SessionTakeovers {
     waiter.request.state = state;
     waiter.request.decidedAt = state === 'canceled' ? this.#options.clock.now() : waiter.request.decidedAt;
     delete waiter.request.blocker;
-    waiter.handedOver.reject(error);
+    waiter.handover.reject(error);
   }
 
   /** Advances each request as far as possible, and runs again while one waits. Of the requests for one Session only the first advances. */
@@ -322,7 +322,7 @@ export class SessionTakeovers {
       await this.#file.save();
       if (isOver()) return;
       isHandedOver = true;
-      waiter.handedOver.resolve(async () => {
+      waiter.handover.resolve(async () => {
         if (isOver()) return;
         this.#end(waiter, 'completed');
         this.#advance();

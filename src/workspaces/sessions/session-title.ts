@@ -28,7 +28,7 @@ export function projectSessionPresentationTitle({
   const issueTitle = (issue: { workspaceId: string; issueId: string }) =>
     issueTitleFor?.(issue.workspaceId, issue.issueId)?.trim() || titleFromId(issue.issueId);
   /** A Session that the owner did not begin by hand is called after what it was last asked to do. */
-  const fromRuns = () => {
+  const titleFromRuns = () => {
     if (createdBy?.kind === 'issue') return issueTitle(createdBy);
     if (createdBy?.kind === 'conversation') {
       return createdBy.subject?.kind === 'issue' ? issueTitle(createdBy.subject) : preview(inquiry?.question);
@@ -37,7 +37,7 @@ export function projectSessionPresentationTitle({
     if (inquiry?.subject.kind === 'issue') return issueTitle(inquiry.subject);
     return trigger === undefined ? preview(inquiry?.question) : issueTitle(trigger);
   };
-  return fromRuns() || sessionPreferredTitle(record) || preview(output?.assistantPreview);
+  return titleFromRuns() || sessionPreferredTitle(record) || preview(output?.assistantPreview);
 }
 
 const preview = (text = ''): string | undefined => truncate(text.replace(/\s+/g, ' ').trim(), PREVIEW_TITLE_LIMIT) || undefined;

@@ -186,7 +186,7 @@ export class PersistentSession {
           this.#log.warn('session.slow_consumer_detached');
           this.#detach(closeReasons.tooSlow);
         },
-        onGone: () => this.#detach(),
+        onDisconnected: () => this.#detach(),
       },
     );
     this.#viewer = viewer;

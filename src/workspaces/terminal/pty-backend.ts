@@ -27,7 +27,10 @@ export interface PtyChild {
   onData(handler: (chunk: Buffer) => void): void;
   /** After all output. */
   onExit(handler: (exit: PtyExit) => void): void;
-  /** Keys and pasted text; none of it is lost, however long the program does not read. False when more waits than can have been typed or pasted. */
+  /**
+   * Keys and pasted text; none of it is lost, however long the program does not read. False when more waits than can have been typed or
+   * pasted.
+   */
   write(data: Uint8Array | string): boolean;
   /** What the terminal itself answers. A program that asks on and on without reading gets only the first of it. */
   answer(text: string): void;
@@ -78,7 +81,7 @@ class LibraryChild implements PtyChild {
   readonly #unwritten: Uint8Array[] = [];
   #unwrittenBytes = 0;
   #pauseCheck: NodeJS.Timeout | undefined;
-  #ended = false;
+  #hasEnded = false;
 
   constructor(terminal: IPty) {
     const inner = terminal as IPty & { fd?: number; _socket?: Socket };
@@ -135,11 +138,11 @@ class LibraryChild implements PtyChild {
   }
 
   pause(): void {
-    if (this.#ended) return;
+    if (this.#hasEnded) return;
     this.#terminal.pause();
     this.#pauseCheck ??= setInterval(() => {
-      this.#ended = !pidExists(this.pid);
-      if (this.#ended) this.resume();
+      this.#hasEnded = !pidExists(this.pid);
+      if (this.#hasEnded) this.resume();
     }, PAUSE_CHECK_MS);
   }
 

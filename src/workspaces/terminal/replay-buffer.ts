@@ -10,7 +10,7 @@ export interface ReplaySlice {
 }
 
 /** The mirror may be this far behind, however few bytes are kept for clients. */
-const minMemory = 512 << 10;
+const minMemoryBytes = 512 << 10;
 
 export class ReplayBuffer {
   readonly maxBytes: number;
@@ -21,7 +21,7 @@ export class ReplayBuffer {
   constructor(maxBytes: number) {
     if (!(maxBytes > 0)) throw new RangeError('ReplayBuffer maxBytes must be > 0');
     this.maxBytes = maxBytes;
-    this.memory = new SharedArrayBuffer(Math.max(maxBytes, minMemory));
+    this.memory = new SharedArrayBuffer(Math.max(maxBytes, minMemoryBytes));
     this.#ring = new Uint8Array(this.memory);
   }
 

@@ -20,7 +20,7 @@ import type { TerminalViewAttributes } from './view-attributes.ts';
 const STUCK_MS = 10_000;
 const WAKE_MS = 2;
 /** A page does not wait longer for its screen; it gets the latest output instead. */
-const VIEW_MS = 3000;
+const MAX_VIEW_WAIT_MS = 3000;
 
 interface MirrorOptions extends Omit<MirrorOpening, 'buffer' | 'sharedState'> {
   buffer: ReplayBuffer;
@@ -42,18 +42,18 @@ export class TerminalMirrors {
 
   /** Begins a mirror at the buffer's present end. */
   open(options: MirrorOptions): TerminalMirror {
-    if (this.#thread === undefined || this.#thread.ended) this.#thread = new MirrorThread(this.#log);
+    if (this.#thread === undefined || this.#thread.hasEnded) this.#thread = new MirrorThread(this.#log);
     return new TerminalMirror(this.#thread, this.#clock, options);
   }
 }
 
 class MirrorThread {
-  ended = false;
+  hasEnded = false;
   readonly #log: StructuredLogger;
   readonly #sleepFlag = new Int32Array(new SharedArrayBuffer(4));
   readonly #mirrors = new Map<number, TerminalMirror>();
   readonly #worker: Worker;
-  #added = 0;
+  #lastMirrorId = 0;
   #wakesSoon = false;
 
   constructor(log: StructuredLogger) {
@@ -71,9 +71,9 @@ class MirrorThread {
   }
 
   add(mirror: TerminalMirror): number {
-    this.#added += 1;
-    this.#mirrors.set(this.#added, mirror);
-    return this.#added;
+    this.#lastMirrorId += 1;
+    this.#mirrors.set(this.#lastMirrorId, mirror);
+    return this.#lastMirrorId;
   }
 
   remove(id: number): void {
@@ -81,7 +81,7 @@ class MirrorThread {
   }
 
   post(message: MirrorMessage | null): void {
-    if (!this.ended) this.#worker.postMessage(message, []);
+    if (!this.hasEnded) this.#worker.postMessage(message, []);
   }
 
   wakeSoon(): void {
@@ -99,8 +99,8 @@ class MirrorThread {
 
   /** Its terminals go on without a mirror; the next new one starts another thread. */
   end(err: Error): void {
-    if (this.ended) return;
-    this.ended = true;
+    if (this.hasEnded) return;
+    this.hasEnded = true;
     this.#log.error('terminal_mirrors.ended', { err, terminals: this.#mirrors.size });
     for (const mirror of this.#mirrors.values()) mirror.receive({ type: 'failed', message: err.message });
     void this.#worker.terminate();
@@ -117,7 +117,7 @@ export class TerminalMirror {
   readonly #sharedState = new Int32Array(new SharedArrayBuffer(12));
   readonly #views: ((view: MirrorView | undefined) => void)[] = [];
   #endWatch: (() => void) | undefined;
-  #failed = false;
+  #hasFailed = false;
 
   constructor(thread: MirrorThread, clock: Clock, { buffer, onReply, onCaughtUp, ...opening }: MirrorOptions) {
     this.#thread = thread;
@@ -132,7 +132,7 @@ export class TerminalMirror {
 
   /** To be called after new output. True when the terminal has to pause, or output would be overwritten before the mirror has read it. */
   advance(): boolean {
-    if (this.#failed) return false;
+    if (this.#hasFailed) return false;
     const { tailSeq, memory } = this.#buffer;
     Atomics.store(this.#sharedState, sharedIndex.tail, tailSeq | 0);
     const behind = (tailSeq - Atomics.load(this.#sharedState, sharedIndex.read)) | 0;
@@ -162,9 +162,9 @@ export class TerminalMirror {
   /** The terminal as it is after all output up to now; undefined when it cannot be had. */
   view(withScreen: boolean): Promise<MirrorView | undefined> {
     const { promise, resolve } = Promise.withResolvers<MirrorView | undefined>();
-    if (this.#failed) resolve(undefined);
+    if (this.#hasFailed) resolve(undefined);
     else this.#views.push(resolve);
-    const endWait = this.#clock.after(VIEW_MS, () => resolve(undefined));
+    const endWait = this.#clock.after(MAX_VIEW_WAIT_MS, () => resolve(undefined));
     this.#post({ type: 'view', withScreen });
     return promise.finally(endWait);
   }
@@ -180,7 +180,7 @@ export class TerminalMirror {
     if (report.type === 'reply') this.#onReply(report.text);
     if (report.type === 'view') this.#views.shift()?.(report.view);
     if (report.type === 'failed') {
-      this.#failed = true;
+      this.#hasFailed = true;
       for (const answer of this.#views.splice(0)) answer(undefined);
     }
     if (report.type === 'caught-up' || (report.type === 'failed' && this.#endWatch !== undefined)) {
@@ -191,7 +191,7 @@ export class TerminalMirror {
   }
 
   #post(command: MirrorMessage['command']): void {
-    if (!this.#failed) this.#thread.post({ id: this.#id, at: this.#buffer.tailSeq, command });
+    if (!this.#hasFailed) this.#thread.post({ id: this.#id, at: this.#buffer.tailSeq, command });
   }
 
   /** Ends the thread when it makes no progress while a terminal is paused for it. */

@@ -30,7 +30,7 @@ interface ViewerEvents {
   /** It was full, and took nothing for long. */
   onStalled: () => void;
   /** Its connection has ended. */
-  onGone: () => void;
+  onDisconnected: () => void;
 }
 
 /** A frozen page never reads on; after so long it no longer holds up the program. */
@@ -65,7 +65,7 @@ export class TerminalViewer {
     this.#options = options;
     this.#events = events;
     this.#drawnBytes = options.socket.reportsDrawnBytes ? 0 : undefined;
-    options.socket.on('message', events.onMessage).on('close', events.onGone).on('error', events.onGone);
+    options.socket.on('message', events.onMessage).on('close', events.onDisconnected).on('error', events.onDisconnected);
   }
 
   get isOpen(): boolean {
@@ -99,7 +99,7 @@ export class TerminalViewer {
   /** Lets go of the client, and closes it when there is something to say. */
   end(closing?: readonly [code: number, reason: string]): void {
     const { socket } = this.#options;
-    socket.off('message', this.#events.onMessage).off('close', this.#events.onGone).off('error', this.#events.onGone);
+    socket.off('message', this.#events.onMessage).off('close', this.#events.onDisconnected).off('error', this.#events.onDisconnected);
     this.#endWait?.();
     this.#endCursor?.();
     if (closing !== undefined) socket.close(closing[0], fittingCloseReason(closing[1]));
@@ -109,7 +109,7 @@ export class TerminalViewer {
     const { socket, highWatermarkBytes } = this.#options;
     this.#sentBytes += bytes.length;
     socket.send(bytes, { binary: true }, this.#sent);
-    if (this.#endWait !== undefined || (socket.bufferedAmount < highWatermarkBytes && this.#undrawn < PAUSE_ABOVE_BYTES)) return;
+    if (this.#endWait !== undefined || (socket.bufferedAmount < highWatermarkBytes && this.#undrawnBytes < PAUSE_ABOVE_BYTES)) return;
     this.#wait();
     this.#events.onFull();
   }
@@ -125,11 +125,11 @@ export class TerminalViewer {
     if (this.#endWait === undefined) return;
     this.#endWait();
     this.#endWait = undefined;
-    if (socket.bufferedAmount > lowWatermarkBytes || this.#undrawn > RESUME_BELOW_BYTES) this.#wait();
+    if (socket.bufferedAmount > lowWatermarkBytes || this.#undrawnBytes > RESUME_BELOW_BYTES) this.#wait();
     else this.#events.onReady();
   }
 
-  get #undrawn(): number {
+  get #undrawnBytes(): number {
     return this.#drawnBytes === undefined ? 0 : this.#sentBytes - this.#drawnBytes;
   }
 

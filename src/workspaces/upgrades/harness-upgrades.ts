@@ -25,7 +25,7 @@ export interface HarnessUpgradeOptions extends UpgradeOptions {
   commands: CliCommands;
 }
 
-const ACTIONS: readonly string[] = ['install', 'update', 'remove', 'restore'] satisfies SkillProjectionRequest['action'][];
+const SKILL_ACTIONS: readonly string[] = ['install', 'update', 'remove', 'restore'] satisfies SkillProjectionRequest['action'][];
 
 export type HarnessUpgrades = ReturnType<typeof createHarnessUpgrades>;
 
@@ -48,7 +48,7 @@ export function createHarnessUpgrades(options: HarnessUpgradeOptions) {
       unknownVersionText: 'unversioned',
       async target(workspace, projection) {
         const isSupported =
-          projection === undefined || (NERITH_HARNESS_SKILLS.includes(projection.skill) && ACTIONS.includes(projection.action));
+          projection === undefined || (NERITH_HARNESS_SKILLS.includes(projection.skill) && SKILL_ACTIONS.includes(projection.action));
         if (!isSupported) throw new TemplateUpgradeError('unsupported', 'Unknown Project Skill operation');
         templateOf(workspace);
         return { template: HARNESS_NAME, version: await nerithHarnessSourceVersion(appHome) };

@@ -23,7 +23,7 @@ import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
 import { previewOf } from './compare-files.ts';
 import type { HarnessUpgradeOptions, HarnessUpgrades } from './harness-upgrades.ts';
-import { fingerprintsOf, listManagedFiles, MISSING, readManagedFile, sameFile, type ManagedSnapshot } from './managed-files.ts';
+import { fingerprintsOf, listManagedFiles, MISSING_FILE, readManagedFile, sameFile, type ManagedSnapshot } from './managed-files.ts';
 import { digestPlan } from './plan-digest.ts';
 import { snapshotOf } from './template-upgrades.ts';
 import { TemplateUpgradeError, type TemplateUpgradePlan } from './upgrade-plan.ts';
@@ -114,7 +114,7 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
         const inspected = await Promise.all(
           [...paths]
             .toSorted()
-            .map(async (path) => ({ path, current: await readManagedFile(dir, path), source: shipped.get(path) ?? MISSING })),
+            .map(async (path) => ({ path, current: await readManagedFile(dir, path), source: shipped.get(path) ?? MISSING_FILE })),
         );
         const canonical = filesBelow(local, `.agents/skills/${name}/`);
         const recorded = state?.skillVersions?.[name];
@@ -126,7 +126,7 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
           installed: inspected.some(({ current }) => current.kind !== 'missing'),
           canonicalPresent: canonical.size > 0,
           mirrorDiverged: fingerprints(canonical) !== fingerprints(filesBelow(local, `.claude/skills/${name}/`)),
-          customized: inspected.some(({ path, current }) => !sameFile(current, baseline.get(path) ?? MISSING)),
+          customized: inspected.some(({ path, current }) => !sameFile(current, baseline.get(path) ?? MISSING_FILE)),
           sourceChanged:
             fingerprints(filesBelow(baseline, `.agents/skills/${name}/`)) !== fingerprints(filesBelow(shipped, `.agents/skills/${name}/`)),
           files: inspected.map(({ path, current, source }) => {

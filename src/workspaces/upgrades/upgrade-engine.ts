@@ -14,7 +14,7 @@ import {
   fingerprintsOf,
   isManagedPath,
   listManagedFiles,
-  MISSING,
+  MISSING_FILE,
   readFirstSnapshot,
   readManagedFile,
   sameFile,
@@ -128,7 +128,13 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     const compared = await Promise.all(
       candidates.map(async (path) => {
         const local = await readManagedFile(dir, path);
-        const result = await compareFile(git, path, baseline.files.get(path) ?? MISSING, local, incoming.files.get(path) ?? MISSING);
+        const result = await compareFile(
+          git,
+          path,
+          baseline.files.get(path) ?? MISSING_FILE,
+          local,
+          incoming.files.get(path) ?? MISSING_FILE,
+        );
         return incoming.review?.(result) ?? result;
       }),
     );
@@ -255,7 +261,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     if (before === undefined) throw new Error('template upgrade recovery snapshot is missing');
     const edited: string[] = [];
     for (const path of journal.touchedPaths) {
-      if (!(await restore(dir, path, before.get(path) ?? MISSING, journal.written[path]))) edited.push(path);
+      if (!(await restore(dir, path, before.get(path) ?? MISSING_FILE, journal.written[path]))) edited.push(path);
     }
     await unstagePaths(git, dir, journal.touchedPaths, GIT_LIMITS);
     await closeTransaction(dir);

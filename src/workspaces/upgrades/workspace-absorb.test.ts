@@ -202,7 +202,7 @@ test.for<[name: string, change: Partial<WorkspaceLifecycleOptions>, prepare: (it
     'a Session of the source does not end',
     {
       executions: {
-        stopIn: async () => {
+        stopWorkspace: async () => {
           throw new Error('unconfirmed');
         },
       },

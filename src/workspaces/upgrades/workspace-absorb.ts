@@ -124,7 +124,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
       }
       for (const [path, { from, file }] of copies) {
         const onlyIf = untouchedCheck(join(dir, path));
-        const isReviewed = (await isSame(departedDir, from, file)) && (await isSame(dir, path, replaced.get(path)));
+        const isReviewed = (await isUnchanged(departedDir, from, file)) && (await isUnchanged(dir, path, replaced.get(path)));
         // Not synced, since there may be thousands of files, and the source keeps its own.
         const copy = { from: join(departedDir, from), mode: file.mode, sync: false, onlyIf };
         if (!isReviewed || !(await copyInto(dir, path, copy))) {
@@ -201,7 +201,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
   return {
     /** What the target would take over, unless `signal` calls it off. Waits until no other operation holds one of the two. */
     async plan(targetWorkspaceId: string, sourceWorkspaceId: string, signal?: AbortSignal): Promise<WorkspaceAbsorbPlan> {
-      refuseSame(targetWorkspaceId, sourceWorkspaceId);
+      refuseSameWorkspace(targetWorkspaceId, sourceWorkspaceId);
       using _ = await guard.acquireManyWhenAvailable([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb-preview');
       return (await buildPlan(targetWorkspaceId, sourceWorkspaceId, signal)).plan;
     },
@@ -209,7 +209,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     /** Does what was reviewed, and nothing else. */
     async apply(request: WorkspaceAbsorbRequest): Promise<WorkspaceAbsorbResult> {
       const { targetWorkspaceId, sourceWorkspaceId } = request;
-      refuseSame(targetWorkspaceId, sourceWorkspaceId);
+      refuseSameWorkspace(targetWorkspaceId, sourceWorkspaceId);
       using lease = guard.acquireMany([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb');
       if (lease === null) {
         throw new WorkspaceAbsorbError('busy', 'One of these Workspaces is busy with another directory operation.');
@@ -244,11 +244,11 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
 const commitTimeout = (files: readonly AbsorbEntry[]): number =>
   ABSORB_GIT_LIMITS.timeoutMs + files.reduce((total, { size }) => total + 20 + size / 1000, 0);
 
-function refuseSame(targetId: string, sourceId: string): void {
+function refuseSameWorkspace(targetId: string, sourceId: string): void {
   if (targetId === sourceId) throw new WorkspaceAbsorbError('same_workspace', 'A Workspace cannot absorb itself.');
 }
 
-async function isSame(workspace: string, path: string, expected: AbsorbEntry | undefined): Promise<boolean> {
+async function isUnchanged(workspace: string, path: string, expected: AbsorbEntry | undefined): Promise<boolean> {
   const entry = await readAbsorbEntry(workspace, path);
   return entry !== 'other' && entry?.fingerprint === expected?.fingerprint;
 }

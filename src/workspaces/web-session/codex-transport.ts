@@ -32,7 +32,7 @@ export class CodexTransport implements WebSessionTransport {
   /** The turn that runs. Its id is known once Codex has told it. */
   #turn: { id?: string } | null = null;
   /** Items whose text came bit by bit. */
-  readonly #streamed = new Set<string>();
+  readonly #streamedItems = new Set<string>();
   /** The part of an item that wrote last, to tell where another one begins. */
   #lastItemId: string | null = null;
   /** A fault that Codex tries to get over by itself. */
@@ -149,7 +149,7 @@ export class CodexTransport implements WebSessionTransport {
 
   #closeTurn({ status }: Members): void {
     this.#builder.endTurn();
-    this.#streamed.clear();
+    this.#streamedItems.clear();
     this.#lastItemId = null;
     if (status === 'interrupted') this.#builder.addNotice('Turn interrupted.');
   }
@@ -226,14 +226,14 @@ export class CodexTransport implements WebSessionTransport {
     else if (type === 'contextCompaction') {
       this.#builder.addNotice('Codex compacted the conversation context.');
       if (this.#turn !== null) this.#context.state.setPhase('working');
-    } else if (this.#streamed.has(id)) return;
+    } else if (this.#streamedItems.has(id)) return;
     else if (type === 'agentMessage') this.#write('text', id, textOr(item['text'], ''));
     else if (type === 'reasoning') this.#write('thinking', id, reasoningText(item));
   }
 
   #stream(kind: 'text' | 'thinking', itemId: unknown, delta: unknown): void {
     if (typeof itemId !== 'string' || typeof delta !== 'string') return;
-    this.#streamed.add(itemId);
+    this.#streamedItems.add(itemId);
     this.#write(kind, itemId, delta);
   }
 

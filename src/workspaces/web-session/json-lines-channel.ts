@@ -19,7 +19,7 @@ export class JsonLinesChannel implements MessageChannel {
   readonly #log: Pick<StructuredLogger, 'warn' | 'error'>;
   readonly #handlers: Handler[] = [];
   #closed = false;
-  #ended = false;
+  #hasEnded = false;
 
   constructor(pipes: Pick<WebSessionProcess, 'stdin' | 'stdout'>, log: Pick<StructuredLogger, 'warn' | 'error'>) {
     this.#pipes = pipes;
@@ -43,7 +43,7 @@ export class JsonLinesChannel implements MessageChannel {
   }
 
   async send(message: object): Promise<void> {
-    if (this.#ended) throw new Error('process stdin is closed');
+    if (this.#hasEnded) throw new Error('process stdin is closed');
     const line = `${JSON.stringify(message)}\n`;
     await new Promise<void>((written, failed) => {
       this.#pipes.stdin.write(line, (error) => (error ? failed(error) : written()));
@@ -55,7 +55,7 @@ export class JsonLinesChannel implements MessageChannel {
     if (this.#closed) return;
     this.#closed = true;
     setImmediate(() => {
-      this.#ended = true;
+      this.#hasEnded = true;
       this.#pipes.stdin.end();
     });
   }

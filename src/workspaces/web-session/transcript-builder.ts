@@ -5,7 +5,7 @@ import type { WebSessionState } from './web-session-state.ts';
 
 type ToolCall = Extract<WebMessagePart, { type: 'toolCall' }>;
 
-const UNFINISHED = 'No result: the turn ended before this call finished.';
+const UNFINISHED_CALL_TEXT = 'No result: the turn ended before this call finished.';
 
 /** Makes a transcript of what an agent tells bit by bit. Every tool call gets one result, which stands below the call. */
 export class TranscriptBuilder {
@@ -96,7 +96,7 @@ export class TranscriptBuilder {
 
   /** Whatever is still open gets no result any more. */
   endTurn(): void {
-    for (const id of this.#open) this.addToolResult(id, UNFINISHED, true);
+    for (const id of this.#open) this.addToolResult(id, UNFINISHED_CALL_TEXT, true);
     this.#state.commitStreaming();
   }
 

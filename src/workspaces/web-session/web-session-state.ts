@@ -11,7 +11,7 @@ export interface WebSessionStateOptions {
 const REMEMBERED_CHANGES = 500;
 /** More than the owner would ever answer. Each page fetches all of them again and again. */
 const MAX_REQUESTS = 100;
-const LEFT_OUT: WebSessionMessage = { role: 'notice', text: 'What was said before is too long to be shown here.' };
+const LEFT_OUT_NOTICE: WebSessionMessage = { role: 'notice', text: 'What was said before is too long to be shown here.' };
 
 /**
  * What is known of a live Web conversation. Its lists are replaced and never changed in place, so that a view of it keeps what
@@ -66,7 +66,7 @@ export class WebSessionState {
     let from = messages.length;
     this.#size = 0;
     while (from > 0 && this.#size < MAX_CONVERSATION_SIZE / 2) this.#size += sizeOf(messages[(from -= 1)]);
-    this.#messages = [LEFT_OUT, ...messages.slice(from)];
+    this.#messages = [LEFT_OUT_NOTICE, ...messages.slice(from)];
     this.#changedFrom = 0;
   }
 

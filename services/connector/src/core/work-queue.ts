@@ -6,7 +6,7 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { dataPath } from '#src/core/paths.ts';
 import { unsealContent, writeSealedJson } from '#src/core/sealed-file.ts';
-import { readStored, noticeLog } from '#src/core/stored-file.ts';
+import { readStored, ownerNoticeLog } from '#src/core/stored-file.ts';
 
 const text = z.string().min(1);
 const instantMs = z.int().min(0);
@@ -38,7 +38,7 @@ export function createConnectorWorkQueue({ home, clock = systemClock }: { home: 
   /** `apply` gives the list as it is to be, or the very same one to leave the file alone. */
   const change = (apply: (current: readonly ConnectorWorkItem[]) => readonly ConnectorWorkItem[]) =>
     writes.run(async () => {
-      entries ??= (await readStored(path, parse, noticeLog(home)))?.entries ?? [];
+      entries ??= (await readStored(path, parse, ownerNoticeLog(home)))?.entries ?? [];
       const next = apply(entries);
       if (next === entries) return;
       await writeSealedJson(path, { version: 1, entries: next }, home);

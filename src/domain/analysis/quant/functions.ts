@@ -21,9 +21,9 @@ import { Column, type PlainValue, type Value } from './values.ts';
 interface BuiltIn {
   /** Takes the columns, then the numbers. */
   run: (...args: never[]) => PlainValue;
-  /** How many columns it takes, and which of them is counted. */
+  /** How many columns it takes, and which of them tells how many bars there are. */
   columns: number;
-  counted?: number;
+  countedColumn?: number;
   /** The numbers behind them: how many must be given, and what the others are when they are not. */
   numbers?: number;
   defaults?: readonly (number | undefined)[];
@@ -51,10 +51,10 @@ export const functions: ReadonlyMap<string, BuiltIn> = new Map<string, BuiltIn>(
   ['rsi', { run: RSI, columns: 1, defaults: [14], bars: barsForChanges }],
   ['bbands', { run: BBANDS, columns: 1, numbers: 1, defaults: [2], bars: barsForPeriod, factor: 1 }],
   ['macd', { run: MACD, columns: 1, numbers: 3, bars: (_fast, slow = 0, signal = 0) => slow + signal }],
-  ['atr', { run: ATR, columns: 3, counted: 2, numbers: 1, bars: barsForChanges }],
+  ['atr', { run: ATR, columns: 3, countedColumn: 2, numbers: 1, bars: barsForChanges }],
   ['rvol', { run: RVOL, columns: 1, defaults: [20], bars: barsForChanges }],
   ['obv', { run: OBV, columns: 2 }],
-  ['mfi', { run: MFI, columns: 4, counted: 2, defaults: [14], bars: barsForChanges }],
+  ['mfi', { run: MFI, columns: 4, countedColumn: 2, defaults: [14], bars: barsForChanges }],
   ['vwap', { run: VWAP, columns: 4 }],
   ['median', { run: MEDIAN, columns: 1 }],
   ['roc', { run: ROC, columns: 1, numbers: 1, bars: barsForChanges }],
@@ -76,7 +76,7 @@ export function checkArity(name: string, { columns, numbers = 0, defaults = [] }
 
 /** Checks the arguments one after another, then whether there are enough bars, and computes. */
 export function callFunction(name: string, builtIn: BuiltIn, args: readonly Value[], line: number): PlainValue {
-  const { run, columns, counted = 0, numbers = 0, defaults = [], bars, factor, isPaired } = builtIn;
+  const { run, columns, countedColumn = 0, numbers = 0, defaults = [], bars, factor, isPaired } = builtIn;
   const fail = (kind: 'type' | 'insufficient-bars', message: string) => new CalcError(kind, `${name}${message}`, { line });
   const series: (readonly number[])[] = [];
   const numberArguments: number[] = [];
@@ -102,7 +102,7 @@ export function callFunction(name: string, builtIn: BuiltIn, args: readonly Valu
   }
   const all = [...numberArguments, ...defaults.slice(numberArguments.length - numbers)];
   const needed = bars?.(...(all as number[])) ?? 0;
-  const length = series[counted]?.length ?? 0;
+  const length = series[countedColumn]?.length ?? 0;
   if (length < needed) {
     const advice = 'Raise count= on bars(...) or shorten the period.';
     throw fail('insufficient-bars', `(period=${needed}) needs ≥${needed} bars, but the series has ${length}. ${advice}`);

@@ -1,8 +1,8 @@
-const maxName = 100;
+const maxNameLength = 100;
 
 /** The candidate that was probably meant, if one is near enough. Of equally near ones the first. */
 export function nearestName(name: string, candidates: Iterable<string>): string | undefined {
-  if (name.length > maxName) return undefined;
+  if (name.length > maxNameLength) return undefined;
   let allowed = Math.max(2, Math.floor(name.length / 3));
   let nearest: string | undefined;
   for (const candidate of candidates) {
