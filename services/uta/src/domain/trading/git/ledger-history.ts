@@ -3,7 +3,7 @@ import type { GitCommit, OperationAction, OperationResult, WireOrder } from '@co
 import { reviveCommit } from './commit-record.ts';
 import { CostBook } from './cost-basis.ts';
 import { OrderHistory } from './order-history.ts';
-import { OrderIndex } from './order-index.ts';
+import { LedgerOrders } from './ledger-orders.ts';
 import { TradeHistory } from './trade-history.ts';
 
 const orderActions = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
@@ -20,9 +20,9 @@ export class LedgerHistory {
   readonly commits: GitCommit<WireOrder>[] = [];
   /** Those with an order that was refused. */
   readonly commitsWithRefusals: GitCommit<WireOrder>[] = [];
-  readonly orderIndex = new OrderIndex();
+  readonly ledgerOrders = new LedgerOrders();
   readonly costBook = new CostBook();
-  readonly orderHistory = new OrderHistory(this.orderIndex);
+  readonly orderHistory = new OrderHistory(this.ledgerOrders);
   readonly tradeHistory = new TradeHistory();
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
   lastApproved: GitCommit<WireOrder> | undefined;
@@ -41,7 +41,7 @@ export class LedgerHistory {
     this.commits.push(commit);
     if (commit.results.some(isRefusedOrUnknown)) this.commitsWithRefusals.push(commit);
     if (commit.operations.some(({ action }) => orderActions.has(action)) && !isRejectedOrWithdrawn(commit)) this.lastApproved = commit;
-    this.orderIndex.addCommit(commit);
+    this.ledgerOrders.addCommit(commit);
     this.costBook.addCommit(commit);
     this.orderHistory.addCommit(commit);
     this.tradeHistory.addCommit(commit);

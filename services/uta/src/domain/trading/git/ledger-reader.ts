@@ -16,7 +16,7 @@ import { commitLog, type LogOptions } from './commit-log.ts';
 import { reviveDecimals } from './commit-record.ts';
 import type { CostBasis } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
-import { isUnpriced, type EndedOrder } from './order-index.ts';
+import { isUnpriced, type EndedOrder } from './ledger-orders.ts';
 
 /** How long a holding that changes may be the work of an order that has ended or was replaced; some brokers never tell its fill. */
 const lateFillMs = 10 * 60_000;
@@ -43,11 +43,11 @@ export class LedgerReader {
 
   /** A live view: it holds an id as soon as a commit names it. */
   getKnownOrderIds(): ReadonlySet<string> {
-    return this.history.orderIndex.orderIds;
+    return this.history.ledgerOrders.orderIds;
   }
 
   getPendingOrderIds(): PendingOrderRef[] {
-    return this.history.orderIndex.pendingRefs(this.#lateFillStart);
+    return this.history.ledgerOrders.pendingRefs(this.#lateFillStart);
   }
 
   /** An order as the ledger heard of it last. */
@@ -62,26 +62,26 @@ export class LedgerReader {
 
   /** Two agents may have prepared something for one order: the change of the one can make a new order of it. */
   newestOrderId(orderId: string): string {
-    return this.history.orderIndex.newestOrderId(orderId);
+    return this.history.ledgerOrders.newestOrderId(orderId);
   }
 
   isExit(orderId: string): boolean {
-    return this.history.orderIndex.isExit(orderId);
+    return this.history.ledgerOrders.isExit(orderId);
   }
 
   /** The order that has to fill before this exit protects anything. */
   entryOrderId(orderId: string): string | undefined {
-    return this.history.orderIndex.entryOrderId(orderId);
+    return this.history.ledgerOrders.entryOrderId(orderId);
   }
 
   /** Orders that have ended, and of which the broker may still tell something else. */
   getEndedOrders(): EndedOrder[] {
-    return this.history.orderIndex.endedOrders();
+    return this.history.ledgerOrders.endedOrders();
   }
 
   /** The broker has told of an order that has ended what it can. */
   settleEndedOrder(orderId: string): void {
-    this.history.orderIndex.settleEnded(orderId);
+    this.history.ledgerOrders.settleEnded(orderId);
   }
 
   /** Those that ended a short while ago, and whose fill the broker has not told yet. */
@@ -91,7 +91,7 @@ export class LedgerReader {
 
   /** An order that has ended as far as the ledger knows. */
   getEndedOrder(orderId: string): EndedOrder | undefined {
-    return this.history.orderIndex.endedOrder(orderId);
+    return this.history.ledgerOrders.endedOrder(orderId);
   }
 
   /** What `recomputeCostBasisFromCommits` gives for the whole ledger, without reading it again. */
@@ -125,9 +125,9 @@ export class LedgerReader {
   log(options: LogOptions = {}, commits = this.history.commits): CommitLogEntry[] {
     return commitLog(commits, {
       ...options,
-      orderOf: (named) => this.history.orderIndex.orderOf(named),
-      newestResult: (operation, result) => this.history.orderIndex.newestResult(operation, result),
-      isExpired: (orderId) => this.history.orderIndex.isExpired(orderId),
+      orderOf: (named) => this.history.ledgerOrders.orderOf(named),
+      newestResult: (operation, result) => this.history.ledgerOrders.newestResult(operation, result),
+      isExpired: (orderId) => this.history.ledgerOrders.isExpired(orderId),
     });
   }
 
@@ -161,7 +161,7 @@ export class LedgerReader {
     return (entry?.operations ?? []).flatMap(({ change }, index) => {
       const [operation, result] = [commit.operations[index] ?? commit.operations[0], commit.results[index]];
       if (!operation || !result || !change) return [];
-      return isRefusedOrUnknown(result) && isRefusedOrUnknown(this.history.orderIndex.newestResult(operation, result)) ? [change] : [];
+      return isRefusedOrUnknown(result) && isRefusedOrUnknown(this.history.ledgerOrders.newestResult(operation, result)) ? [change] : [];
     });
   }
 

@@ -3,7 +3,7 @@ import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/
 import { closeSide, orderSide } from './fills.ts';
 import { newestFirst, toHistoryContract } from './history-rows.ts';
 import { OrderHelper } from './order-helper.ts';
-import type { LedgerOrder, OrderIndex } from './order-index.ts';
+import type { LedgerOrder, LedgerOrders } from './ledger-orders.ts';
 
 type Change = Extract<Operation<WireOrder>, { action: 'modifyOrder' | 'cancelOrder' }>;
 
@@ -12,7 +12,7 @@ type Change = Extract<Operation<WireOrder>, { action: 'modifyOrder' | 'cancelOrd
  * another, oldest first.
  */
 export class OrderHistory {
-  readonly #orderIndex: Pick<OrderIndex, 'orderOf' | 'isExpired'>;
+  readonly #ledgerOrders: Pick<LedgerOrders, 'orderOf' | 'isExpired'>;
   readonly #rowsById = new Map<string, OrderHistoryEntry>();
   /** Also those whose id the broker has given out again. */
   readonly #rowsWithoutId = new Set<OrderHistoryEntry>();
@@ -20,9 +20,9 @@ export class OrderHistory {
   readonly #unansweredByClientId = new Map<string, OrderHistoryEntry>();
   #previousCommit: GitCommit<WireOrder> | undefined;
 
-  /** `orderIndex` has each commit before it comes here. */
-  constructor(orderIndex: Pick<OrderIndex, 'orderOf' | 'isExpired'>) {
-    this.#orderIndex = orderIndex;
+  /** `ledgerOrders` has each commit before it comes here. */
+  constructor(ledgerOrders: Pick<LedgerOrders, 'orderOf' | 'isExpired'>) {
+    this.#ledgerOrders = ledgerOrders;
   }
 
   /** Newest first. */
@@ -48,7 +48,7 @@ export class OrderHistory {
     for (const [index, operation] of operations.entries()) {
       const result = results[index];
       if ('orderId' in operation && result?.status === 'rejected' && !result.success) {
-        this.#rowsWithoutId.add(refusedRow(operation, this.#orderIndex.orderOf(operation), result, commit));
+        this.#rowsWithoutId.add(refusedRow(operation, this.#ledgerOrders.orderOf(operation), result, commit));
       } else if (operation.action === 'cancelOrder') {
         const row = this.#rowsById.get(operation.orderId);
         const goesOn = result?.status === 'submitted' && result.orderState !== undefined;
@@ -100,7 +100,7 @@ export class OrderHistory {
         if (row === undefined) continue;
         Object.assign(row, fillFields(result), { status: result.status, resolvedAt: timestamp });
         if (result.status === 'submitted') delete row.resolvedAt;
-        if (this.#orderIndex.isExpired(row.orderId)) row.isExpired = true;
+        if (this.#ledgerOrders.isExpired(row.orderId)) row.isExpired = true;
       }
     }
     this.#previousCommit = commit;

@@ -5,7 +5,7 @@ import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import { lastKnownState, resultsMeanwhileField, reviveCommit } from './commit-record.ts';
 import { failedResult } from './operation-result.ts';
 import { isSafeToRepeat } from './operation-sending.ts';
-import { OrderIndex } from './order-index.ts';
+import { LedgerOrders } from './ledger-orders.ts';
 import { withLostExitWarnings } from './replacements.ts';
 
 /** A push as it is before its first operation goes out. */
@@ -144,8 +144,8 @@ function interruptedCommit(
   { commit: { hash, message, operations, timestamp }, countBefore, lastSentIndex, results }: BegunCommit,
   before: GitCommit<WireOrder>[],
 ): GitCommit<WireOrder> {
-  const orderIndex = new OrderIndex();
-  for (const commit of before) orderIndex.addCommit(reviveCommit(commit));
+  const ledgerOrders = new LedgerOrders();
+  for (const commit of before) ledgerOrders.addCommit(reviveCommit(commit));
   const outcomes = operations.map(({ action }, index): OperationResult => {
     if (index > lastSentIndex) return failedResult(action, unsentText);
     return results[index] ?? failedResult(action, unheardText);
@@ -158,7 +158,7 @@ function interruptedCommit(
     operations,
     results: withLostExitWarnings(
       outcomes,
-      replacementsIn(operations, (id) => orderIndex.ledgerOrder(id), stateAfter.positions),
+      replacementsIn(operations, (id) => ledgerOrders.ledgerOrder(id), stateAfter.positions),
     ),
     stateAfter,
     timestamp,

@@ -43,7 +43,7 @@ import { sleepDetector } from './sleep-detector.ts';
 import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { isDecision, orderUpdatesCommit, type CommitContent } from './observation-commits.ts';
-import { lateNewsMs } from './order-index.ts';
+import { lateNewsMs } from './ledger-orders.ts';
 import { wasCutOff } from './push-journal.ts';
 import { SupersededCommits } from './superseded-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
@@ -128,7 +128,7 @@ export class TradingGit extends LedgerReader {
     git.head = state.head;
     // The computer may have been off since then for as long as the owner likes.
     const lastHeard = Date.parse(state.commits.at(-1)?.timestamp ?? '');
-    if (lastHeard) git.history.orderIndex.settleEndedBefore(new Date(lastHeard - lateNewsMs).toISOString());
+    if (lastHeard) git.history.ledgerOrders.settleEndedBefore(new Date(lastHeard - lateNewsMs).toISOString());
     const last = state.commits.findLast(isDecision);
     if (last && isDropped(last)) git.#dropped = { ...commitSummary(last), message: last.message.slice(droppedPrefix.length) };
     const lastDecided = state.commits.findLast((commit) => isDecision(commit) && !isDropped(commit));
@@ -257,7 +257,7 @@ export class TradingGit extends LedgerReader {
     const operations = throughJson([projectOperation(operation)]);
     const { hash, timestamp } = this.#hashCommit(message, operations);
     await this.#config.journal?.beginBesidePush({ hash, message, operations, timestamp }).catch(() => undefined); // it goes out also when the disk is full
-    const stops = waitingStops(this.history.orderIndex);
+    const stops = waitingStops(this.history.ledgerOrders);
     const answers = [await sendOperation(this.#config, operation)];
     const { results, stateAfter } = await this.#resultsAndStateAfter(operations, answers, stops);
     // The order is cancelled, whether or not the disk takes its commit or the account was closed meanwhile.
@@ -353,12 +353,12 @@ export class TradingGit extends LedgerReader {
       if (!isSafeToRepeat(sent) || !isDiskFull(error)) throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
       isFollowed = false; // its results would be taken for those of the push before
     });
-    const stops = waitingStops(this.history.orderIndex);
+    const stops = waitingStops(this.history.ledgerOrders);
     const countBefore = this.commitCount;
     const answers = await sendOperations(isFollowed ? this.#config : unfollowed, {
       operations: sent,
       betweenOperations: isBetween ? undefined : () => this.#turns.runWaitingWrites(),
-      replacements: replacementsIn(sent, (orderId) => this.history.orderIndex.ledgerOrder(orderId), before.positions),
+      replacements: replacementsIn(sent, (orderId) => this.history.ledgerOrders.ledgerOrder(orderId), before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       hasSlept,
       wasTradedMeanwhile: (holding) => isPending && this.#holdingsTradedMeanwhile.has(holding),
@@ -384,7 +384,7 @@ export class TradingGit extends LedgerReader {
   ): Promise<Pick<GitCommit, 'results' | 'stateAfter'>> {
     const state = await this.#readState(maxStateAfterMs);
     return {
-      results: withLostStops({ operations, results, orderIndex: this.history.orderIndex, stops }, state),
+      results: withLostStops({ operations, results, ledgerOrders: this.history.ledgerOrders, stops }, state),
       stateAfter: state ?? lastKnownState(this.history.commits),
     };
   }

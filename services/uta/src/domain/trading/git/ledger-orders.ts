@@ -26,7 +26,7 @@ export interface EndedOrder extends PendingOrderRef {
   result: OperationResult;
 }
 
-interface IndexedOrder {
+interface LedgerOrderEntry {
   /** Place in the order of first appearance. */
   sequence: number;
   ref: PendingOrderRef;
@@ -35,29 +35,29 @@ interface IndexedOrder {
   /** The newest that the commits tell of it. */
   lastResult?: OperationResult;
   /** The order that has taken its place. */
-  successor?: IndexedOrder;
+  successor?: LedgerOrderEntry;
   /** For an exit: the order that it came with. */
-  entry?: IndexedOrder;
+  entry?: LedgerOrderEntry;
   /** A cancellation has gone out for it. */
   wasCancelledHere?: true;
 }
 
-/** Every order id that the commits name, and what is still open about them. Kept up to date commit by commit. */
-export class OrderIndex {
-  readonly #orders = new Map<string, IndexedOrder>();
+/** Every order that the commits name, and what is still open about it. Kept up to date commit by commit. */
+export class LedgerOrders {
+  readonly #orders = new Map<string, LedgerOrderEntry>();
   readonly #orderIds = new Set<string>();
-  readonly #pending = new Set<IndexedOrder>();
+  readonly #pending = new Set<LedgerOrderEntry>();
   /**
    * Orders that have ended and of which the broker may tell more, with the time at which the ledger heard of it. Brokers tell of some fills
    * hours later, and the computer may sleep meanwhile.
    */
-  readonly #ended = new Map<IndexedOrder, string>();
+  readonly #ended = new Map<LedgerOrderEntry, string>();
   /** Waiting orders whose place at the venue another one has taken, and since when. */
-  readonly #replaced = new Map<IndexedOrder, string>();
+  readonly #replaced = new Map<LedgerOrderEntry, string>();
   /** For each operation or result that names an order by its id alone: the order as it was before it. */
   readonly #orderOf = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
-  readonly #byClientOrderId = new Map<string, IndexedOrder>();
+  readonly #byClientOrderId = new Map<string, LedgerOrderEntry>();
 
   get orderIds(): ReadonlySet<string> {
     return this.#orderIds;
@@ -210,7 +210,7 @@ export class OrderIndex {
     this.#replaced.delete(order);
   }
 
-  #findOrAdd(orderId: string, instrument: Instrument): IndexedOrder {
+  #findOrAdd(orderId: string, instrument: Instrument): LedgerOrderEntry {
     let order = this.#orders.get(orderId);
     if (order === undefined) {
       order = { sequence: this.#orders.size, ref: { ...instrument, orderId } };
