@@ -22,7 +22,7 @@ async function tried(scripts: Record<string, string>) {
     config: { command: [], launcherRepoRoot: home.root },
     adapters: { list: () => adapters },
     detection: createAgentDetection({ adapters: { list: () => adapters }, env }),
-    chatWorkspace: { resolveOrCreate },
+    resolveOrCreateChatWorkspace: resolveOrCreate,
   });
   return { home, service, readiness, resolveOrCreate, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }

@@ -24,7 +24,7 @@ export interface AgentReadinessOptions {
   programFit: Pick<ProgramFit, 'misfitOf'>;
   executions: Pick<SessionExecutionManager, 'run'>;
   /** Where the owner chats, and where the agents are tried as he would use them. */
-  chatWorkspace: Pick<WorkspaceResolver, 'resolveOrCreate'>;
+  resolveOrCreateChatWorkspace: WorkspaceResolver['resolveOrCreate'];
   /** Told of each conversation that is begun for a trial; no Session goes on with it. */
   onUnownedConversation: (agentSessionId: string) => void;
   log: StructuredLogger;
@@ -34,13 +34,13 @@ export type AgentReadiness = ReturnType<typeof createAgentReadiness>;
 
 /** Whether the agents answer. Each is asked for a greeting, with the access that the owner's chat would give it. */
 export function createAgentReadiness(options: AgentReadinessOptions) {
-  const { home, config, adapters, detection, launch, executions, chatWorkspace, log } = options;
+  const { home, config, adapters, detection, launch, executions, resolveOrCreateChatWorkspace, log } = options;
   let resolving: Promise<WorkspaceMeta> | undefined;
 
   async function resolveWorkspace(): Promise<WorkspaceMeta> {
     const preferences = preferencesPath(home);
     const { recentChatWorkspaceId } = await readQuickChatPreferences(preferences);
-    const resolved = await chatWorkspace.resolveOrCreate(recentChatWorkspaceId);
+    const resolved = await resolveOrCreateChatWorkspace(recentChatWorkspaceId);
     if (!resolved.ok) throw new Error(`Chat workspace unavailable: ${resolved.message}`);
     const { workspace } = resolved;
     if (workspace.id !== recentChatWorkspaceId) {

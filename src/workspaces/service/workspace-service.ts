@@ -3,7 +3,6 @@ import { mkdir } from 'node:fs/promises';
 import { systemClock } from '@corvask/base/clock.ts';
 import { noteHomePlace } from '@corvask/base/home-place.ts';
 import { agentRecordsPath } from '@corvask/base/started-for-home.ts';
-import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import type { CallerProofs } from '#src/core/caller-proof.ts';
 import { readConnectorServiceEnabled } from '#src/core/connector-config.ts';
@@ -12,11 +11,9 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import type { Roots } from '#src/core/paths.ts';
 import { createPump } from '#src/core/pump.ts';
 import { createBuiltinAdapterRegistry } from '../adapters/builtin.ts';
-import { forgetPiWorkspace } from '../adapters/pi-binding.ts';
 import type { ActivityPayload, RecordOptions } from '../activity-journal.ts';
 import { loadConfig } from '../config.ts';
 import { createWorkspaceConversationControl } from '../conversation-control.ts';
-import { createGit } from '../git.ts';
 import type { CliCommands } from '../harness/harness-policy.ts';
 import { HarnessSurfaceManager } from '../harness/harness-surfaces.ts';
 import { removeOldLogs } from '../headless/old-logs.ts';
@@ -24,13 +21,8 @@ import { RUNTIME_STOP } from '../headless/run-failure.ts';
 import { createProgramFit } from '../launch/program-fit.ts';
 import { startDeskInbound } from '../issues/desk-inbound.ts';
 import { createIssueDiscussion } from '../issues/issue-discussion.ts';
-import { createWorkspaceResolver } from '../lifecycle/default-workspaces.ts';
 import { WorkspaceHeadlessActivityTracker } from '../lifecycle/headless-activity.ts';
 import { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
-import { legacyTemplate, TemplateRegistry } from '../lifecycle/template-registry.ts';
-import { createProjectWorkspaces } from '../lifecycle/project-workspaces.ts';
-import { createWorkspaceCreator } from '../lifecycle/workspace-creator.ts';
-import { createWorkspaceLifecycle } from '../lifecycle/workspace-lifecycle.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { ScheduleScanner } from '../schedule/schedule-scanner.ts';
 import { DELIVERY_RECONCILE_MS, DispatchDelivery } from '../sessions/dispatch-delivery.ts';
@@ -40,14 +32,6 @@ import { ProductSessionCoordinator } from '../sessions/session-coordinator.ts';
 import { TranscriptWatcher } from '../conversations/transcript-watcher.ts';
 import { ptyBackend } from '../terminal/pty-backend.ts';
 import { SessionPool } from '../terminal/session-pool.ts';
-import { createHarnessUpgrades } from '../upgrades/harness-upgrades.ts';
-import { createHarnessViews } from '../upgrades/harness-views.ts';
-import { createSourceUpgrades } from '../upgrades/source-upgrades.ts';
-import { createStickerPacks } from '../upgrades/sticker-packs.ts';
-import { createStickerProjections } from '../upgrades/sticker-projection.ts';
-import { createTemplateUpgrades } from '../upgrades/template-upgrades.ts';
-import { createWorkspaceAbsorb } from '../upgrades/workspace-absorb.ts';
-import { createWorkspaceUpdates } from '../upgrades/workspace-updates.ts';
 import { WebSessionHost } from '../web-session/web-session-host.ts';
 import { createManagerWorkspaceMeta, MANAGER_WORKSPACE_ID } from '../workspace-manager.ts';
 import { createAgentDetection } from './agent-availability.ts';
@@ -78,6 +62,7 @@ import { createSessionPresence } from './session-presence.ts';
 import { createRuntimeReplacement } from './session-runtime.ts';
 import { SessionWaits } from './session-waits.ts';
 import { openWorkspaceStores } from './workspace-stores.ts';
+import { openWorkspaceUpkeep } from './workspace-upkeep.ts';
 
 export interface WorkspaceServiceOptions {
   roots: Roots;
@@ -99,8 +84,6 @@ export interface WorkspaceServiceOptions {
 
 /** How long a runtime that ends waits for what follows the runs that it has stopped: it is killed after 5 seconds itself. */
 const FOLLOW_UP_MS = 2000;
-/** How long the start waits for moves of workspaces that were cut off; then they go on behind it. */
-const RECOVERY_MS = 1000;
 
 export type WorkspaceService = Awaited<ReturnType<typeof createWorkspaceService>>;
 
@@ -117,11 +100,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, activityJournal, conversationLog, provenanceStore } = stores;
   const { officeDayStore, routineFollowUpStore, scrollbackStore, markers, tracker, headlessLogsDir } = stores;
   const recentMessages = createRecentMessages({ scrollbackStore, log: logOf('web-session') });
-  const templates = await TemplateRegistry.load({ directory: config.templatesDir, log: logOf('templates') });
-  if (config.legacyBootstrapScript !== null) {
-    log.warn('config.legacy_bootstrap_script', { script: config.legacyBootstrapScript });
-    templates.register(legacyTemplate(config.legacyBootstrapScript));
-  }
 
   // Sessions: whole pairs of identity and roster row, and nothing that only seems to run.
   const sessionCoordinator = new ProductSessionCoordinator({ ...stores, log: logOf('product-session') });
@@ -276,56 +254,22 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   });
   await settleOpenQuestions(stores);
 
-  // Workspaces: how they are made, changed and sent away. Operations that a stop cut off are finished before a workspace is used.
-  const git = createGit({ env });
-  const stickerPacks = createStickerPacks({ home, appHome });
-  const stickerProjections = createStickerProjections(stickerPacks);
-  const creator = createWorkspaceCreator({
-    ...stores,
-    launcherRoot,
-    appHome,
+  // Whole workspaces. What a stop cut off in one of them is finished before it is used.
+  const upkeep = await openWorkspaceUpkeep({
+    roots,
     env,
-    bootstrap: config,
-    templates,
-    git,
-    initializeStickers: (workspace) => stickerProjections.initialize(workspace),
-    log: logOf('creator'),
-  });
-  await creator.removeUnfinished();
-  const defaults = { registry, sessionRegistry, creator };
-  const chatWorkspace = createWorkspaceResolver('chat', defaults);
-  const verdaneWorkspace = createWorkspaceResolver('verdane', defaults);
-  const autoPredictionWorkspace = createWorkspaceResolver('auto-prediction', defaults);
-  const projectWorkspaces = createProjectWorkspaces({
-    home,
-    registry,
-    catalog,
-    resolvers: { chat: chatWorkspace, verdane: verdaneWorkspace, 'auto-prediction': autoPredictionWorkspace },
-  });
-  const lifecycle = createWorkspaceLifecycle({
-    ...stores,
-    launcherRoot,
-    guard: operationGuard,
-    git,
-    headlessActivity,
+    config,
+    commands,
+    stores,
     executions,
     terminals: pool,
-    scrollback: scrollbackStore,
     surfaces: harnessSurfaces,
-    cleanupWorkspaceState: ({ activeDir }, directory) => forgetPiWorkspace({ activeDir, directory, env }),
-    log: logOf('workspace-lifecycle'),
+    headlessActivity,
+    guard: operationGuard,
+    activity: workspaceRuntimeActivity,
+    logOf,
   });
-  const upgrading = { registry, git, guard: operationGuard, activity: workspaceRuntimeActivity, templates, appHome, commands };
-  const templateUpgrades = createTemplateUpgrades({ ...upgrading, log: logOf('template-upgrade') });
-  const harnessOptions = { ...upgrading, log: logOf('nerith-harness-upgrade') };
-  const harnessUpgrades = createHarnessUpgrades(harnessOptions);
-  const sourceUpgrades = createSourceUpgrades({ ...upgrading, log: logOf('harness-source-upgrade') });
-  const workspaceUpdates = createWorkspaceUpdates({ home, registry, sourceUpgrades });
-  const workspaceAbsorbs = createWorkspaceAbsorb({ ...upgrading, catalog, lifecycle, log: logOf('workspace-absorb') });
-  // Moving a large workspace may take long. Nothing else can use that workspace meanwhile, while all others can be worked in.
-  const moved = lifecycle.recover();
-  for (const part of [templateUpgrades, harnessUpgrades, sourceUpgrades]) await part.recover();
-  await endsWithin(workspaceAbsorbs.recover(moved), RECOVERY_MS, clock);
+  const { resolveOrCreateChatWorkspace } = upkeep;
 
   // Issues and questions.
   const scanner = new ScheduleScanner({
@@ -336,7 +280,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('schedule'),
   });
   const issueRuns = createIssueRuns({ scanner, headlessTasks, log });
-  const resolveOrCreateChatWorkspace = chatWorkspace.resolveOrCreate;
   const conversation = createWorkspaceConversationControl({
     service: {
       ...stores,
@@ -401,7 +344,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     };
     await Promise.all([
       stopStep('chat', () => deskInbound.stop()), // first: what is refused from now on is no answer
-      stopStep('updates', () => workspaceUpdates.stop()),
+      stopStep('updates', () => upkeep.workspaceUpdates.stop()),
       stopStep('deliveries', () => deliveries.stop()),
       stopStep('old logs', () => oldLogs.stop()),
       stopStep('scanner', () => scanner.stop()),
@@ -416,24 +359,13 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     registry,
     harnessSurfaces,
     catalog,
-    lifecycle,
-    templateUpgrades,
-    nerithHarnessUpgrades: { ...harnessUpgrades, ...createHarnessViews(harnessUpgrades, harnessOptions) },
-    sourceUpgrades,
-    workspaceUpdates,
-    workspaceAbsorbs,
-    stickerPacks,
-    stickerProjections,
-    projectWorkspaces,
-    git,
+    ...upkeep,
     operationGuard,
     sessionRegistry,
     sessionCoordinator,
     scrollbackStore,
     recentMessages,
-    templates,
     adapters,
-    creator,
     pool,
     web: {
       get: (recordId: string, seen?: number) => webHost.get(recordId, seen),
@@ -446,9 +378,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     managerWorkspace,
     resolveRuntimeWorkspace,
     workspaceRuntimeActivity,
-    resolveOrCreateChatWorkspace,
-    resolveOrCreateVerdaneWorkspace: verdaneWorkspace.resolveOrCreate,
-    resolveOrCreateAutoPredictionWorkspace: autoPredictionWorkspace.resolveOrCreate,
     resolveDefaultAgentId: launch.resolveDefaultAgentId,
     resolveHeadlessDefaultAgentId: launch.resolveHeadlessDefaultAgentId,
     resolveAdapter: launch.resolveAdapter,
@@ -474,14 +403,21 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       executions,
       terminal: (recordId) => pool.get(recordId),
       web: (recordId) => webHost.get(recordId),
-      templates,
-      templateUpgrades,
-      sourceUpgrades,
+      ...upkeep,
       refreshSessionTitles,
       issueTitleFor: tracker.titleOf,
     }),
     detectAgents: detection.detectAgents,
-    ...createAgentReadiness({ ...stores, config, detection, launch, programFit, executions, chatWorkspace, onUnownedConversation }),
+    ...createAgentReadiness({
+      ...stores,
+      config,
+      detection,
+      launch,
+      programFit,
+      executions,
+      resolveOrCreateChatWorkspace,
+      onUnownedConversation,
+    }),
     computeSpawnPlan: launch.computeSpawnPlan,
     ...issueViews,
     ...createConnectorDesks({ registry, resumeRegistry }),
