@@ -7,11 +7,12 @@ import { count, moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { useLate } from '../late.ts';
 import { plainText, reportHref, titleOf } from '../report-title.ts';
-import { countTrades, readTrades, useAccounts } from '../trading-queries.ts';
+import { countTrades, readTrades, useAccounts, useWallets } from '../trading-queries.ts';
 import { tradeWords } from '../trading/trade-words.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
 import { readReports } from '../waiting-queries.ts';
 import { Line, Lines } from '../line.tsx';
+import { refusedOrders } from './refused-orders.ts';
 import type { ListPart } from '../long-list.tsx';
 
 const LINES_AT_FIRST = 6;
@@ -19,12 +20,14 @@ const LINES_AT_FIRST = 6;
 interface DatedLine {
   at: number;
   isRealMoney?: boolean;
+  /** It is told however old it is. */
+  isOpen?: boolean;
   line: JSX.Element;
 }
 
-const isOfDay = ({ at }: DatedLine): boolean => at > Date.now() - DAY_MS;
+const isOfDay = ({ at, isOpen = false }: DatedLine): boolean => isOpen || at > Date.now() - DAY_MS;
 
-/** Trades, reports that were read, and scheduled runs that went well: what needs the owner stands elsewhere on the page. */
+/** Trades, orders that were not carried out, reports that were read, and scheduled runs that went well: what needs the owner stands elsewhere on the page. */
 export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace[] }) {
   const { data: accounts = [], isSuccess } = useAccounts();
   /** A day can bring thousands of lines, which are fetched only when they are asked for. */
@@ -90,7 +93,23 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
     enabled: isFolded && hasMoreOnPaper,
   });
   const paperCount = hasMoreOnPaper ? paperTrades?.reduce((sum, ofAccount) => sum + ofAccount, 0) : onPaper.length;
+  const refusals: DatedLine[] = refusedOrders(useWallets().data ?? []).map(({ account, hash, at, isOpen, title, reason }) => ({
+    at,
+    isOpen,
+    isRealMoney: account.isReal,
+    line: (
+      <Line
+        key={`${account.id} ${hash}`}
+        icon={isOpen ? 'unknown' : 'refused'}
+        isTrouble
+        title={title}
+        href={`/portfolio/${encodeURIComponent(account.id)}`}
+        about={[reason, account.label, moment(at)].join(' · ')}
+      />
+    ),
+  }));
   const all: DatedLine[] = [
+    ...refusals,
     ...(isFolded ? tradeLines.filter(({ isRealMoney }) => isRealMoney) : tradeLines),
     ...(isFolded
       ? [

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import type { WaitingWallet } from '../trading-queries.ts';
+import { refusedOrders } from './refused-orders.ts';
+
+const buy = 'Buy 2 BTC/USDT (coin, okx, USDT) at the market, valid until cancelled';
+const sell = 'Sell 1 AAPL (share, USD) at 95 USD or more, valid today';
+const refusal = 'refused: [guard:max-position-size] Position for BTC would be 4.9% of equity (limit: 2%)';
+
+test.for([
+  [[`${buy} → ${refusal}`], 'Not carried out: Buy 2 BTC/USDT at the market', /^Your own limit stopped it/],
+  [
+    [`${sell} → not sent: the account was closed before its turn.`, buy],
+    'Not carried out: Sell 1 AAPL at 95 USD or more, and 1 more',
+    /^Not sent/,
+  ],
+  [
+    [`${buy} → refused`, `${sell} → outcome unknown: look`],
+    'Nobody knows yet whether it was sent: Sell 1 AAPL at 95 USD or more, and 1 more',
+    /^Outcome/,
+  ],
+] as const)('%j is told as "%s"', ([operations, title, reason]) => {
+  const commit = { message: 'Trade', timestamp: '2026-12-28T18:00:00Z', operations };
+  const wallet = {
+    cutOff: { hash: 'told on a card' },
+    refused: [
+      { ...commit, hash: 'one' },
+      { ...commit, hash: 'told on a card' },
+      { ...commit, hash: 'never decided', message: '[dropped] Trade' },
+    ],
+  };
+  const told = refusedOrders([{ account: { id: 'okx' }, wallet } as unknown as WaitingWallet]);
+  expect(told).toMatchObject([{ hash: 'one', title, reason: expect.stringMatching(reason) }]);
+});
