@@ -107,7 +107,7 @@ async function answerFromBroker(account: UnifiedTradingAccount, read: () => Prom
   throw new HttpError(503, 'Account temporarily unavailable', { health: account.connection.getHealthInfo() });
 }
 
-/** The same for what the owner can close or cancel, which he sees as long as the broker can be reached. */
+/** Like `answerFromBroker`, for what the owner can close or cancel: he sees it as long as the broker answers, whatever the account's health. */
 const answerFromReachableBroker: typeof answerFromBroker = (account, read) =>
   account.connection.answersWithoutAccount ? answerOrBrokerError(read) : answerFromBroker(account, read);
 

@@ -122,7 +122,7 @@ export class AccountReader {
     }
   }
 
-  /** An answer serves all who ask within moments, until the ledger hears of something new. A failure is not kept. */
+  /** Equal questions share an answer for `sharedForMs`, until the ledger changes. A failure isn't kept. */
   #share<T>(name: string, read: () => Promise<T>): Promise<T> {
     const { git, clock } = this.#options;
     const now = { askedAt: clock.elapsed(), commitCount: git.commitCount, isWriting: git.inflightWrite };
@@ -136,7 +136,7 @@ export class AccountReader {
     return shared.answer;
   }
 
-  /** Reads a part of the account that the caller names, or all of it. */
+  /** The caller may name a sub-account that doesn't exist: its refusal says nothing against the connection. */
   #callForSubAccount<T>(subAccountId: string | undefined, run: () => Promise<T>): Promise<T> {
     const { connection } = this.#options;
     return subAccountId === undefined ? connection.call(run) : connection.callThatMayBeRefused(run, subAccountId);

@@ -114,19 +114,22 @@ export class BrokerConnection {
   }
 
   /**
-   * The same for a question about what the caller names, such as the quote of a symbol that does not exist: a refusal says
+   * Like `call`, for a question about what the caller names, such as the quote of a symbol that doesn't exist: a refusal says
    * nothing against the connection. `askedNames` is the text that such a refusal may repeat.
    */
   callThatMayBeRefused<T>(run: () => Promise<T>, askedNames?: string): Promise<T> {
     return this.#run(run, (error) => isTransportFailure(error, askedNames));
   }
 
-  /** The same for what an engine may know by itself, such as its list of instruments: an answer says nothing for the connection either. */
+  /**
+   * Like `callThatMayBeRefused`, for what an engine may know by itself, such as its list of instruments: an answer says nothing for the
+   * connection either.
+   */
   callThatMayStayLocal<T>(run: () => Promise<T>, askedNames?: string): Promise<T> {
     return this.#run(run, (error) => isTransportFailure(error, askedNames), false);
   }
 
-  /** After a question has failed: whether the broker answers the second one, if there is one. */
+  /** After a question has failed: waits for the second one, and tells whether the broker answers it. False if none was asked. */
   async answersSecondQuestion(): Promise<boolean> {
     if (this.#secondQuestion === undefined || this.#failingSince !== undefined) return false;
     await this.#secondQuestion;

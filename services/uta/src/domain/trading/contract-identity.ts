@@ -36,7 +36,7 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
     return Object.assign(resolve(nerithId), Object.fromEntries(Object.entries(given).filter(([, value]) => isSetValue(value))));
   };
 
-  /** The same for the contract of a record. */
+  /** A copy of a record whose contract carries its identity. */
   const stampRecord = <T extends { contract: Contract }>(record: T): T => ({ ...record, contract: stamp(record.contract) });
 
   return { stamp, stampRecord, resolve, complete };

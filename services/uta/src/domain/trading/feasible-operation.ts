@@ -68,8 +68,8 @@ interface ChangeReadings extends Pick<TradeReadings, 'clock' | 'drafts'> {
 }
 
 /**
- * The same for an order that waits, which it gives as it is, if the broker tells. What was wrong with it before is no matter: it may have
- * come from elsewhere.
+ * Refuses a change or cancellation that is known to fail, and gives the order as it is now, if the broker tells. What was wrong with the
+ * order before is no reason to refuse: it may have come from elsewhere.
  */
 export async function assertChangeFeasible(
   change: Change,

@@ -87,7 +87,7 @@ export class OrderSync {
     return result;
   }
 
-  /** The same at the request of the owner or an agent: it looks for orders whose answer was lost, too. */
+  /** `sync` at the request of the owner or an agent: it looks for orders whose answer was lost, too. */
   async syncWithUnanswered(delayMs?: number): Promise<SyncResult> {
     if (this.#options.unanswered.size > 0) await this.observeExternalOrders().catch(() => undefined); // looked for again later
     return this.sync(delayMs);
@@ -142,7 +142,10 @@ export class OrderSync {
     if (updates.length > 0) await this.#recordUpdates(updates);
   }
 
-  /** A listing spares every order that it holds. Missing from it proves nothing: some venues list conditional orders elsewhere. */
+  /**
+   * The pending orders to ask for one by one: those that the broker's list of open orders lacks, since some venues list conditional ones
+   * elsewhere. Without such a list, those that are due.
+   */
   async #ordersToAsk(): Promise<PendingOrderRef[]> {
     const { git } = this.#options;
     const pending = git.getPendingOrderIds();
@@ -154,7 +157,7 @@ export class OrderSync {
     return pending.filter(({ orderId }) => !listed.has(orderId));
   }
 
-  /** Nothing where the broker doesn't list them all. */
+  /** Undefined where the broker doesn't list them all. */
   async #readOpenOrders(): Promise<OpenOrder[] | undefined> {
     const { broker, connection } = this.#options;
     return broker.getOpenOrders && connection.call(() => broker.getOpenOrders!());

@@ -48,7 +48,7 @@ export class OrderUpdates {
     this.#absences.forget(orderId);
   }
 
-  /** Of an order that waits as far as the ledger knows. `order` is missing when the broker doesn't know it. */
+  /** The update of an order that waits as far as the ledger knows. `order` is missing when the broker doesn't know it. */
   updateOfPending(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
     const { orderId, symbol } = ref;
     if (order !== undefined) {
@@ -61,7 +61,7 @@ export class OrderUpdates {
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
   }
 
-  /** Those that are due. Each is asked for again once it has ended twice as long ago. */
+  /** The ended orders that are due. Each is asked for again once it has ended twice as long ago. */
   endedOrdersToAsk(): EndedOrder[] {
     const { git, clock } = this.#options;
     const now = clock.elapsed();
@@ -93,7 +93,7 @@ export class OrderUpdates {
     return this.#options.clock.now() - Date.parse(endedAt) > lateNewsMs;
   }
 
-  /** Of one that has ended as far as the ledger knows. */
+  /** What the ledger has to correct of an order that has ended as far as it knows. */
   correctionOfEnded(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
     const { clock, identity, reader } = this.#options;
     const { orderId, symbol, result, endedAt } = ended;

@@ -18,7 +18,7 @@ const timeLimits: Partial<Record<PropertyKey, number>> = {
   cancelOrder: 45 * seconds,
 } satisfies Partial<Record<keyof IBroker, number>>;
 
-/** Each commit keeps them all. No account of one owner comes near. */
+/** How long a list of positions or orders may be: each commit keeps them all. No account of one owner comes near. */
 const maxRows = 5000;
 const limitedLists = new Set(['getPositions', 'getOrders', 'getOpenOrders'] satisfies (keyof IBroker)[] as string[]);
 

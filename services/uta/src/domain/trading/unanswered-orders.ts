@@ -10,7 +10,7 @@ import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/
 type SentOperation = Extract<Operation<WireOrder>, { action: 'placeOrder' | 'closePosition' }>;
 
 const dayMs = 24 * 60 * 60_000;
-/** An order may still turn up until then. */
+/** How long after it has gone out an order may still turn up. */
 const mayTurnUpMs = dayMs;
 /** The computer may have been off or asleep since the last commit, so older ones are asked for until the broker has answered once. */
 const maxUnansweredAgeMs = 7 * dayMs;
@@ -25,7 +25,7 @@ export class UnansweredOrders {
   readonly #clock: Clock;
   readonly #orders = new Map<string, { operation: SentOperation; since: number }>();
 
-  /** Takes up those that the ledger tells of and that were not found since. */
+  /** Begins with the orders of the ledger whose answer was lost and that were not found since. */
   constructor(broker: IBroker, clock: Clock, commits: readonly GitCommit<WireOrder>[]) {
     this.#broker = broker;
     this.#clock = clock;
@@ -56,7 +56,7 @@ export class UnansweredOrders {
     return recent.map(({ operation }) => operation.contract);
   }
 
-  /** Those that the broker has after all, with their exits. One that cannot be asked for has its turn again. */
+  /** The orders that the broker has after all, with the ids of their exits. One that can't be looked up now is looked up next time. */
   async findAtBroker(): Promise<{ clientOrderId: string; since: number; ids: string[] }[]> {
     const answers = await Promise.all(
       [...this.#orders].map(async ([clientOrderId, { operation, since }]) => {
@@ -69,7 +69,7 @@ export class UnansweredOrders {
     return answers.filter(({ ids }) => ids.length > 0);
   }
 
-  /** The ledger tells of it now, or the broker no longer can. */
+  /** Forgets an order, since the ledger tells of it now, or the broker no longer can. */
   settle(clientOrderId = ''): void {
     this.#orders.delete(clientOrderId);
   }

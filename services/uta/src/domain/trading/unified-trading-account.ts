@@ -207,7 +207,7 @@ export class UnifiedTradingAccount {
     });
   }
 
-  /** The same before an order is changed or cancelled. Gives the order as it is now, if the broker tells it. */
+  /** Refuses a change or a cancellation that is known to fail. Gives the order as it is now, if the broker tells it. */
   async checkOrderChange(request: { modify: unknown } | { cancel: unknown }, by?: string): Promise<OpenOrder | undefined> {
     const change =
       'modify' in request
@@ -249,7 +249,7 @@ export class UnifiedTradingAccount {
     return { trade, subAccountId };
   }
 
-  /** The same for an order that is sent past what is staged. */
+  /** What `stagePlaceOrder` would stage, for an order that is sent past the staged ones. */
   preparePlaceOrder(...order: Parameters<UnifiedTradingAccount['stagePlaceOrder']>): Operation {
     const { trade, subAccountId } = this.#tradeToPlace(...order);
     this.subAccounts.resolveForWrite(trade.contract, subAccountId);

@@ -50,7 +50,7 @@ export class UTAManager {
   readonly #retries = new Map<string, () => void>();
   /** Accounts that have a past and no ledger. It may come with the next files of a synced folder. */
   readonly #missingLedgers = new Set<string>();
-  /** Why accounts are not here. */
+  /** Why accounts could not be started, or had to stop. */
   readonly #startFailures = new Map<string, string>();
   #fxService: FxConverter | undefined;
   #snapshotHooks: Partial<SnapshotHooks> = {};

@@ -30,11 +30,11 @@ export interface WalletPositionsOptions {
 /** Holdings that come from a balance. The broker cannot tell what they have cost: it is what the fills in the ledger say. */
 export class WalletPositions {
   readonly #options: WalletPositionsOptions;
-  /** What the broker has listed, as it was then. */
+  /** Every position in a wallet that the broker has listed, as it was then. */
   readonly #listedPositions = new Map<string, Pick<Position, 'contract' | 'marketPrice'>>();
-  /** Of holdings of which less is there than the ledger tells. Booking coins as gone costs their whole history. */
+  /** Of holdings that are smaller than the ledger tells. Coins that are booked as gone lose their history, so that isn't done at once. */
   readonly #absences: Absences;
-  /** The least that was missing of them. */
+  /** For each of these holdings, the least that was missing at any time. */
   readonly #smallestMissing = new Map<string, Decimal>();
 
   constructor(options: WalletPositionsOptions) {
@@ -84,7 +84,7 @@ export class WalletPositions {
     return new Decimal(filledQuantity).sub(unbooked.clamp(0, filledQuantity));
   }
 
-  /** The same for an order that is known to have gone out then: only a difference that was booked since can be its fill. */
+  /** Like `bookedQuantity`, for an order that went out at the time `since`: only a difference that was booked later can be its fill. */
   bookedQuantitySince(since: number, contract: Contract, { action, filledQuantity }: Order): Decimal {
     const { git } = this.#options;
     if (!isSetDecimal(filledQuantity)) return zero;

@@ -62,7 +62,7 @@ const emptyState: GitState = {
 export const lastKnownState = (commits: readonly GitCommit<WireOrder>[]): GitState =>
   commits.findLast(({ operations }) => operations[0]?.action !== 'reconcileBalance')?.stateAfter ?? emptyState;
 
-/** For a commit that began to go out when there were only so many others. */
+/** How many results the ledger has got since a commit began to go out, when it held `countBefore` others. */
 export function resultsMeanwhileField(commits: readonly GitCommit<WireOrder>[], countBefore: number): Pick<GitCommit, 'resultsMeanwhile'> {
   const resultsMeanwhile = commits.slice(countBefore).reduce((count, { results }) => count + results.length, 0);
   return resultsMeanwhile > 0 ? { resultsMeanwhile } : {};
@@ -82,7 +82,7 @@ export const reviveCommit = (stored: GitCommit<WireOrder>): GitCommit<WireOrder>
 /** What the message of a commit begins with that its agent has taken back. */
 export const withdrawnPrefix = '[withdrawn] ';
 
-/** As files have it. Releases up to December 2026 would take a withdrawn order for one that the broker may have. */
+/** The commit as files have it. Releases up to December 2026 would take a withdrawn order for one that the broker may have. */
 export const toStoredCommit = (commit: GitCommit<WireOrder>): GitCommit<WireOrder> =>
   commit.message.startsWith(withdrawnPrefix)
     ? {

@@ -36,7 +36,7 @@ const emptyHolding: Holding = {
 export class CostBook {
   readonly #fills = new FillReader();
   readonly #holdings = new Map<string, Holding>();
-  /** Which holding an instrument has counted to from the first: brokers do not always describe it in the same way. */
+  /** The holding that an instrument has counted to since its first fill: brokers don't always describe it in the same way. */
   readonly #holdingKeys = new Map<string, string>();
 
   addCommit(commit: GitCommit<WireOrder>): void {

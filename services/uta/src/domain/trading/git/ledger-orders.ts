@@ -63,7 +63,7 @@ export class LedgerOrders {
     return this.#orderIds;
   }
 
-  /** Working as far as the ledger knows, or replaced since then, which may have filled a part before. Oldest first. */
+  /** Orders that work as far as the ledger knows, and those replaced after `since`, which may have filled a part before. Oldest first. */
   pendingRefs(since: string): PendingOrderRef[] {
     for (const [order, replacedAt] of this.#replaced) {
       if (replacedAt >= since) continue;

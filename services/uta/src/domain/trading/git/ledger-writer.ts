@@ -12,13 +12,13 @@ import { readLedger, type LedgerText } from './ledger-text.ts';
 import { isSafeToRepeat } from './operation-sending.ts';
 import type { JournalLine, PushJournal, UnsentCommit } from './push-journal.ts';
 
-/** While a ledger has fewer bytes, its file is there when a write answers. */
+/** A ledger with fewer bytes is written whole before a write answers. */
 const maxSmallLedgerSize = 1 << 18;
 /** A longer one is written anew only once this part of it is in the journal alone: years of trades are many megabytes. */
 const maxJournalledShare = 0.1;
 /** A backup of a running account copies the ledger a while before the journal, and the two copies must fit together. */
 const journalKeptMs = 60 * 60_000;
-/** An agent may commit many times a second for hours. */
+/** The journal is shortened after so many notes of pending commits: an agent may commit many times a second for hours. */
 const maxPendingNotes = 1000;
 const minPauseMs = 100;
 const maxPauseMs = 60_000;

@@ -20,7 +20,7 @@ export interface UnsentCommit {
 export interface PushJournal {
   /** What the owner has yet to decide on, if anything. Should that never happen, the next start tells of it. */
   notePending(commit: UnsentCommit | undefined): void;
-  /** Settles once the disk holds what goes out beside whatever else does. */
+  /** Settles once the disk holds a commit that goes out beside a push. */
   beginBesidePush(commit: UnsentCommit): Promise<void>;
   /** Settles once the disk holds the push, whose first operation is then sent. */
   beginPush(push: UnsentCommit): Promise<void>;

@@ -11,7 +11,7 @@ interface Commit {
 const readingMs = 5 * 60_000;
 /** An agent that commits without pause makes so many within minutes. */
 const MAX_COMMITS = 10_000;
-/** One that goes round in a circle has more of them replaced or taken back while the owner reads one. */
+/** An agent that goes round in a circle replaces or takes back more of its commits than that while the owner reads one. */
 const MAX_CORRECTIONS = 50;
 
 /**

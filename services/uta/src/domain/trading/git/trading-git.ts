@@ -97,7 +97,7 @@ const MAX_STAGED = 200;
 export class TradingGit extends LedgerReader {
   readonly #config: TradingGitConfig;
   #stagingArea: Operation[] = [];
-  /** What others have staged. It returns to the staging area once the pending commit is decided. */
+  /** The drafts that the pending commit leaves out, such as those of other agents. They are staged again once it is decided. */
   #draftsAside: Operation[] = [];
   /** The agent that staged a draft; the owner's own have no author. */
   readonly #authors = new WeakMap<Operation, string>();
@@ -136,7 +136,7 @@ export class TradingGit extends LedgerReader {
     return git;
   }
 
-  /** Held while a push or reject runs. */
+  /** True while a push or reject runs. */
   get inflightWrite(): boolean {
     return this.#turns.isBusy;
   }
@@ -149,7 +149,7 @@ export class TradingGit extends LedgerReader {
     return this.#hasGivenUpFile;
   }
 
-  /** Whether what the owner orders himself goes past an agent: one that sends, takes back, or commits again and again. */
+  /** Whether the owner's own order is sent before an agent's commit: one that is being sent or taken back, or follows another too soon. */
   get ownerGoesFirst(): boolean {
     return this.inflightWrite ? Boolean((this.#sending ?? this.#pending)?.by) : this.#pending?.givesWay === true;
   }

@@ -32,7 +32,7 @@ export class WriteTurns {
     }
   }
 
-  /** Goes next, and of a push that runs between two operations. Fails when that would be after the time `until`. */
+  /** Runs a write next, if need be between two operations of a push. Fails when its turn would come after the time `until`. */
   async runNext<T>(write: (order: { isBetween: boolean }) => Promise<T>, until: number): Promise<T> {
     const msLeft = () => until - this.#clock.now();
     const turn = Promise.withResolvers<void>();

@@ -119,7 +119,7 @@ const readHoldings: ReadAccountPart = async (context, operation, { limits }) => 
   return { namedOrders: named, positions: isSizeLimited ? positions : withLastFill(context, positions), openOrders };
 };
 
-/** At least what the order before has just filled is held. */
+/** The positions, with at least what the order before has just filled. */
 function withLastFill(context: GuardContext, positions: Reading<HeldPosition[]>): Reading<readonly HeldPosition[]> {
   const { operation, quantity } = context.lastFill ?? {};
   const order = operation && (jsonOf(context, projectOperation(operation)) as JsonForm<Operation>);
