@@ -64,7 +64,7 @@ export async function conversationWorkspaces(files: Record<string, unknown> = {}
   const requests: Parameters<Dispatch>[0][] = [];
   const ends = new Map<string, PromiseWithResolvers<void>>();
   const agents = {
-    /** Put before every start: what a test does there happens while somebody waits for the agent. */
+    /** Awaited before each start of an agent. A test replaces it by what shall happen while the caller waits. */
     admit: async (_request: Parameters<Dispatch>[0]): Promise<void> => undefined,
   };
   const dispatch: Dispatch = async (request) => {

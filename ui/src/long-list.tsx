@@ -15,7 +15,7 @@ interface LongListOptions<T> {
   first: ListPart<T> | undefined;
   idOf: (item: T) => string;
   read: (before: string, limit: number) => Promise<ListPart<T>>;
-  /** Whatever has the beginning of it read anew has the rest read anew, too. */
+  /** Of the query for the first part: when that is made invalid, the rest is read again as well. */
   queryKey: QueryKey;
   /** The words on the button. */
   more: string;

@@ -30,7 +30,7 @@ const MAX_TEXT = 300_000;
 
 function renderText(body: string, workspace: string | undefined, level: number): ComponentChildren {
   const plain = <pre>{body}</pre>;
-  if (body.length > MAX_TEXT || isEndless(body)) return plain;
+  if (body.length > MAX_TEXT || isSlowToParse(body)) return plain;
   const source = body.replace(/[\uE000\uE001]/g, '\uFFFD');
   const { references } = parseContentReferences(source);
   let marked = '';
@@ -55,7 +55,7 @@ const MAX_LINES = 2000;
 const deeplyNested = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t]))){50}/;
 
 /** Whether splitting the text into blocks would take seconds: with dozens of nested lists, or thousands of lines without a blank one. */
-function isEndless(text: string): boolean {
+function isSlowToParse(text: string): boolean {
   let run = 0;
   return text.split('\n').some((line) => {
     run = line.trim() === '' ? 0 : run + 1;

@@ -2,7 +2,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
 import { READY_TIMEOUT_MS, type PageConnection } from '@corvask/supervisor/local-system.ts';
-import { READINESS_PATH, startupStepOf } from '@corvask/supervisor/server-processes.ts';
+import { READINESS_PATH, startupStepInAnswer } from '@corvask/supervisor/server-processes.ts';
 import { resolveChildProxyEnv } from './child-proxy.ts';
 import type { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { handleBrivoraIpcMessage } from './runtime-messages.ts';
@@ -34,7 +34,7 @@ async function waitForNerithReady(runtime: () => ChildProcess | undefined): Prom
     const response = await fetchNerithWebRequest(new Request(`app://brivora${READINESS_PATH}`), child, ANSWER_MS).catch(() => undefined);
     isReady ||= response !== undefined && response.status < 500;
     const body: unknown = response?.status === 503 ? await response.json().catch(() => undefined) : undefined;
-    if (startupStepOf({ body }) !== undefined) deadline = performance.now() + READY_TIMEOUT_MS; // however long it takes
+    if (startupStepInAnswer({ body }) !== undefined) deadline = performance.now() + READY_TIMEOUT_MS; // however long it takes
   };
   for (let child = runtime(); child !== undefined && performance.now() < deadline; child = runtime()) {
     await Promise.race([requestPage(child), delay(100)]);

@@ -251,7 +251,7 @@ export class ServerProcesses {
    * reports a step of its start, the wait goes on, however long it takes.
    */
   waitForNerith(webUrl: string, timeoutMs: number): Promise<boolean> {
-    return this.#waitFor('nerith', webUrl + READINESS_PATH, timeoutMs, ({ status }) => status < 500 && status !== 409, startupStepOf);
+    return this.#waitFor('nerith', webUrl + READINESS_PATH, timeoutMs, ({ status }) => status < 500 && status !== 409, startupStepInAnswer);
   }
 
   async #waitFor(
@@ -300,8 +300,8 @@ export class ServerProcesses {
   }
 }
 
-/** What a runtime that does not serve its pages yet says of itself. */
-export const startupStepOf = ({ body }: Pick<LoopbackAnswer, 'body'>): string | undefined =>
+/** What a runtime answers that it is doing, while it starts and serves no pages yet. */
+export const startupStepInAnswer = ({ body }: Pick<LoopbackAnswer, 'body'>): string | undefined =>
   isRecord(body) && typeof body['starting'] === 'string' ? body['starting'] : undefined;
 
 /** Whether the owner has switched the connector service on; anything unreadable counts as off. */

@@ -48,7 +48,7 @@ interface Client {
 }
 
 /** A message of that many fields, most of them empty. */
-const sparseFields = (length: number, fields: Record<number, Field>): Field[] => Object.assign(Array<Field>(length).fill(''), fields);
+const sparseMessage = (length: number, fields: Record<number, Field>): Field[] => Object.assign(Array<Field>(length).fill(''), fields);
 type Field = string | number | Decimal | undefined;
 
 const frame = (fields: Field[]): Buffer => {
@@ -99,7 +99,7 @@ export async function ibkrGateway({
     const paid = inCurrency(order.conId, averagePrice);
     const terms = { 26: outsideRth, 35: goodTillDate, 57: parent, 65: trailStop, 66: trailingPercent };
     const more = { 24: clientId, 25: permId, ...terms, 85: status };
-    client.send(...sparseFields(133, { 0: 5, 1: number, ...orderFields(order, 2), ...more }));
+    client.send(...sparseMessage(133, { 0: 5, 1: number, ...orderFields(order, 2), ...more }));
     if (!state.isSlow) client.send(3, number, status, filled, quantity.sub(filled), paid, permId, parent, 0, clientId, '', 0);
   }
 
@@ -107,7 +107,7 @@ export async function ibkrGateway({
     const { permId, goodTillDate, trailingPercent, status, filled } = order;
     const more = { 23: permId, 32: goodTillDate, 57: trailingPercent, 72: status, 82: filled };
     // How much was wanted is forgotten once it is there.
-    client.send(...sparseFields(98, { 0: 101, ...orderFields(order, 1), ...(status === 'Filled' && { 13: 0 }), ...more }));
+    client.send(...sparseMessage(98, { 0: 101, ...orderFields(order, 1), ...(status === 'Filled' && { 13: 0 }), ...more }));
   }
 
   function tellAccount(client: Client, account: string): void {
@@ -147,7 +147,7 @@ export async function ibkrGateway({
     } = book.instrument(conId);
     if (issuer !== undefined) {
       client.send(
-        ...sparseFields(39, {
+        ...sparseMessage(39, {
           0: 18,
           1: about,
           2: symbol,
@@ -191,7 +191,7 @@ export async function ibkrGateway({
       38: secType === 'STK' ? '0.0001' : 1,
       39: secType === 'STK' ? '0.0001' : 1,
     };
-    client.send(...sparseFields(42, { 0: 10, 1: about, ...named, ...more }));
+    client.send(...sparseMessage(42, { 0: 10, 1: about, ...named, ...more }));
   }
 
   // What is asked

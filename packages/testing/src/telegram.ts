@@ -17,7 +17,7 @@ export interface TelegramMessage {
   hasPreview: boolean;
 }
 
-/** Whatever makes a chat's bot wait. */
+/** The methods that Telegram lets a bot call only so often in one chat. */
 const pacedMethods = /^(send(?!ChatAction|\w*Draft)|editMessageText)/;
 
 /** The chat of an action: the private chat of its user when no group is named. */

@@ -6,7 +6,7 @@ import { ExpandableLine } from '../line.tsx';
 import { Log } from '../log.tsx';
 import { plainText } from '../report-title.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
-import { useAgentNames, useSignature } from '../sessions/session-queries.ts';
+import { useAgentNames, useResumability } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
 import { useWorkspaceNames } from '../workspaces/workspace-queries.ts';
 
@@ -26,7 +26,7 @@ function questionWords(prompt: string, isOwn: boolean): string {
 
 /** Leads to the conversation that was asked, unless that is gone. */
 function Target({ workspaceId, resumeId }: ConversationEntry['target']) {
-  const signature = useSignature(resumeId);
+  const signature = useResumability(resumeId);
   if (signature?.lifecycle === 'retired' || signature?.presence === 'deleted') return <p class="quiet">It is no longer there.</p>;
   return (
     <OpenConversation wsId={workspaceId} resumeId={resumeId}>

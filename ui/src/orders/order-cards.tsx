@@ -37,7 +37,7 @@ const changeDecidedCommits = (change: (commits: DecidedCommits) => DecidedCommit
   queryClient.setQueryData<DecidedCommits>(decidedKey, (commits = []) => change(commits));
 const useDecidedCommits = () => useQuery<DecidedCommits>({ queryKey: decidedKey, initialData: [], enabled: false, gcTime: Infinity }).data;
 
-/** An agent may replace its commit again and again, and each is asked for. */
+/** Each of them costs a request for its outcome, and an agent may replace its commit again and again. */
 const maxCommitsOnPage = 9;
 
 const compareRealFirst = (a: Account, b: Account) => Number(b.isReal) - Number(a.isReal);

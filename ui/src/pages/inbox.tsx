@@ -9,7 +9,7 @@ import { Empty } from '../empty.tsx';
 import { FileLink } from '../file-link.tsx';
 import { moment, shortTime } from '../format.ts';
 import { useLongList } from '../long-list.tsx';
-import { useSignature } from '../sessions/session-queries.ts';
+import { useResumability } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
 import { KeepForLater, FollowUp } from '../inbox/follow-up.tsx';
 import { useFollowUps, useReport } from '../inbox/follow-ups.ts';
@@ -128,7 +128,7 @@ function Report({ entry }: { entry: InboxEntry }) {
   const refresh = () => client.invalidateQueries({ queryKey: ['inbox'] });
   const path = `/inbox/${encodeURIComponent(id)}`;
   const files = useGet<{ files: ReportFile[] }>(['inbox-files', id], `${path}/files`);
-  const author = useSignature(origin?.resumeId);
+  const author = useResumability(origin?.resumeId);
   const read = useMutation({ mutationFn: () => put(`${path}/read`), onSuccess: refresh });
   const remove = useMutation({
     mutationFn: () => del(path),

@@ -11,6 +11,7 @@ import { sessionPath, type Session } from './session-queries.ts';
 interface SessionControl {
   execution: SessionExecutionRecord | null;
   blocks: SessionLaunchBlock[];
+  /** For so long nothing starts in a Session whose agent was interrupted. */
   cooldownSeconds: number;
 }
 

@@ -85,7 +85,7 @@ export const workspaceName = ({ displayName, tag }: Pick<SessionGroup, 'displayN
 export const sessionTitle = ({ displayName, title, name }: Session): string => displayName ?? title ?? name;
 
 /** Whether a Session can go on, and whether it is gone for good. Undefined until that is known. */
-export const useSignature = (resumeId: string | undefined) =>
+export const useResumability = (resumeId: string | undefined) =>
   useGet<{ resumable: boolean; lifecycle?: 'retired'; presence?: 'deleted' }>(
     ['sessions', 'signature', resumeId],
     `/workspaces/signatures/${resumeId}`,

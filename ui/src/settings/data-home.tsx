@@ -38,12 +38,12 @@ function FixedHome() {
   );
 }
 
-const mayEndHere = () => confirmEndOfLocalWork('Go over to another data location?', 'Go over');
+const confirmEndHere = () => confirmEndOfLocalWork('Go over to another data location?', 'Go over');
 
 function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dataHome']> }) {
   const status = useQuery({ queryKey: ['data-home'], queryFn: () => dataHome.getStatus(), refetchInterval: false });
   const choose = useAction<void>(async () => {
-    if (await mayEndHere()) await dataHome.chooseAndRestart();
+    if (await confirmEndHere()) await dataHome.chooseAndRestart();
   }, ['data-home']);
   const setAskOnStartup = useAction((isWanted: boolean) => dataHome.setAskOnStartup(isWanted), ['data-home']);
   const open = async () => {
@@ -51,7 +51,7 @@ function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dat
     if (problem !== '') throw new Error(problem);
   };
   const goOver = async (path: string) => {
-    if (await mayEndHere()) await dataHome.useRecentAndRestart(path);
+    if (await confirmEndHere()) await dataHome.useRecentAndRestart(path);
   };
   return (
     <Answer of={status}>

@@ -10,7 +10,7 @@ import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 
 /** What each provider's key gives access to. Undefined where no query uses the key yet. */
-const useOfKey: Record<ProviderKeyName, string | undefined> = {
+const keyPurposes: Record<ProviderKeyName, string | undefined> = {
   fred: 'The US economy, and the balance sheet of its central bank',
   fmp: 'Dates of earnings, dividends and new shares; ratios of companies',
   eia: 'Energy in the US: what is in store, production and prices',
@@ -23,7 +23,7 @@ const useOfKey: Record<ProviderKeyName, string | undefined> = {
   tiingo: undefined,
   biztoc: undefined,
 };
-const providerKeys = Object.keys(useOfKey) as ProviderKeyName[];
+const providerKeys = Object.keys(keyPurposes) as ProviderKeyName[];
 /** With the query that gives prices of the class. */
 const assetClassQueries = {
   equity: ['Stocks', 'equity_price_historical'],
@@ -130,7 +130,7 @@ function MoreSources({ stored, first }: { stored: string[]; first: string }) {
 
 function Key({ name, stored }: { name: ProviderKeyName; stored: string | undefined }) {
   const input = useRef<HTMLInputElement>(null);
-  const [title, opens] = [sourceName(name), useOfKey[name]];
+  const [title, opens] = [sourceName(name), keyPurposes[name]];
   const test = useAction(async () => {
     const key = input.current?.value.trim() || stored;
     const { ok, error } = await post<{ ok: boolean; error?: string }>('/market-data/test-provider', { provider: name, key });

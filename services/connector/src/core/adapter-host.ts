@@ -16,7 +16,7 @@ import { MAX_SENDING_MS } from './sending-queue.ts';
 export const DEFAULT_ADAPTER_START_RETRY_DELAY_MS = 5000;
 export const MAX_ADAPTER_START_RETRY_DELAY_MS = 60_000;
 /** How long the start of one platform may delay the next; its own start goes on after that. */
-const bootTurnMs = 30_000;
+const startTurnMs = 30_000;
 /** How long a stop waits for a start that it has aborted. */
 const abandonedStartMs = 2000;
 /** How long a call waits for a bot that is coming up, and how often it looks. */
@@ -129,7 +129,7 @@ export class AdapterHost {
     this.installEnabled();
     for (const installed of this.#installed.values()) {
       if (installed.start !== undefined || installed.end.signal.aborted) continue;
-      await endsWithin(this.#bootOrRetry(installed, 0), bootTurnMs, this.#clock);
+      await endsWithin(this.#startOrRetry(installed, 0), startTurnMs, this.#clock);
     }
   }
 
@@ -229,7 +229,7 @@ export class AdapterHost {
     await installed.start;
   }
 
-  async #bootOrRetry(installed: Installed, attempt: number): Promise<void> {
+  async #startOrRetry(installed: Installed, attempt: number): Promise<void> {
     try {
       await this.#startAdapter(installed);
     } catch (error) {
@@ -245,7 +245,7 @@ export class AdapterHost {
     const base = this.#options.startRetryDelayMs ?? DEFAULT_ADAPTER_START_RETRY_DELAY_MS;
     const delay = Math.min(base * 2 ** attempt, MAX_ADAPTER_START_RETRY_DELAY_MS);
     console.log(`[connector] ${id} will retry start in ${delay}ms`);
-    installed.cancelRetry = this.#clock.after(delay, () => void this.#bootOrRetry(installed, attempt + 1));
+    installed.cancelRetry = this.#clock.after(delay, () => void this.#startOrRetry(installed, attempt + 1));
   }
 
   async #reconcile(id: string, { enabled, settings }: ConnectorAdapterConfig): Promise<ConnectorAdapterHealth> {
