@@ -53,6 +53,26 @@ test('a file that is put back takes its notice away; one that the servers tell o
   expect(await ownerNotices(home.root).list()).toHaveLength(1);
 });
 
+test('an older copy that takes the place of a file while the system runs is told, a change by hand is not', async () => {
+  await using home = await tempHome({ [tools]: 'first' });
+  await run(home, 'second', 'third');
+  const history = await SettingsHistory.open(home.root);
+  await history.watch();
+  const noticesAfter = async (content: string, writtenAt?: number) => {
+    await writeFile(home.path(tools), content);
+    if (writtenAt !== undefined) await utimes(home.path(tools), writtenAt, writtenAt);
+    await history.noteChanges();
+    return (await ownerNotices(home.root).list()).map(({ text }) => text);
+  };
+  expect(await noticesAfter('first')).toEqual([]);
+  expect(await noticesAfter('third')).toEqual([]);
+  expect(await noticesAfter('second', 2)).toEqual(older);
+  expect(await noticesAfter('third', 3)).toEqual([]);
+  expect(await noticesAfter('first', 1)).toEqual(older);
+  await history.close();
+  expect(await run(home)).toEqual(older);
+});
+
 test('a file that could not be read and was replaced by a new one is no older copy when it is back', async () => {
   await using home = await tempHome({ [tools]: 'first' });
   await run(home, 'second');

@@ -52,6 +52,8 @@ const MAX_VERSIONS = 100;
 const LOOK_MS = 10_000;
 /** The files of a home that was copied or given to another user have changed since the history was closed. */
 const COPIED_AFTER_MS = 2000;
+/** A backup that was put in its place keeps the time at which it was written. What is written here or by hand gets its place at once. */
+const BACKUP_AGE_MS = 60_000;
 
 const historySchema = z.object({
   /** When the servers had ended and all had been taken in; missing while they run, and after a crash. */
@@ -61,7 +63,7 @@ const historySchema = z.object({
     z.object({
       /** By hashes of the content, the newest last. */
       versions: z.array(z.object({ hash: z.string(), seenAt: z.number() })),
-      /** What the file held before it was last changed while the system was stopped. */
+      /** What the file held before it was last changed while the system was stopped, or a backup took its place. */
       replaced: z.string().optional(),
     }),
   ),
@@ -72,7 +74,7 @@ export class SettingsHistory {
   readonly #history: z.infer<typeof historySchema>;
   /** Of the files as they were last taken in: most never change. */
   readonly #stamps = new Map<SettingsFile, string>();
-  #lossNotices: { path: string; text: string }[] = [];
+  readonly #lossNotices: { path: string; text: string }[] = [];
   #isStored = false;
   #timer: NodeJS.Timeout | undefined;
 
@@ -135,10 +137,17 @@ export class SettingsHistory {
   /** To be called once the servers have read their files: what the owner reads about one already isn't told again. */
   async watch(): Promise<void> {
     this.#timer = setInterval(() => void this.noteChanges(), LOOK_MS).unref();
+    await this.#tellLosses();
+    await this.noteChanges();
+  }
+
+  async #tellLosses(): Promise<void> {
+    if (this.#lossNotices.length === 0) return;
     const notices = ownerNotices(this.#home);
     const current = await notices.list();
-    for (const { path, text } of this.#lossNotices) if (!current.some((notice) => notice.text.includes(path))) await notices.tell(text);
-    await this.noteChanges();
+    for (const { path, text } of this.#lossNotices.splice(0)) {
+      if (!current.some((notice) => notice.text.includes(path))) await notices.tell(text);
+    }
   }
 
   /** To be called when the servers have ended. */
@@ -158,8 +167,12 @@ export class SettingsHistory {
       if (stamp === undefined || stamp === this.#stamps.get(name)) continue;
       const hash = hashOf(path);
       if (hash !== UNREADABLE) this.#stamps.set(name, stamp);
-      if (hash !== UNREADABLE && hash !== MISSING && hash !== this.#history.settings[name]?.versions.at(-1)?.hash) this.#add(name, hash);
+      if (hash === UNREADABLE || hash === MISSING || hash === this.#history.settings[name]?.versions.at(-1)?.hash) continue;
+      const { changed, written } = timesOf(path);
+      if (changed - written > BACKUP_AGE_MS) await this.#compare(name, 0);
+      else this.#add(name, hash);
     }
+    await this.#tellLosses();
     if (this.#isStored) return;
     this.#isStored = true;
     const path = pathIn(this.#home);
