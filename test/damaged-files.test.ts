@@ -148,7 +148,7 @@ async function stateOf(system: System) {
     theme: (await body('/api/preferences/interface')).theme,
     updates: (await body('/api/preferences/updates')).autoUpdateVerdane,
     harness: (await body('/api/preferences/harness')).showUnverifiedHarnessReleases,
-    day: (await body('/api/office/day')).day !== null,
+    day: (await body('/api/office/day')).revision > 0, // also once midnight has passed
     channels: (await body('/api/channels')).channels.length,
   };
 }
