@@ -13,7 +13,7 @@ import {
 import { seal, unseal, type SealedEnvelope } from './sealing.ts';
 
 const list = 'data/config/accounts.json';
-const account = (id: string, more: object = {}) => utaConfigSchema.parse({ id, presetId: 'mock-simulator', ...more });
+const accountConfig = (id: string, more: object = {}) => utaConfigSchema.parse({ id, presetId: 'mock-simulator', ...more });
 type Home = Awaited<ReturnType<typeof tempHome>>;
 const stored = async (home: Home, file = list) => {
   const envelope = JSON.parse(await readFile(home.path(file), 'utf8')) as SealedEnvelope;
@@ -26,14 +26,14 @@ test('the first read makes an empty sealed list; changes at the same moment all 
   expect(await readUTAsConfig(home.root)).toEqual([]);
   expect(await stored(home)).toEqual([]);
   const ids = Array.from({ length: 8 }, (_, index) => `account-${index}`);
-  await Promise.all(ids.map((id) => writeUTAsConfig((accounts) => [...accounts, account(id)], home.root)));
+  await Promise.all(ids.map((id) => writeUTAsConfig((accounts) => [...accounts, accountConfig(id)], home.root)));
   expect((await readUTAsConfig(home.root)).map(({ id }) => id)).toEqual(ids);
 });
 
 test('a plain list is sealed when it is read', async () => {
   await using home = await tempHome({ [list]: [{ id: 'a', presetId: 'okx', presetConfig: { apiKey: 'clear' }, other: 1 }] });
   const accounts = await readUTAsConfig(home.root);
-  expect(accounts).toEqual([account('a', { presetId: 'okx', presetConfig: { apiKey: 'clear' } })]);
+  expect(accounts).toEqual([accountConfig('a', { presetId: 'okx', presetConfig: { apiKey: 'clear' } })]);
   expect(await stored(home)).toEqual(accounts);
 });
 
@@ -46,24 +46,24 @@ test.for([
 ] as const)('an older copy of the list does not allow %s again', async ([, forbidden, inForce]) => {
   using _ = vi.spyOn(console, 'warn').mockReturnValue();
   await using home = await tempHome();
-  await writeUTAsConfig(() => [account('a'), account('b')], home.root);
+  await writeUTAsConfig(() => [accountConfig('a'), accountConfig('b')], home.root);
   const yesterday = await readFile(home.path(list));
-  await writeUTAsConfig(() => [...(forbidden ? [account('a', forbidden)] : []), account('b')], home.root);
+  await writeUTAsConfig(() => [...(forbidden ? [accountConfig('a', forbidden)] : []), accountConfig('b')], home.root);
   if (forbidden) {
     for (const place of ['data/state', 'state']) await rm(home.path(place, 'account-bans.json')); // as of an earlier release
     await readUTAsConfig(home.root);
   }
   await writeFile(home.path(list), yesterday);
-  expect(await readUTAsConfig(home.root)).toEqual([account('a', inForce), account('b')]);
-  expect(await readUTAsConfig(home.root)).toEqual([account('a', inForce), account('b')]); // at the next start, too
+  expect(await readUTAsConfig(home.root)).toEqual([accountConfig('a', inForce), accountConfig('b')]);
+  expect(await readUTAsConfig(home.root)).toEqual([accountConfig('a', inForce), accountConfig('b')]); // at the next start, too
   expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringMatching(/accounts\.json allows .* from a until/) }]);
-  await writeUTAsConfig(() => [account('a'), account('b')], home.root); // the owner decides anew
-  expect(await readUTAsConfig(home.root)).toEqual([account('a'), account('b')]);
+  await writeUTAsConfig(() => [accountConfig('a'), accountConfig('b')], home.root); // the owner decides anew
+  expect(await readUTAsConfig(home.root)).toEqual([accountConfig('a'), accountConfig('b')]);
 });
 
 test('a list that no longer opens is set aside once, however many read it', async () => {
   await using other = await tempHome();
-  const foreign = JSON.stringify(await seal([account('a')], other.root));
+  const foreign = JSON.stringify(await seal([accountConfig('a')], other.root));
   await using home = await tempHome({ [list]: foreign });
   using told = vi.spyOn(console, 'error').mockReturnValue();
   expect(await Promise.all([readUTAsConfig(home.root), readUTAsConfig(home.root)])).toEqual([[], []]);
@@ -76,7 +76,7 @@ test('a list that no longer opens is set aside once, however many read it', asyn
 
 test('accounts whose key was lost come back with it, in whatever order they arrive', async () => {
   await using home = await tempHome();
-  await writeUTAsConfig(() => [account('a')], home.root);
+  await writeUTAsConfig(() => [accountConfig('a')], home.root);
   const key = await readFile(home.path('sealing.key'));
   using _ = vi.spyOn(console, 'error').mockReturnValue();
   const withKey = async (text: Buffer | undefined) => {
@@ -89,7 +89,7 @@ test('accounts whose key was lost come back with it, in whatever order they arri
   expect(await withKey(key)).toEqual([['a'], 0]);
 
   expect(await withKey(undefined)).toEqual([[], 1]);
-  await writeUTAsConfig(() => [account('entered anew')], home.root);
+  await writeUTAsConfig(() => [accountConfig('entered anew')], home.root);
   const second = await readFile(home.path('sealing.key'));
   expect(await withKey(key)).toEqual([['a'], 1]);
   expect(await withKey(second)).toEqual([['entered anew'], 1]);
@@ -108,7 +108,7 @@ test('a list that is gone is missed where ledgers tell of its accounts', async (
 
 test('a key file that cannot be read just now sets nothing aside', async () => {
   await using home = await tempHome();
-  const before = JSON.stringify(await seal([account('a')], home.root));
+  const before = JSON.stringify(await seal([accountConfig('a')], home.root));
   await using unreadable = await tempHome({ [list]: before });
   await symlink('sealing.key', unreadable.path('sealing.key')); // reading it fails for another reason than its absence
   await expect(readUTAsConfig(unreadable.root)).rejects.toThrow('ELOOP');
@@ -147,11 +147,11 @@ test.for([
   [{ type: 'ibkr', brokerConfig: { host: 'h', port: 0 } }, 'ibkr-tws', { host: 'h', port: 0 }],
 ] as const)('an account of an older release: %j', async ([record, presetId, presetConfig]) => {
   const legacy = { id: 'old', label: 'Old', guards: [{ type: 'g' }], enabled: false, ...record };
-  await using home = await tempHome({ [list]: [account('new'), legacy, ccxt({ exchange: '' }), { id: 'odd', type: 'odd' }] });
+  await using home = await tempHome({ [list]: [accountConfig('new'), legacy, ccxt({ exchange: '' }), { id: 'odd', type: 'odd' }] });
   using told = vi.spyOn(console, 'warn').mockReturnValue();
-  const expected = account('old', { label: 'Old', guards: [{ type: 'g' }], enabled: false, presetId, presetConfig });
-  expect(await readUTAsConfig(home.root)).toEqual([account('new'), expected]);
-  expect(await stored(home)).toEqual([account('new'), expected]);
+  const expected = accountConfig('old', { label: 'Old', guards: [{ type: 'g' }], enabled: false, presetId, presetConfig });
+  expect(await readUTAsConfig(home.root)).toEqual([accountConfig('new'), expected]);
+  expect(await stored(home)).toEqual([accountConfig('new'), expected]);
   expect(await stored(home, `${list}.backup-pre-preset`)).toHaveLength(4);
   expect(told.mock.calls).toEqual([
     [
@@ -163,8 +163,8 @@ test.for([
 
 test('throwaway accounts go with their trading data; an account added meanwhile stays', async () => {
   await using home = await tempHome({ 'data/trading/gone/commit.json': {}, 'data/trading/kept/commit.json': {} });
-  const read = [account('gone', { ephemeral: true, label: 'Try' }), account('kept')];
-  await writeUTAsConfig(() => [...read, account('added')], home.root);
+  const read = [accountConfig('gone', { ephemeral: true, label: 'Try' }), accountConfig('kept')];
+  await writeUTAsConfig(() => [...read, accountConfig('added')], home.root);
   using told = vi.spyOn(console, 'log').mockReturnValue();
   expect((await purgeEphemeralUTAs(read, home.root)).map(({ id }) => id)).toEqual(['kept', 'added']);
   expect(told.mock.calls).toEqual([['startup: purging ephemeral UTA gone (Try)']]);

@@ -8,7 +8,7 @@ test('runs take turns, and a failed one gives the lock back', async () => {
   await using home = await tempHome();
   const lockDir = home.path('config-bootstrap.lock');
   let running = 0;
-  const run = async (index: number) => {
+  const runLocked = async (index: number) => {
     running += 1;
     expect(running).toBe(1);
     await new Promise(setImmediate);
@@ -16,7 +16,7 @@ test('runs take turns, and a failed one gives the lock back', async () => {
     if (index === 1) throw new Error('failed run');
     return index;
   };
-  const runs = [0, 1, 2].map((index) => withConfigBootstrapLock(() => run(index), { lockDir, env: {}, pollMs: 1 }));
+  const runs = [0, 1, 2].map((index) => withConfigBootstrapLock(() => runLocked(index), { lockDir, env: {}, pollMs: 1 }));
   expect(await Promise.allSettled(runs)).toMatchObject([{ value: 0 }, { reason: new Error('failed run') }, { value: 2 }]);
   expect(await readdir(home.root)).toEqual([]);
 });

@@ -89,9 +89,9 @@ export async function openInboxStore({
   let marks = marksIn(await readStored(marksPath(home), (content) => content, log));
   const marksFile = new OwnFile(marksPath(home), foreignFileListener(log));
   const listsOf = (entry: InboxEntry) => [
-    listOfWorkspace(entry.workspaceId),
-    ...(marks.has(entry.id) ? [] : [UNREAD]),
-    ...(entry.origin?.issueId ? [listOfIssue(entry.origin.issueWorkspaceId ?? entry.workspaceId, entry.origin.issueId)] : []),
+    listNames.workspace(entry.workspaceId),
+    ...(marks.has(entry.id) ? [] : [listNames.unread]),
+    ...(entry.origin?.issueId ? [listNames.issue(entry.origin.issueWorkspaceId ?? entry.workspaceId, entry.origin.issueId)] : []),
   ];
   const entries = await RecordLog.open<InboxEntry>({
     path: entriesPath(home),
@@ -134,7 +134,11 @@ export async function openInboxStore({
   return {
     /** The newest first. */
     async read({ workspaceId, unread, issue, before, limit = 100 }: InboxQuery = {}): Promise<InboxPage> {
-      const lists = [issue && listOfIssue(issue.workspaceId, issue.issueId), unread && UNREAD, workspaceId && listOfWorkspace(workspaceId)];
+      const lists = [
+        issue && listNames.issue(issue.workspaceId, issue.issueId),
+        unread && listNames.unread,
+        workspaceId && listNames.workspace(workspaceId),
+      ];
       const [list, ...others] = lists.filter((name) => Boolean(name)) as string[];
       if (before !== undefined && !isListed([list, ...others], entries.get(before))) return { entries: [], hasMore: false };
       const page = entries.pageOf({ list, before, limit, isWanted: (entry) => isListed(others, entry) });
@@ -142,7 +146,7 @@ export async function openInboxStore({
         entries: page.items.map((entry) => withReadMark(entry, marks)),
         hasMore: page.before !== undefined,
         ...(page.before !== undefined && { before: page.before }),
-        ...(unread && others.length === 0 && { unread: entries.count(UNREAD) }),
+        ...(unread && others.length === 0 && { unread: entries.count(listNames.unread) }),
       };
     },
 
@@ -204,9 +208,12 @@ export async function openInboxStore({
   };
 }
 
-const UNREAD = 'unread';
-const listOfWorkspace = (workspaceId: string): string => `in ${workspaceId}`;
-const listOfIssue = (workspaceId: string, issueId: string): string => `issue ${workspaceId} ${issueId}`;
+/** The names of the lists in the log. */
+const listNames = {
+  unread: 'unread',
+  workspace: (workspaceId: string) => `in ${workspaceId}`,
+  issue: (workspaceId: string, issueId: string) => `issue ${workspaceId} ${issueId}`,
+};
 
 function readerOf(home: string, readMarks: () => Promise<ReadMarks>): InboxReader {
   async function* newestFirst() {

@@ -58,7 +58,7 @@ export class ArtifactProvenanceStore {
   async append(input: ProvenanceInput, { coalesceWithinMs = 0 }: { coalesceWithinMs?: number } = {}): Promise<ProvenanceRecord> {
     const candidate = recordSchema.parse({ ...input, id: input.id ?? randomUUID() });
     const [known] =
-      candidate.fingerprint === undefined ? [] : this.#records.newest({ list: listOfFingerprint(candidate.fingerprint), limit: 1 });
+      candidate.fingerprint === undefined ? [] : this.#records.newest({ list: listNames.fingerprint(candidate.fingerprint), limit: 1 });
     if (known !== undefined) return known;
     const earlier = coalesceWithinMs > 0 ? this.latest({ artifact: candidate.artifact }) : null;
     const record = (earlier && foldLater(earlier, candidate, coalesceWithinMs)) ?? candidate;
@@ -101,25 +101,28 @@ const oldestFirst = (newestFirst: ProvenanceRecord[]): ProvenanceRecord[] => new
 
 /** The shortest list that has all of them, and which of it are meant. */
 const selectionOf = ({ artifact, action, resumeId }: ProvenanceQuery) => ({
-  list: artifact ? listOfArtifact(artifact, action) : resumeId ? listOfSession(resumeId) : action,
+  list: artifact ? listNames.artifact(artifact, action) : resumeId ? listNames.session(resumeId) : action,
   isWanted: (record: ProvenanceRecord): boolean =>
     (artifact === undefined || artifactMatches(record.artifact, artifact)) &&
     (action === undefined || record.action === action) &&
     (resumeId === undefined || (record.origin.kind === 'session' && record.origin.resumeId === resumeId)),
 });
 
-const listOfFingerprint = (fingerprint: string): string => `act ${fingerprint}`;
-const listOfSession = (resumeId: string): string => `by ${resumeId}`;
-/** All revisions of a report are one artifact. */
-const listOfArtifact = (artifact: ArtifactRef, action = 'any'): string =>
-  `${action} ${JSON.stringify({ ...artifact, revision: undefined }, Object.keys(artifact).toSorted())}`;
+/** The names of the lists in the log. */
+const listNames = {
+  fingerprint: (fingerprint: string) => `act ${fingerprint}`,
+  session: (resumeId: string) => `by ${resumeId}`,
+  /** All revisions of a report are one artifact. */
+  artifact: (artifact: ArtifactRef, action = 'any') =>
+    `${action} ${JSON.stringify({ ...artifact, revision: undefined }, Object.keys(artifact).toSorted())}`,
+};
 
 const listsOf = ({ artifact, action, origin, fingerprint }: ProvenanceRecord): string[] => [
   action,
-  listOfArtifact(artifact),
-  listOfArtifact(artifact, action),
-  ...(origin.kind === 'session' ? [listOfSession(origin.resumeId)] : []),
-  ...(fingerprint === undefined ? [] : [listOfFingerprint(fingerprint)]),
+  listNames.artifact(artifact),
+  listNames.artifact(artifact, action),
+  ...(origin.kind === 'session' ? [listNames.session(origin.resumeId)] : []),
+  ...(fingerprint === undefined ? [] : [listNames.fingerprint(fingerprint)]),
 ];
 
 const parse = (row: unknown) => recordSchema.safeParse(row).data;

@@ -126,12 +126,12 @@ export class ProductActivityJournal {
 
   /** Oldest first. */
   read({ afterSeq = 0, type, limit = 100 }: { afterSeq?: number | undefined; type?: string | undefined; limit?: number | undefined } = {}) {
-    return this.#events.since(afterSeq, { list: type && listOfType(type), limit });
+    return this.#events.since(afterSeq, { list: type && listNames.type(type), limit });
   }
 
   query({ type, types = [], family, ...request }: ActivityQuery = {}): Page<ActivityEvent> {
-    const names = [...new Set(types.length > 0 ? types : type !== undefined ? [type] : [])].map(listOfType);
-    if (names.length === 0 && family !== undefined) names.push(listOfFamily(family));
+    const names = [...new Set(types.length > 0 ? types : type !== undefined ? [type] : [])].map(listNames.type);
+    if (names.length === 0 && family !== undefined) names.push(listNames.family(family));
     if (names.length < 2) return this.#events.page(names[0], request);
     const pages = names.map((name) => this.#events.page(name, { pageSize: (request.page ?? 1) * (request.pageSize ?? 100) }));
     return mergedPage(pages, request);
@@ -139,7 +139,7 @@ export class ProductActivityJournal {
 
   /** The latest event of a Session up to `until`, with a few before it when it names no surface. */
   latestOf({ workspaceId, resumeId, until }: { workspaceId: string; resumeId: string; until?: number | undefined }): ActivityEvent[] {
-    const list = listOfSession(workspaceId, resumeId);
+    const list = listNames.session(workspaceId, resumeId);
     const [latest] = this.#events.newest({ list, until, limit: 1 });
     if (latest === undefined || isText(latest.payload['surface'])) return latest === undefined ? [] : [latest];
     return this.#events.newest({ list, until, limit: EVENTS_TO_FIND_SURFACE }).toReversed();
@@ -172,13 +172,16 @@ const isActivity = (line: unknown): line is ActivityEvent & Record<string, unkno
 const isAgentType = (type: string): boolean => type === 'session.born' || type.startsWith('runtime.');
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
-const listOfType = (type: string): string => `type ${type}`;
-const listOfFamily = (family: string): string => `family ${family}`;
-const listOfSession = (workspaceId: string, resumeId: string): string => `session ${workspaceId} ${resumeId}`;
+/** The names of the lists in the log. */
+const listNames = {
+  type: (type: string) => `type ${type}`,
+  family: (family: string) => `family ${family}`,
+  session: (workspaceId: string, resumeId: string) => `session ${workspaceId} ${resumeId}`,
+};
 
 function listsOf({ type, payload: { workspaceId, resumeId } }: ActivityEvent): string[] {
-  const lists = [listOfType(type), listOfFamily(isAgentType(type) ? 'agent' : type.split('.', 1)[0]!)];
-  if (isAgentType(type) && isText(workspaceId) && isText(resumeId)) lists.push(listOfSession(workspaceId, resumeId));
+  const lists = [listNames.type(type), listNames.family(isAgentType(type) ? 'agent' : type.split('.', 1)[0]!)];
+  if (isAgentType(type) && isText(workspaceId) && isText(resumeId)) lists.push(listNames.session(workspaceId, resumeId));
   return lists;
 }
 

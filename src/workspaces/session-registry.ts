@@ -86,27 +86,27 @@ export class SessionRegistry {
 
   /** The last active first. */
   listFor(wsId: string, limit: number): SessionRecord[] {
-    return this.#records.newest({ list: listOfWorkspace(wsId), limit });
+    return this.#records.newest({ list: listNames.workspace(wsId), limit });
   }
 
   /** Part of the same list. */
   pageOf(wsId: string, request: Omit<ListPageRequest<SessionRecord>, 'list'>): ListPage<SessionRecord> {
-    return this.#records.pageOf({ ...request, list: listOfWorkspace(wsId) });
+    return this.#records.pageOf({ ...request, list: listNames.workspace(wsId) });
   }
 
   /** All of a workspace or of the home, the last active first; none may change meanwhile. */
   each(wsId?: string): Iterable<SessionRecord> {
-    return this.#records.each(wsId === undefined ? undefined : listOfWorkspace(wsId));
+    return this.#records.each(wsId === undefined ? undefined : listNames.workspace(wsId));
   }
 
   /** In one workspace or in all. */
   count(wsId?: string): number {
-    return this.#records.count(wsId === undefined ? undefined : listOfWorkspace(wsId));
+    return this.#records.count(wsId === undefined ? undefined : listNames.workspace(wsId));
   }
 
   /** Those that run, in one workspace or in all. */
   running(wsId?: string): SessionRecord[] {
-    return [...this.#records.each(RUNNING)].filter((record) => wsId === undefined || record.wsId === wsId);
+    return [...this.#records.each(listNames.running)].filter((record) => wsId === undefined || record.wsId === wsId);
   }
 
   get(wsId: string, id: string): SessionRecord | undefined {
@@ -119,11 +119,11 @@ export class SessionRegistry {
   }
 
   findBySourceRunId(wsId: string, sourceRunId: string): SessionRecord | undefined {
-    return this.#newestIn(listOfRun(wsId, sourceRunId));
+    return this.#newestIn(listNames.run(wsId, sourceRunId));
   }
 
   findByResumeId(wsId: string, resumeId: string): SessionRecord | undefined {
-    return this.#newestIn(listOfIdentity(wsId, resumeId));
+    return this.#newestIn(listNames.identity(wsId, resumeId));
   }
 
   /** The record is there before the call returns, so that no other Session can get its id or name meanwhile. */
@@ -153,9 +153,9 @@ export class SessionRegistry {
 
   /** The next sticky short name of an agent's Sessions: one that none of them has. */
   nextName(wsId: string, agent: string, prefix: string): string {
-    const latest = Number(this.#newestIn(listOfAgent(wsId, agent))?.name.slice(prefix.length)) || 0;
-    let number = Math.max(latest, this.#records.count(listOfAgent(wsId, agent))) + 1;
-    while (this.#records.count(listOfName(wsId, `${prefix}${number}`)) > 0) number += 1;
+    const latest = Number(this.#newestIn(listNames.agent(wsId, agent))?.name.slice(prefix.length)) || 0;
+    let number = Math.max(latest, this.#records.count(listNames.agent(wsId, agent))) + 1;
+    while (this.#records.count(listNames.name(wsId, `${prefix}${number}`)) > 0) number += 1;
     return `${prefix}${number}`;
   }
 
@@ -183,20 +183,23 @@ export class SessionRegistry {
 }
 
 const REMOVED_AT_ONCE = 100;
-const RUNNING = 'running';
-const listOfWorkspace = (wsId: string): string => `in ${wsId}`;
-const listOfAgent = (wsId: string, agent: string): string => `agent ${wsId} ${agent}`;
-const listOfName = (wsId: string, name: string): string => `name ${wsId} ${name}`;
-const listOfIdentity = (wsId: string, resumeId: string): string => `identity ${wsId} ${resumeId}`;
-const listOfRun = (wsId: string, runId: string): string => `run ${wsId} ${runId}`;
+/** The names of the lists in the log. */
+const listNames = {
+  running: 'running',
+  workspace: (wsId: string) => `in ${wsId}`,
+  agent: (wsId: string, agent: string) => `agent ${wsId} ${agent}`,
+  name: (wsId: string, name: string) => `name ${wsId} ${name}`,
+  identity: (wsId: string, resumeId: string) => `identity ${wsId} ${resumeId}`,
+  run: (wsId: string, runId: string) => `run ${wsId} ${runId}`,
+};
 
 const listsOf = ({ wsId, resumeId, agent, name, state, sourceRunId }: SessionRecord): string[] => [
-  listOfWorkspace(wsId),
-  listOfAgent(wsId, agent),
-  listOfName(wsId, name),
-  listOfIdentity(wsId, resumeId),
-  ...(sourceRunId === undefined ? [] : [listOfRun(wsId, sourceRunId)]),
-  ...(state === 'running' ? [RUNNING] : []),
+  listNames.workspace(wsId),
+  listNames.agent(wsId, agent),
+  listNames.name(wsId, name),
+  listNames.identity(wsId, resumeId),
+  ...(sourceRunId === undefined ? [] : [listNames.run(wsId, sourceRunId)]),
+  ...(state === 'running' ? [listNames.running] : []),
 ];
 
 async function namesIn(directory: string): Promise<string[]> {

@@ -54,7 +54,7 @@ export async function openNewsArchive({ home, maxInMemory, retentionDays, clock 
     parse: (line) => (isNewsRecord(line) ? { ...line, pubTs: Math.min(line.pubTs, line.ts ?? Infinity) } : undefined),
     id: ({ seq }) => String(seq),
     at: ({ pubTs }) => pubTs,
-    lists: ({ dedupKey }) => [listOfKey(dedupKey)],
+    lists: ({ dedupKey }) => [listNames.dedupKey(dedupKey)],
     indexVersion: 2,
     log: { ...ownerNoticeLog(home), warn: (event, fields) => log(`news-collector-store: ${event} ${JSON.stringify(fields)}`) },
     onProgress,
@@ -110,13 +110,16 @@ const siteOf = ({ link }: NewsRecord['metadata']): string | undefined => URL.par
 
 /** A short number or word names an item within its site only: others have a number 1234 as well. */
 function isStored(records: RecordLog<NewsRecord>, { dedupKey, metadata }: Pick<NewsRecord, 'dedupKey' | 'metadata'>): boolean {
-  const list = listOfKey(dedupKey);
+  const list = listNames.dedupKey(dedupKey);
   const site = siteOf(metadata);
   if (site === undefined || !/^guid:[\w-]{1,20}$/.test(dedupKey)) return records.count(list) > 0;
   return records.newest({ list, limit: 1000 }).some((known) => (siteOf(known.metadata) ?? site) === site);
 }
 
-const listOfKey = (dedupKey: string): string => `key ${dedupKey}`;
+/** The names of the lists in the log. */
+const listNames = {
+  dedupKey: (dedupKey: string) => `key ${dedupKey}`,
+};
 
 const isNewsRecord = (value: unknown): value is NewsRecord & Record<string, unknown> =>
   isRecord(value) &&

@@ -51,9 +51,9 @@ interface Watch {
 /** A conversation that appeared while a terminal was watched. */
 interface NewConversation {
   session: NativeSessionFile;
-  /** `firstSeenAt` is on the monotonic clock, `began` in epoch milliseconds. */
+  /** `firstSeenAt` is on the monotonic clock, `beganAt` in epoch milliseconds. */
   firstSeenAt: number;
-  began: number;
+  beganAt: number;
   /** The terminals that were typed into at that time, the likeliest last. */
   typedTerminals: readonly Watch[];
   /** Chats and background runs, by resume id, that may have begun it instead of a terminal. */
@@ -78,7 +78,7 @@ interface WatchedDirectory {
  */
 export class TranscriptWatcher {
   readonly #options: TranscriptWatcherOptions;
-  readonly #groups = new Map<string, WatchedDirectory>();
+  readonly #directories = new Map<string, WatchedDirectory>();
   /** Conversations that belong to no Session, such as those of trials. */
   readonly #unownedConversations = new Set<string>();
   #cancelTimer: (() => void) | undefined;
@@ -98,7 +98,7 @@ export class TranscriptWatcher {
 
   /** Whether the terminal of that row was started without a prompt and has had no input since. */
   isUnusedTerminal(recordId: string): boolean {
-    const watches = [...this.#groups.values()].flatMap((group) => group.watches);
+    const watches = [...this.#directories.values()].flatMap((directory) => directory.watches);
     return watches.some(
       ({ terminal, prompt }) => terminal.recordId === recordId && prompt === undefined && terminal.lastInputAt === undefined,
     );
@@ -108,27 +108,27 @@ export class TranscriptWatcher {
     const isNamedByProcess = adapter.readLiveSession !== undefined;
     if (!isNamedByProcess && (adapter.listOnDisk === undefined || adapter.capabilities.transcriptDiscovery !== 'subprocess')) return;
     const key = `${adapter.id}\0${terminal.cwd}`;
-    const group: WatchedDirectory = this.#groups.get(key) ?? {
+    const directory: WatchedDirectory = this.#directories.get(key) ?? {
       adapter,
       cwd: terminal.cwd,
       watches: [],
       newConversations: new Map(),
       isBusy: false,
     };
-    this.#groups.set(key, group);
+    this.#directories.set(key, directory);
     const agentSessionId = this.#options.sessionRegistry.get(terminal.wsId, terminal.recordId)?.resumeHint?.value;
     const watch: Watch = { terminal, agentSessionId, prompt, earlierConversations: undefined };
-    group.watches.push(watch);
+    directory.watches.push(watch);
     this.#cancelTimer ??= this.#options.clock.after(PAUSE_MS, () => this.#tick());
     if (isNamedByProcess) return;
     const { clock } = this.#options;
     const from = clock.elapsed();
-    const isWatched = () => this.#groups.get(key) === group && group.watches.includes(watch);
-    let listed = await this.#list(group);
+    const isWatched = () => this.#directories.get(key) === directory && directory.watches.includes(watch);
+    let listed = await this.#listConversations(directory);
     // Without an answer, every old conversation would seem new later on. One that stays silent is asked ever more rarely.
     while (listed === undefined && isWatched()) {
       await pause(Math.max(PAUSE_MS, (clock.elapsed() - from) / 10), clock);
-      listed = await this.#list(group);
+      listed = await this.#listConversations(directory);
     }
     // While the list was made, the terminal may have begun its own.
     const older = (listed ?? []).filter(({ mtime }) => !(Date.parse(mtime) >= terminal.startedAt));
@@ -136,40 +136,40 @@ export class TranscriptWatcher {
   }
 
   unregister(terminal: WatchedTerminal): void {
-    for (const [key, group] of this.#groups) {
-      group.watches = group.watches.filter((watch) => watch.terminal !== terminal);
-      if (group.watches.length === 0) this.#groups.delete(key);
+    for (const [key, directory] of this.#directories) {
+      directory.watches = directory.watches.filter((watch) => watch.terminal !== terminal);
+      if (directory.watches.length === 0) this.#directories.delete(key);
     }
   }
 
   disposeAll(): void {
-    this.#groups.clear();
+    this.#directories.clear();
     this.#cancelTimer?.();
     this.#cancelTimer = undefined;
   }
 
   #tick(): void {
-    this.#cancelTimer = this.#groups.size === 0 ? undefined : this.#options.clock.after(PAUSE_MS, () => this.#tick());
-    for (const group of this.#groups.values()) {
-      if (group.isBusy || !this.#isDue(group)) continue;
-      group.isBusy = true; // a slow agent doesn't hold up the other groups
-      void this.#scanDirectory(group).finally(() => (group.isBusy = false));
+    this.#cancelTimer = this.#directories.size === 0 ? undefined : this.#options.clock.after(PAUSE_MS, () => this.#tick());
+    for (const directory of this.#directories.values()) {
+      if (directory.isBusy || !this.#isDue(directory)) continue;
+      directory.isBusy = true; // a slow agent doesn't hold up the other directories
+      void this.#scanDirectory(directory).finally(() => (directory.isBusy = false));
     }
   }
 
   #isDue({ adapter, watches, newConversations }: WatchedDirectory): boolean {
     const now = this.#options.clock.now();
-    if ([...newConversations.values()].some((sighting) => sighting !== undefined)) return true;
+    if ([...newConversations.values()].some((newConversation) => newConversation !== undefined)) return true;
     return watches.some(({ terminal, agentSessionId }) => {
       const mayChange = agentSessionId === undefined || adapter.readLiveSession !== undefined;
       return now - terminal.startedAt < STARTUP_MS || (mayChange && isTypedInto(terminal, now));
     });
   }
 
-  async #scanDirectory(group: WatchedDirectory): Promise<void> {
-    const { adapter, watches } = group;
+  async #scanDirectory(directory: WatchedDirectory): Promise<void> {
+    const { adapter, watches } = directory;
     if (adapter.readLiveSession === undefined) {
-      await this.#findNewConversations(group);
+      await this.#findNewConversations(directory);
       return;
     }
     for (const watch of watches) {
@@ -179,42 +179,44 @@ export class TranscriptWatcher {
     }
   }
 
-  async #findNewConversations(group: WatchedDirectory): Promise<void> {
-    const { adapter, watches, newConversations } = group;
-    const listed = (await this.#list(group)) ?? [];
+  async #findNewConversations(directory: WatchedDirectory): Promise<void> {
+    const { adapter, watches, newConversations } = directory;
+    const listed = (await this.#listConversations(directory)) ?? [];
     const now = this.#options.clock.now();
     const rivals = watches.slice(0, 1).flatMap(({ terminal }) => this.#options.resumeIdsAwaitingConversation(terminal.wsId, adapter.id));
     for (const session of listed) {
       const { agentSessionId, mtime } = session;
       if (newConversations.has(agentSessionId)) continue;
-      const began = Date.parse(mtime);
+      const beganAt = Date.parse(mtime);
       newConversations.set(agentSessionId, {
         session,
         firstSeenAt: this.#options.clock.elapsed(),
-        began,
-        typedTerminals: terminalsTypedInto(watches, began, now),
+        beganAt,
+        typedTerminals: terminalsTypedInto(watches, beganAt, now),
         rivals,
       });
     }
     // A background run or chat may be about to report one of them as its own, and a new terminal still waits for the list of old ones.
-    if (rivals.length > 0 || group.watches.some(({ earlierConversations }) => earlierConversations === undefined)) return;
+    if (rivals.length > 0 || directory.watches.some(({ earlierConversations }) => earlierConversations === undefined)) return;
 
     const ripe: [string, NewConversation][] = [];
-    for (const [agentSessionId, sighting] of newConversations) {
-      if (sighting === undefined) continue;
+    for (const [agentSessionId, newConversation] of newConversations) {
+      if (newConversation === undefined) continue;
       const isOpen =
-        group.watches.some((watch) => this.#canHaveBegun(watch, agentSessionId)) &&
-        !sighting.rivals.some(this.#options.isConversationUnknown);
+        directory.watches.some((watch) => this.#canHaveBegun(watch, agentSessionId)) &&
+        !newConversation.rivals.some(this.#options.isConversationUnknown);
       if (!isOpen) newConversations.set(agentSessionId, undefined);
-      else if (this.#options.clock.elapsed() - sighting.firstSeenAt >= CLAIM_MS) ripe.push([agentSessionId, sighting]);
+      else if (this.#options.clock.elapsed() - newConversation.firstSeenAt >= CLAIM_MS) ripe.push([agentSessionId, newConversation]);
     }
-    ripe.sort(([, a], [, b]) => a.began - b.began);
+    ripe.sort(([, a], [, b]) => a.beganAt - b.beganAt);
     for (let count = ripe.length; count > 0; count -= 1) {
-      const [agentSessionId, sighting] = ripe[count - 1]!;
-      const candidates = group.watches.filter((each) => this.#canHaveBegun(each, agentSessionId));
-      const began =
-        candidates.length > 1 ? await filterByFirstPrompt(adapter, group.cwd, sighting.session, candidates, ({ prompt }) => prompt) : [];
-      const watch = ownerOfNewestConversation(began.length > 0 ? began : candidates, count, sighting);
+      const [agentSessionId, newConversation] = ripe[count - 1]!;
+      const candidates = directory.watches.filter((each) => this.#canHaveBegun(each, agentSessionId));
+      const promptedBy =
+        candidates.length > 1
+          ? await filterByFirstPrompt(adapter, directory.cwd, newConversation.session, candidates, ({ prompt }) => prompt)
+          : [];
+      const watch = ownerOfNewestConversation(promptedBy.length > 0 ? promptedBy : candidates, count, newConversation);
       if (watch !== undefined && this.#assignConversation(watch, agentSessionId)) this.unregister(watch.terminal);
       newConversations.set(agentSessionId, undefined);
     }
@@ -245,7 +247,7 @@ export class TranscriptWatcher {
   }
 
   /** Undefined when the agent does not answer. */
-  async #list({ adapter, cwd }: WatchedDirectory): Promise<NativeSessionFile[] | undefined> {
+  async #listConversations({ adapter, cwd }: WatchedDirectory): Promise<NativeSessionFile[] | undefined> {
     try {
       return (await adapter.listOnDisk?.(cwd)) ?? [];
     } catch (err) {
@@ -258,14 +260,14 @@ export class TranscriptWatcher {
 const isTypedInto = ({ lastInputAt }: WatchedTerminal, now: number): boolean => lastInputAt !== undefined && now - lastInputAt < TYPING_MS;
 
 /** The terminals with recent input. A prompt begins its conversation at once, so the one whose last key press was nearest comes last. */
-const terminalsTypedInto = (watches: readonly Watch[], began: number, now: number): Watch[] => {
-  const distance = ({ terminal: { lastInputAt = 0 } }: Watch) => Math.abs(began - lastInputAt);
+const terminalsTypedInto = (watches: readonly Watch[], beganAt: number, now: number): Watch[] => {
+  const distance = ({ terminal: { lastInputAt = 0 } }: Watch) => Math.abs(beganAt - lastInputAt);
   return watches.filter(({ terminal }) => isTypedInto(terminal, now)).toSorted((a, b) => distance(b) - distance(a));
 };
 
 /** The terminal that has begun the newest of `count` conversations. One whose conversation is known has begun another one only by a command. */
-function ownerOfNewestConversation(candidates: readonly Watch[], count: number, sighting: NewConversation): Watch | undefined {
-  const typed = sighting.typedTerminals.filter((watch) => candidates.includes(watch));
+function ownerOfNewestConversation(candidates: readonly Watch[], count: number, newConversation: NewConversation): Watch | undefined {
+  const typed = newConversation.typedTerminals.filter((watch) => candidates.includes(watch));
   const waiting = candidates.filter(({ agentSessionId }) => agentSessionId === undefined);
   const prompted = waiting.filter(({ prompt }) => prompt !== undefined);
   const inOrder = prompted.length > 0 ? prompted : waiting;

@@ -263,7 +263,7 @@ export class HeadlessTaskRegistry {
 
   /** The ended runs whose answer some chat still waits for, the oldest first. */
   undelivered(): HeadlessTaskRecord[] {
-    return [...this.#tasks.each(UNDELIVERED)].map((task) => this.#recordInMemory(task)).toReversed();
+    return [...this.#tasks.each(listNames.undelivered)].map((task) => this.#recordInMemory(task)).toReversed();
   }
 
   /** The run that was started to answer a comment. */
@@ -303,9 +303,9 @@ export class HeadlessTaskRegistry {
   }
 }
 
-const UNDELIVERED = 'undelivered';
 /** The names of the lists of runs. Ids of workspaces and comments have no blanks, names of Issues may. */
 const listNames = {
+  undelivered: 'undelivered',
   session: (resumeId: string) => `session ${resumeId}`,
   status: (status: HeadlessTaskStatus, wsId = '') => `${status} ${wsId}`,
   workspace: (wsId: string) => `in ${wsId}`,
@@ -327,7 +327,7 @@ function listsOf({ resumeId, wsId, status, trigger, inquiry, communication, term
   if (inquiry?.subject.kind === 'issue') lists.push(listNames.issueOfSession(inquiry.subject, resumeId));
   if (communication?.reply.kind === 'issue-comment') lists.push(listNames.comment(communication.reply));
   const isDelivered = terminalDelivery?.state === 'accepted' || terminalDelivery?.state === 'closed';
-  if (status !== 'running' && communication?.delivery !== undefined && !isDelivered) lists.push(UNDELIVERED);
+  if (status !== 'running' && communication?.delivery !== undefined && !isDelivered) lists.push(listNames.undelivered);
   return lists;
 }
 

@@ -41,7 +41,7 @@ const NO_DESK = 'no workspace answers in this chat. Choose one on the page Conne
 
 type LiveDesk = ConnectorDesk & { dir: string };
 /** `done` can leave the queue at once; the messages of `question` leave it when the agent has been asked. */
-interface SortedMessages {
+interface MessagePlan {
   done: readonly QueuedOwnerMessage[];
   question?: { desk: LiveDesk; comment: IssueComment; messages: readonly QueuedOwnerMessage[] };
 }
@@ -90,7 +90,8 @@ export function startDeskInbound(options: DeskInboundOptions) {
     return stored.ok && stored.issue.connectorDesk === connectorId && stored.issue.status !== 'canceled';
   }
 
-  async function sortMessages(connectorId: string, messages: readonly QueuedOwnerMessage[]): Promise<SortedMessages> {
+  /** Tells which messages of a connector have been dealt with, and which go to the agent of its desk as the next question. */
+  async function planMessages(connectorId: string, messages: readonly QueuedOwnerMessage[]): Promise<MessagePlan> {
     if (!builtinConnectorHasCapability(connectorId, 'desk')) {
       log.warn('desk_inbound.dropped', { connectorId, reason: 'unsupported_connector', count: messages.length });
       return { done: messages };
@@ -161,7 +162,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
       .catch(() => undefined);
 
   /** Gives whether the messages are settled. */
-  async function askAgent({ desk, comment }: NonNullable<SortedMessages['question']>): Promise<boolean> {
+  async function askAgent({ desk, comment }: NonNullable<MessagePlan['question']>): Promise<boolean> {
     const { wsId: workspaceId, connectorId, dir, issue } = desk;
     const key = issueKey({ workspaceId, issueId: issue.id });
     asking.add(key);
@@ -194,7 +195,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
     }
   }
 
-  async function settle(question: NonNullable<SortedMessages['question']>): Promise<void> {
+  async function askAndAcknowledge(question: NonNullable<MessagePlan['question']>): Promise<void> {
     const ids = idsOf(question.messages);
     for (const id of ids) questions.set(id, false);
     const isSettled = await askAgent(question).catch((err: unknown) => {
@@ -221,18 +222,18 @@ export function startDeskInbound(options: DeskInboundOptions) {
       const open = messages.filter(({ queueId }) => !questions.has(queueId));
       done.push(...idsOf(settled));
       if (open.length === 0) continue;
-      const sorted = await sortMessages(connectorId, open).then(
+      const plan = await planMessages(connectorId, open).then(
         (result) => {
           refusals.delete(connectorId);
           return result;
         },
-        (error: unknown): SortedMessages => {
+        (error: unknown): MessagePlan => {
           refuse(connectorId, errorMessage(error), open);
           return { done: [] };
         },
       );
-      if (sorted.question !== undefined) void settle(sorted.question);
-      done.push(...idsOf(sorted.done));
+      if (plan.question !== undefined) void askAndAcknowledge(plan.question);
+      done.push(...idsOf(plan.done));
     }
     await acknowledge(done);
   }

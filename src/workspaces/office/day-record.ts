@@ -11,14 +11,14 @@ const SEEN_DUTY_LIMIT = 1024;
 const timestamp = z.int().min(0);
 const revision = z.int().min(0);
 const shiftId = z.int().min(1);
-const trimmedText = (limit: number) =>
+const textWithoutOuterBlanks = (limit: number) =>
   z
     .string()
     .min(1)
     .max(limit)
     .refine((value) => value === value.trim(), 'value must not have leading or trailing whitespace');
-const dutyId = trimmedText(65_536);
-const evidence = trimmedText(8192);
+const dutyId = textWithoutOuterBlanks(65_536);
+const evidence = textWithoutOuterBlanks(8192);
 const dayKey = z.string().regex(/^\d{4}-\d\d-\d\d$/);
 const isUnique = (values: readonly string[]): boolean => new Set(values).size === values.length;
 const duties = (least = 0) => z.array(dutyId).min(least).max(SHIFT_LIMIT).refine(isUnique, 'duty ids must be unique');
@@ -44,7 +44,7 @@ const receiptSchema = z.strictObject({ subjectKey: evidence, fingerprint: eviden
 const daySchema = z
   .strictObject({
     dayKey,
-    timeZone: trimmedText(256).refine(isValidScheduleTimezone, 'unknown time zone'),
+    timeZone: textWithoutOuterBlanks(256).refine(isValidScheduleTimezone, 'unknown time zone'),
     openedAt: timestamp,
     updatedAt: timestamp,
     shift: shiftSchema,
@@ -91,7 +91,13 @@ export const officeDayCommandSchema = z.discriminatedUnion('type', [
 ]);
 export type OfficeDayCommand = z.infer<typeof officeDayCommandSchema>;
 
-const cadenceDutySchema = z.tuple([z.literal('office-duty-v1'), z.literal('cadence'), trimmedText(Infinity), z.string(), z.string()]);
+const cadenceDutySchema = z.tuple([
+  z.literal('office-duty-v1'),
+  z.literal('cadence'),
+  textWithoutOuterBlanks(Infinity),
+  z.string(),
+  z.string(),
+]);
 
 /** The id of such a duty is the compact JSON text of what it is made of. */
 function isDutyOfEvidence({ dutyId: id, subjectKey, fingerprint }: { dutyId: string; subjectKey: string; fingerprint: string }): boolean {

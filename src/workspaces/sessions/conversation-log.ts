@@ -78,7 +78,7 @@ export class AgentConversationLog {
       parse: (line) => eventSchema.safeParse(line).data,
       id: ({ eventId }) => eventId,
       at: ({ at }) => at,
-      lists: ({ type, taskId }) => [type === 'conversation.dispatched' ? DISPATCHED : listOfEnd(taskId)],
+      lists: ({ type, taskId }) => [type === 'conversation.dispatched' ? listNames.dispatched : listNames.end(taskId)],
       mode: 0o600,
       log,
       onProgress,
@@ -118,13 +118,13 @@ export class AgentConversationLog {
   /** The newest first. */
   query({ page = 1, pageSize = DEFAULT_PAGE_SIZE }: PageRequest = {}): Page<ConversationEntry> {
     const size = Math.min(MAX_PAGE_SIZE, Math.max(1, Math.trunc(pageSize)));
-    const turns = this.#events.page(DISPATCHED, { page: Math.trunc(page), pageSize: size });
+    const turns = this.#events.page(listNames.dispatched, { page: Math.trunc(page), pageSize: size });
     return { ...turns, entries: turns.entries.flatMap((turn) => (isDispatched(turn) ? entryOf(turn, this.#end(turn.taskId)) : [])) };
   }
 
   /** The turns of which no end is recorded. They were left by the last stop, so that they are among the newest. */
   unfinished(): string[] {
-    const turns = this.#events.newest({ list: DISPATCHED, limit: MAX_UNFINISHED_TURNS });
+    const turns = this.#events.newest({ list: listNames.dispatched, limit: MAX_UNFINISHED_TURNS });
     return turns.flatMap(({ taskId }) => (this.#end(taskId) === undefined ? [taskId] : []));
   }
 
@@ -133,7 +133,7 @@ export class AgentConversationLog {
   }
 
   #end(taskId: string): Completed | undefined {
-    const [end] = this.#events.newest({ list: listOfEnd(taskId), limit: 1 });
+    const [end] = this.#events.newest({ list: listNames.end(taskId), limit: 1 });
     return end === undefined || isDispatched(end) ? undefined : end;
   }
 
@@ -147,8 +147,11 @@ export class AgentConversationLog {
 }
 
 const MAX_UNFINISHED_TURNS = 200;
-const DISPATCHED = 'asked';
-const listOfEnd = (taskId: string): string => `end ${taskId}`;
+/** The names of the lists in the log. */
+const listNames = {
+  dispatched: 'asked',
+  end: (taskId: string) => `end ${taskId}`,
+};
 const isDispatched = (line: Dispatched | Completed): line is Dispatched => line.type === 'conversation.dispatched';
 
 function entryOf(

@@ -17,7 +17,10 @@ export interface ExecutionJournalOptions {
   onProgress?: ((done: number) => void) | undefined;
 }
 
-const listOfWorkspace = (workspaceId: string): string => `in ${workspaceId}`;
+/** The names of the lists in the log. */
+const listNames = {
+  workspace: (workspaceId: string) => `in ${workspaceId}`,
+};
 
 /** Of one that is over. */
 const endOf = ({ requestedAt, finishedAt = requestedAt }: SessionExecutionRecord): number => finishedAt;
@@ -37,7 +40,7 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
     parse: (line) => executionRecordSchema.safeParse(line).data,
     id: ({ executionId }) => executionId,
     at: endOf,
-    lists: ({ resumeId, workspaceId }) => [resumeId, listOfWorkspace(workspaceId)],
+    lists: ({ resumeId, workspaceId }) => [resumeId, listNames.workspace(workspaceId)],
     indexVersion: 2,
     mode: 0o600,
     sync: true,
@@ -88,7 +91,7 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
       const ranSince = (record: SessionExecutionRecord) => !isFinished(record) || endOf(record) >= time;
       const recent = [...records.values()].filter((record) => record.workspaceId === workspaceId && ranSince(record));
       const old: SessionExecutionRecord[] = [];
-      for (const record of history.each(listOfWorkspace(workspaceId))) {
+      for (const record of history.each(listNames.workspace(workspaceId))) {
         if (!ranSince(record)) break; // the one that ended last comes first
         if (!records.has(record.executionId)) old.push(record);
       }

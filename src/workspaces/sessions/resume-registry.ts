@@ -143,8 +143,8 @@ export class ResumeRegistry {
       id: ({ resumeId }) => resumeId,
       at: ({ updatedAt }) => updatedAt,
       lists: ({ wsId, agentSessionId }) => [
-        listOfWorkspace(wsId),
-        ...(agentSessionId === undefined ? [] : [listOfConversation(agentSessionId)]),
+        listNames.workspace(wsId),
+        ...(agentSessionId === undefined ? [] : [listNames.conversation(agentSessionId)]),
       ],
       mode: 0o600,
       sync: true,
@@ -171,20 +171,21 @@ export class ResumeRegistry {
 
   /** The Session that owns this conversation. */
   findByAgentSessionId(agentSessionId: string): ResumeIdentityRecord | undefined {
-    const [stored] = this.#records.newest({ list: listOfConversation(agentSessionId), limit: 1 });
+    const [stored] = this.#records.newest({ list: listNames.conversation(agentSessionId), limit: 1 });
     return stored && this.#withDossier(stored);
   }
 
   /** The last changed ones that are wanted, of one workspace or of all. */
   list(wsId: string | undefined, limit: number, isWanted?: (identity: StoredIdentity) => boolean): ResumeIdentityRecord[] {
-    const list = wsId === undefined ? undefined : listOfWorkspace(wsId);
+    const list = wsId === undefined ? undefined : listNames.workspace(wsId);
     return this.#records.pageOf({ list, limit, isWanted }).items.map((stored) => this.#withDossier(stored));
   }
 
   /** Whether its workspace has had no other Session of its agent. */
   isOnlySessionOfAgent(resumeId: string): boolean {
     const { wsId = '', agent } = this.#records.get(resumeId) ?? {};
-    for (const other of this.#records.each(listOfWorkspace(wsId))) if (other.agent === agent && other.resumeId !== resumeId) return false;
+    for (const other of this.#records.each(listNames.workspace(wsId)))
+      if (other.agent === agent && other.resumeId !== resumeId) return false;
     return true;
   }
 
@@ -195,7 +196,7 @@ export class ResumeRegistry {
 
   /** Those of a workspace, the last changed first. */
   idsOf(wsId: string): string[] {
-    return this.#records.ids(listOfWorkspace(wsId));
+    return this.#records.ids(listNames.workspace(wsId));
   }
 
   count(): number {
@@ -351,7 +352,7 @@ export class ResumeRegistry {
     changesOf: (record: StoredIdentity) => Partial<StoredIdentity> | undefined,
   ): Promise<void> {
     const updatedAt = this.#clock.now();
-    const changed = [...this.#records.each(listOfWorkspace(wsId))].flatMap((record) => {
+    const changed = [...this.#records.each(listNames.workspace(wsId))].flatMap((record) => {
       const changes = changesOf(record);
       return changes === undefined ? [] : { ...record, ...changes, updatedAt };
     });
@@ -360,8 +361,11 @@ export class ResumeRegistry {
 }
 
 const storedIdentity = (value: unknown): StoredIdentity | undefined => storedSchema.safeParse(value).data;
-const listOfWorkspace = (wsId: string): string => `in ${wsId}`;
-const listOfConversation = (agentSessionId: string): string => `conversation ${agentSessionId}`;
+/** The names of the lists in the log. */
+const listNames = {
+  workspace: (wsId: string) => `in ${wsId}`,
+  conversation: (agentSessionId: string) => `conversation ${agentSessionId}`,
+};
 
 function checkOwner({ resumeId, wsId, agent, lifecycle }: ResumeIdentityRecord, expected: { wsId: string; agent?: string }): void {
   if (expected.agent !== undefined && (expected.agent !== agent || expected.wsId !== wsId)) {
