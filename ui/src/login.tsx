@@ -26,8 +26,8 @@ export function Login() {
         <details>
           <summary>I don’t have it any more</summary>
           <p class="quiet">
-            Stop Brivora, delete the file <code>data/config/auth.json</code> in its data folder, and start it again. It then shows a new
-            one.
+            Stop Brivora, delete the file <code>data/config/auth.json</code> in its data folder, and start it again, this once without{' '}
+            <code>BRIVORA_BIND_HOST</code>. It then shows a new one.
           </p>
         </details>
         {login.error && <p role="alert">{login.error.message}</p>}
