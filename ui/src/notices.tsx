@@ -6,11 +6,12 @@ import { Action } from './action.tsx';
 import { del, every, get, queryClient, SOON } from './api.ts';
 import { timeSince } from './format.ts';
 import { floorKey } from './office/floor-queries.ts';
+import { notStartedText } from '@corvask/uta-protocol/uta-service.ts';
 import { plainWords } from '@corvask/base/plain-words.ts';
 import { reportHref, titleOf } from './report-title.ts';
 import { useAgentNames } from './sessions/session-queries.ts';
 import { allowTrading } from './settings/permissions.tsx';
-import { useClosedAccounts } from './trading-queries.ts';
+import { useClosedAccounts, useStartFailures } from './trading-queries.ts';
 import { useGet } from './use-get.ts';
 
 interface Notice {
@@ -75,8 +76,11 @@ export function FileNotices() {
   });
   const { notices: all = [], tradingAllowedAt } = data ?? {};
   const { data: closed = [] } = useClosedAccounts();
-  // Accounts without their key are a trouble of their own, which says what to do, and is there until it is mended.
-  const notices = closed.length > 0 ? all.filter(({ text }) => !/sealing\.key is missing/.test(text)) : all;
+  const idle = useStartFailures();
+  // Accounts without their key, or not in service, are a trouble of their own, which says what to do, and is there until it is mended.
+  const isTrouble = (text: string) =>
+    (closed.length > 0 && /sealing\.key is missing/.test(text)) || idle.some(({ id }) => text.startsWith(notStartedText(id)));
+  const notices = all.filter(({ text }) => !isTrouble(text));
   return (
     <>
       {tradingAllowedAt !== undefined && <TradingPermission since={tradingAllowedAt} />}

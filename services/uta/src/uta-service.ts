@@ -6,7 +6,7 @@ import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
-import { DEFAULT_UTA_PORT } from '@corvask/uta-protocol/uta-service.ts';
+import { DEFAULT_UTA_PORT, notStartedText } from '@corvask/uta-protocol/uta-service.ts';
 import { purgeEphemeralUTAs, readUTAsConfig } from '#src/core/accounts.ts';
 import { loadConfig } from '#src/core/config.ts';
 import { createEventLog } from '#src/core/event-log.ts';
@@ -23,7 +23,7 @@ import { createSnapshotScheduler } from './domain/trading/snapshot/snapshot-sche
 import { createSnapshotService } from './domain/trading/snapshot/snapshot-service.ts';
 import type { SnapshotTrigger } from './domain/trading/snapshot/account-snapshot.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
-import { notStartedText, UTAManager } from './domain/trading/uta-manager.ts';
+import { UTAManager } from './domain/trading/uta-manager.ts';
 import { accountIdStorage } from './domain/trading/current-account.ts';
 import { createUTAApp } from './http/uta-app.ts';
 import { keepConnections } from './kept-connections.ts';

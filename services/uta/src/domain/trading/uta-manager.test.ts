@@ -224,6 +224,8 @@ test('an older, damaged or missing ledger is told to the owner, who puts the rig
   const wrongType = whole.replace('"operations": [', '"operations": 5, "x": [');
   expect(await startWith(wrongType)).toEqual([false, [expect.stringContaining(`${path} holds no ledger, or a damaged one. Put it back`)]]);
   expect(await startWith(undefined)).toEqual([false, [expect.stringContaining('Its ledger is missing')]]);
+  await manager.reconnectUTA('a'); // it is in no list: the owner has removed it
+  expect(await ownerNotices(home.root).list()).toEqual([]);
   expect(await startWith(whole)).toEqual([true, []]);
 });
 

@@ -8,6 +8,7 @@ import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.t
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
 import { isRealMoney } from '@corvask/uta-protocol/real-money.ts';
+import { notStartedText } from '@corvask/uta-protocol/uta-service.ts';
 import { readUTAsConfig, type UTAConfig } from '#src/core/accounts.ts';
 import type { EventLog } from '#src/core/event-log.ts';
 import { aggregateEquity } from './aggregated-equity.ts';
@@ -114,7 +115,7 @@ export class UTAManager {
         log: this.#log,
       });
       this.add(account);
-      await ownerNotices(this.#home).withdraw((text) => text.startsWith(notStartedText(id)));
+      await this.#withdrawNotice(id);
       return account;
     } catch (error) {
       const closing = Promise.resolve(broker?.close());
@@ -263,7 +264,10 @@ export class UTAManager {
     try {
       const config = (await readUTAsConfig(this.#home)).find((account) => account.id === id) ?? unlisted;
       await this.removeUTA(id).catch(() => undefined);
-      if (!config?.enabled) return { success: true, message: `UTA "${id}" not found in config (removed or disabled)` };
+      if (!config?.enabled) {
+        await this.#withdrawNotice(id);
+        return { success: true, message: `UTA "${id}" not found in config (removed or disabled)` };
+      }
       const account = await this.initUTA(config, { beginAnew: beginAnew === true });
       await account.connection.connect();
       const label = account.label || id;
@@ -279,6 +283,10 @@ export class UTAManager {
     } finally {
       this.#reconnectingIds.delete(id);
     }
+  }
+
+  #withdrawNotice(id: string): Promise<void> {
+    return ownerNotices(this.#home).withdraw((text) => text.startsWith(notStartedText(id)));
   }
 
   #assertOpen(): void {
@@ -307,7 +315,5 @@ export class UTAManager {
 
 /** Such as "ENOSPC" or "EMFILE"; what is wrong with the account itself has other codes or none. */
 const isSystemError = (error: unknown): boolean => /^E[A-Z]+$/.test(errorCode(error) ?? '');
-
-export const notStartedText = (id: string): string => `The account ${id} was not started.`;
 
 const alreadyRegisteredError = (id: string): Error => new Error(`UTA "${id}" already registered`);
