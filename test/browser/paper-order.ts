@@ -19,7 +19,9 @@ export async function buyAapl(page: Page, quantity: string, account: string): Pr
   await question.getByText(`Buy ${quantity} AAPL at the market`).waitFor();
   await question.getByText(account, { exact: true }).waitFor();
   await question.getByRole('button', { name: 'Buy on paper' }).click();
+  const done = question.getByRole('button', { name: 'Done' });
+  await done.waitFor(); // until then the order is on its way
   const outcome = await question.getByRole('status').textContent();
-  await question.getByRole('button', { name: 'Done' }).click();
+  await done.click();
   return outcome;
 }
