@@ -37,7 +37,7 @@ export class AlpacaClient {
       keyId: apiKey,
       secret: apiSecret,
       paper,
-      fetchApi: exactFetch(fetch, { hosts, clock, isUrgent: () => this.#urgentContext.getStore() === true }),
+      fetchApi: pacedFetch(fetch, { hosts, clock, isUrgent: () => this.#urgentContext.getStore() === true }),
       // The account asks again by itself, and the library's own queue stands still when the clock is set back.
       retry: false,
       rateLimit: false,
@@ -129,7 +129,7 @@ interface FetchLimits {
  * Node's own fetch, which knows the proxy of the environment. Equal questions of the same time share one answer, unless something was
  * changed in between.
  */
-function exactFetch(fetch: Fetch, { hosts, clock, isUrgent }: FetchLimits): Fetch {
+function pacedFetch(fetch: Fetch, { hosts, clock, isUrgent }: FetchLimits): Fetch {
   const paces = new Map(hosts.map((host) => [host, requestPace({ ...pace, clock })]));
   const reads = new Map<string, Promise<Response>>();
 

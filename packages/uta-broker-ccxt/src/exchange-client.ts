@@ -68,7 +68,7 @@ export class ExchangeClient {
     if (sandbox || demoTrading) enterDemo(exchange, demoTrading);
     const demoHosts = hostsOf(exchange);
     const forbiddenHosts = liveHosts.filter((host) => !demoHosts.includes(host));
-    exchange.fetchImplementation = exactFetch(this.#countingFetch(fetch), forbiddenHosts);
+    exchange.fetchImplementation = venueFetch(this.#countingFetch(fetch), forbiddenHosts);
   }
 
   /** Measures the clock first: the first signed call needs it. A market list that once failed to load is asked for again. */
@@ -274,8 +274,8 @@ function failWithCause(error: unknown): never {
   throw error instanceof TypeError ? new TypeError(error.message, { cause: innermostCause(error) }) : error;
 }
 
-/** Node's own fetch, which knows the proxy of the environment. */
-function exactFetch(fetch: Fetch, forbiddenHosts: string[]): Fetch {
+/** Node's own fetch, which knows the proxy of the environment. It asks only the account's own venue, and only for its owner. */
+function venueFetch(fetch: Fetch, forbiddenHosts: string[]): Fetch {
   return async (url, init) => {
     const { host } = new URL(url instanceof Request ? url.url : url);
     if (forbiddenHosts.includes(host)) throw new BrokerError('CONFIG', `A demo account must not ask ${host}`);

@@ -30,7 +30,7 @@ test.for<[name: string, stored: unknown, rows: Record<string, unknown>[] | undef
   const search = async () => rows ?? Promise.reject(new Error('no network'));
   const index = createSymbolIndex({ home: home.root, equityClient: { search }, log, clock });
   await index.load();
-  expect((await index.search('.')).map(({ symbol }) => symbol)).toEqual(symbols);
+  expect((await index.search('old|new')).map(({ symbol }) => symbol)).toEqual(symbols);
   expect(lines.at(-1)).toBe(said);
   if (symbols[0] === 'NEW') {
     const entries = [{ symbol: 'NEW', name: '', source: 'sec' }];
