@@ -11,7 +11,7 @@ import { configSchema } from './alpaca-settings.ts';
 import { brokerAtAlpaca, openAlpaca } from './opened-alpaca-fixture.ts';
 
 /** What has arrived, in the words of an order. */
-function readBack({
+function arrivedOrderOf({
   side,
   type,
   timeInForce,
@@ -53,7 +53,7 @@ describe.for(['AAPL', 'BTC/USD'])('%s:', (symbol) =>
       arrived() {
         const [order] = alpaca.orders.slice(seen);
         seen = alpaca.orders.length;
-        return order === undefined ? [] : [readBack(order)];
+        return order === undefined ? [] : [arrivedOrderOf(order)];
       },
       async [Symbol.asyncDispose]() {},
     };

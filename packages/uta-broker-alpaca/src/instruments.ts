@@ -6,7 +6,7 @@ import type { AlpacaClient } from './alpaca-client.ts';
 
 export type Asset = trading.Assets;
 
-const optionSymbol = /^([A-Z\d]{1,6})(\d{2})(\d{2})(\d{2})([CP])(\d{8})$/;
+const optionSymbolPattern = /^([A-Z\d]{1,6})(\d{2})(\d{2})(\d{2})([CP])(\d{8})$/;
 
 export interface OptionTerms {
   underlying: string;
@@ -17,7 +17,7 @@ export interface OptionTerms {
 }
 
 export function optionTerms(symbol: string): OptionTerms | undefined {
-  const [, underlying, year, month, day, right, strike] = optionSymbol.exec(symbol) ?? [];
+  const [, underlying, year, month, day, right, strike] = optionSymbolPattern.exec(symbol) ?? [];
   if (underlying === undefined) return undefined;
   return { underlying, expiry: `20${year}${month}${day}`, right: right!, strike: Number(strike) / 1000 };
 }

@@ -40,7 +40,7 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
   const groupOf = ({ id = '', replaces }: trading.Order): string[] | undefined => groups.get(id) ?? groups.get(replaces ?? '');
 
   /** After a restart, or for orders from elsewhere. */
-  async function findGroups(orders: trading.Order[]): Promise<void> {
+  async function loadGroups(orders: trading.Order[]): Promise<void> {
     const missing = () => orders.filter((order) => groupOf(order) === undefined && !ordersWithoutEntry.has(order.id ?? ''));
     const symbols = [...new Set(missing().map(({ symbol }) => symbol))].join();
     if (symbols === '') return;
@@ -61,7 +61,7 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
       const named = listed.filter(({ symbol }) => symbol).toReversed();
       const orders = [...new Map(named.flatMap(orderAndExits).map((order) => [order.id, order])).values()];
       const grouped = orders.filter(isGrouped);
-      await findGroups(grouped).catch(() => undefined); // looked for again with the next list
+      await loadGroups(grouped).catch(() => undefined); // looked for again with the next list
       const openOrders = await Promise.all(orders.map(describe));
       const orderIds = new Map(orders.map(({ id }, index) => [id, openOrders[index]?.orderId]));
 

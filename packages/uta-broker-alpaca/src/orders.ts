@@ -44,7 +44,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   const { reasonOf } = client;
   const answerRules = { clock, reasonOf, isRefused, isTurnedAway, retryAfterMs };
 
-  async function fetchOrder(orderId: string): Promise<trading.Order | undefined> {
+  async function findOrder(orderId: string): Promise<trading.Order | undefined> {
     if (!isOrderId(orderId)) return undefined;
     const order = await client.find((api) => api.trading.orders.getOrderByOrderID({ orderId, nested: true }));
     if (order !== undefined) rememberGroup(order);
@@ -54,7 +54,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   const findSentId = async (clientOrderId: string): Promise<string | undefined> =>
     (await client.find((api) => api.trading.orders.getOrderByClientOrderId({ clientOrderId })))?.id;
 
-  const replaced = replacedOrders(fetchOrder);
+  const replaced = replacedOrders(findOrder);
   const { read } = replaced;
   const { listOpen, rememberGroup } = orderList(client, replaced.describeByLedgerId);
 
@@ -72,7 +72,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     return found.filter((order) => order !== undefined);
   }
 
-  async function assetOf(symbol: string): Promise<Asset> {
+  async function fetchTradedAsset(symbol: string): Promise<Asset> {
     const asset = await askOrRefuseOrder(clock, () => assets.find(symbol));
     const isAsked = asset?.symbol?.replace('/', '') === symbol.replace('/', '');
     if (isAsked && asset.tradable) return asset;
@@ -80,7 +80,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   }
 
   async function place(symbol: string, order: Order, tpsl?: Tpsl, clientId?: string): Promise<PlaceOrderResult> {
-    const request = orderRequest(await assetOf(symbol), order, tpsl);
+    const request = orderRequest(await fetchTradedAsset(symbol), order, tpsl);
     const result = await sendOrder({
       ...answerRules,
       clientId,
@@ -88,7 +88,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
         resultOf(await client.sendChange((api) => api.trading.orders.postOrder({ createOrderRequest: { ...request, clientOrderId } }))),
       async find(clientOrderId) {
         const orderId = await findSentId(clientOrderId);
-        return orderId ? resultOf(await fetchOrder(orderId)) : undefined; // its exits are told here only
+        return orderId ? resultOf(await findOrder(orderId)) : undefined; // its exits are told here only
       },
     });
     const { orderId } = result;
@@ -97,7 +97,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     const endsAtOnce = request.type === 'market' || request.timeInForce === 'ioc' || request.timeInForce === 'fok';
     const now = await readUntil(
       clock,
-      async () => resultOf(await fetchOrder(orderId)),
+      async () => resultOf(await findOrder(orderId)),
       (found) => found !== undefined && hasEnded(found),
       { forMs: endsAtOnce ? 2000 : 0, everyMs: 200 },
     );
@@ -116,7 +116,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     const before = await orderToChange(orderId);
     const waitingId = before.id;
     const clientOrderId = newClientId();
-    const change = changeRequest(await assetOf(openOrderOf(before).contract.localSymbol), before, changes);
+    const change = changeRequest(await fetchTradedAsset(openOrderOf(before).contract.localSymbol), before, changes);
     let changedId: string | undefined;
     const changing = changeOrder({
       ...answerRules,
@@ -127,11 +127,11 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
       },
       /** The order that has taken the place of the old one, unless that one was filled before. */
       async read() {
-        const old = await fetchOrder(waitingId);
+        const old = await findOrder(waitingId);
         if (old?.status === 'filled') return openOrderOf(old); // just before the change
         const nextId = old?.replacedBy ?? changedId ?? (await findSentId(clientOrderId));
         if (old === undefined || !nextId) return old && openOrderOf(old);
-        const next = await fetchOrder(nextId);
+        const next = await findOrder(nextId);
         return next && openOrderOf(next.status === 'rejected' ? old : next);
       },
       isDone: (order) => order.orderId !== waitingId || hasEnded(order),
@@ -155,7 +155,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     const positions = await askOrRefuseOrder(clock, () => readPositions(client, assets));
     const position = positions.find(({ contract }) => symbolOf(contract) === symbol);
     if (position === undefined) return refusedResult(`No position in ${symbol}`);
-    const { quantityStep: step } = stepsOf(await assetOf(symbol));
+    const { quantityStep: step } = stepsOf(await fetchTradedAsset(symbol));
     const action = endingSide(position);
     const tif = position.contract.secType === 'CRYPTO' ? 'GTC' : 'DAY';
     const send = (totalQuantity: Decimal) =>
@@ -178,7 +178,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
       withRefusalAsResult(() => place(symbolOf(contract), order, tpsl, clientId)),
     findSentOrder: async (clientId: string): Promise<string[]> => {
       const orderId = await findSentId(clientId);
-      const legs = orderId ? (resultOf(await fetchOrder(orderId))?.legs ?? []) : [];
+      const legs = orderId ? (resultOf(await findOrder(orderId))?.legs ?? []) : [];
       return orderId ? [orderId, ...legs.map((leg) => leg.orderId)] : [];
     },
     adoptOrderIds: replaced.adoptOrderIds,

@@ -7,14 +7,14 @@ import { describe, expect, test } from 'vitest';
 import { configSchema } from './exchange-settings.ts';
 import { brokerAtOkx, openOkx } from './opened-okx-fixture.ts';
 
-const ownId = (orderId = '') => orderId.split(/[!@]/, 1)[0]!;
+const exchangeIdOf = (orderId = '') => orderId.split(/[!@]/, 1)[0]!;
 
 describeBroker('OKX', async () => {
   const { okx, broker } = await openOkx();
   return {
     broker,
     contract: broker.resolveNativeKey('SOL/USDT'),
-    venue: { setPrice: (price) => okx.setPrice('SOL-USDT', price), fill: (orderId, quantity) => okx.fill(ownId(orderId), quantity) },
+    venue: { setPrice: (price) => okx.setPrice('SOL-USDT', price), fill: (orderId, quantity) => okx.fill(exchangeIdOf(orderId), quantity) },
     async [Symbol.asyncDispose]() {},
   };
 });
@@ -405,13 +405,13 @@ test('euros are worth the dollars that they buy', async () => {
 
 test('equal questions share a request, but none from before an order', async () => {
   const { okx, broker, place } = await open();
-  const asked = () => okx.requests.filter((request) => request === 'GET account/balance').length;
+  const balanceRequestCount = () => okx.requests.filter((request) => request === 'GET account/balance').length;
   await Promise.all([broker.getAccount(), broker.getPositions(), broker.getAccount()]);
-  expect(asked()).toBe(1);
+  expect(balanceRequestCount()).toBe(1);
   const answer = Promise.withResolvers<void>();
   okx.delayAnswer(/balance/, answer.promise);
   const before = broker.getPositions();
-  await eventually(() => expect(asked()).toBe(2));
+  await eventually(() => expect(balanceRequestCount()).toBe(2));
   await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' });
   const after = broker.getPositions();
   answer.resolve();

@@ -71,14 +71,14 @@ export class CoinPrices {
 
   async #readMarketPrices(exchange: Exchange, coins: string[]): Promise<MarketPrices> {
     const marketPrices: MarketPrices = new Map();
-    const direct = symbolsOf(exchange, coins, dollarCoins);
+    const direct = marketSymbolsOf(exchange, coins, dollarCoins);
     await this.#addMarketPrices(exchange, marketPrices, direct);
     const missing = coins.filter((coin) => dollarPriceOf(exchange, marketPrices, coin) === undefined);
-    const bridged = bridgeCurrencies.flatMap((bridge) => symbolsOf(exchange, missing, [bridge]));
+    const bridged = bridgeCurrencies.flatMap((bridge) => marketSymbolsOf(exchange, missing, [bridge]));
     const isSilent = direct.length > 0 && marketPrices.size === 0;
     // Where nothing was told, the price of bitcoin shows whether the exchange tells any.
     if (bridged.length > 0 || isSilent)
-      await this.#addMarketPrices(exchange, marketPrices, [...bridged, ...symbolsOf(exchange, bridgeCurrencies, dollarCoins)]);
+      await this.#addMarketPrices(exchange, marketPrices, [...bridged, ...marketSymbolsOf(exchange, bridgeCurrencies, dollarCoins)]);
     if (marketPrices.size > 0 || direct.length + bridged.length === 0) return marketPrices;
     throw new BrokerError('NETWORK', `${exchange.name} tells no price of ${coins.join(', ')}`);
   }
@@ -91,7 +91,7 @@ export class CoinPrices {
       if (price?.gt(0)) marketPrices.set(symbol, price);
       return price !== undefined;
     };
-    const together = wanted.length > 0 ? await askTogether(exchange, wanted) : {};
+    const together = wanted.length > 0 ? await fetchTickersTogether(exchange, wanted) : {};
     const left = wanted.filter((symbol) => !note(symbol, together[symbol]));
     const due = left.filter((symbol) => this.#clock.elapsed() >= (this.#silentUntil.get(symbol) ?? 0));
     const askSingly = async (symbol: string) => {
@@ -110,7 +110,7 @@ export class CoinPrices {
 type MarketPrices = Map<string, Decimal>;
 
 /** Some exchanges take one symbol only, and some refuse all for the sake of one that is closed: they are asked for everything. */
-async function askTogether(exchange: Exchange, symbols: string[]): Promise<Record<string, Ticker | undefined>> {
+async function fetchTickersTogether(exchange: Exchange, symbols: string[]): Promise<Record<string, Ticker | undefined>> {
   if (exchange.has['fetchTickers'] !== true) return {};
   for (const wanted of symbols.length > maxSymbolsAtOnce ? [undefined] : [symbols, undefined]) {
     try {
@@ -122,7 +122,7 @@ async function askTogether(exchange: Exchange, symbols: string[]): Promise<Recor
   return {};
 }
 
-const symbolsOf = (exchange: Exchange, coins: string[], moneys: string[]): string[] =>
+const marketSymbolsOf = (exchange: Exchange, coins: string[], moneys: string[]): string[] =>
   coins.flatMap((coin) => pairOf(exchange, coin, moneys)?.market.symbol ?? []);
 
 /** Where a coin is sold for one of these, an open market first. Euros and the like buy dollars instead: they are what is paid with. */

@@ -16,7 +16,7 @@ import { configSchema } from './exchange-settings.ts';
 import { openOkx } from './opened-okx-fixture.ts';
 
 type Sent = Record<string, string | undefined>;
-type Reader = (sent: Sent, path: string) => ArrivedOrder;
+type RequestReader = (sent: Sent, path: string) => ArrivedOrder;
 
 /** Nothing that the exchange was sent may be left unread. */
 function readAll(rest: object, order: Record<string, unknown>, tpsl: Tpsl = {}): ArrivedOrder {
@@ -24,15 +24,15 @@ function readAll(rest: object, order: Record<string, unknown>, tpsl: Tpsl = {}):
   const told = Object.entries({ ...order, ...(Object.keys(tpsl).length > 0 && { tpsl }) });
   return Object.fromEntries(told.filter(([, value]) => value !== undefined));
 }
-const exit = (price: string | undefined, limitPrice?: string) => price && { price, ...(limitPrice && { limitPrice }) };
-const tpslOf = (takeProfit: ReturnType<typeof exit>, stopLoss: ReturnType<typeof exit>): Tpsl => ({
+const exitAt = (price: string | undefined, limitPrice?: string) => price && { price, ...(limitPrice && { limitPrice }) };
+const tpslOf = (takeProfit: ReturnType<typeof exitAt>, stopLoss: ReturnType<typeof exitAt>): Tpsl => ({
   ...(takeProfit && { takeProfit }),
   ...(stopLoss && { stopLoss }),
 });
 const coinsIn = (sz = '', instId = '') => new Decimal(sz).mul(instId.endsWith('SWAP') ? 0.5 : 1).toFixed();
-const orNone = (price = '-1') => (price === '-1' ? undefined : price);
+const priceIfSet = (price = '-1') => (price === '-1' ? undefined : price);
 
-const okx: Reader = ({ instId, side = '', sz, ordType = '', px, tgtCcy, tdMode, ...more }) => {
+const okx: RequestReader = ({ instId, side = '', sz, ordType = '', px, tgtCcy, tdMode, ...more }) => {
   const isCoin = instId === 'SOL-USDT';
   expect([tdMode, isCoin ? ['base_ccy', 'quote_ccy'].includes(tgtCcy ?? '') : tgtCcy]).toEqual(
     isCoin ? ['cash', true] : ['cross', undefined],
@@ -43,7 +43,7 @@ const okx: Reader = ({ instId, side = '', sz, ordType = '', px, tgtCcy, tdMode, 
   const [attached = {}] = (attachAlgoOrds ?? []) as Sent[];
   const { attachAlgoClOrdId: _id, tpTriggerPx, tpOrdPx, slTriggerPx, slOrdPx, tpTriggerPxType, slTriggerPxType, ...others } = attached;
   expect([tpOrdPx, tpTriggerPxType, slTriggerPxType]).toEqual([tpTriggerPx && '-1', tpTriggerPx && 'last', slTriggerPx && 'last']);
-  const types: Record<string, string> = { market: 'MKT', trigger: orNone(orderPx) ? 'STP LMT' : 'STP', move_order_stop: 'TRAIL' };
+  const types: Record<string, string> = { market: 'MKT', trigger: priceIfSet(orderPx) ? 'STP LMT' : 'STP', move_order_stop: 'TRAIL' };
   return readAll(
     { ...rest, ...others },
     {
@@ -51,15 +51,15 @@ const okx: Reader = ({ instId, side = '', sz, ordType = '', px, tgtCcy, tdMode, 
       orderType: types[ordType] ?? 'LMT',
       tif: ['ioc', 'fok'].includes(ordType) ? ordType.toUpperCase() : 'GTC',
       [tgtCcy === 'quote_ccy' ? 'cashQty' : 'totalQuantity']: tgtCcy === 'quote_ccy' ? sz : coinsIn(sz, instId),
-      lmtPrice: px ?? orNone(orderPx),
+      lmtPrice: px ?? priceIfSet(orderPx),
       auxPrice: triggerPx ?? callbackSpread,
       trailingPercent: callbackRatio && new Decimal(callbackRatio).mul(100).toFixed(),
     },
-    tpslOf(exit(tpTriggerPx), exit(slTriggerPx, orNone(slOrdPx))),
+    tpslOf(exitAt(tpTriggerPx), exitAt(slTriggerPx, priceIfSet(slOrdPx))),
   );
 };
 
-const bybit: Reader = ({ symbol: _symbol, side = '', orderType, qty, price, category, triggerPrice, ...more }) => {
+const bybit: RequestReader = ({ symbol: _symbol, side = '', orderType, qty, price, category, triggerPrice, ...more }) => {
   const { orderLinkId: _id, marketUnit, orderFilter, triggerDirection, timeInForce, ...others } = more;
   const { takeProfit, stopLoss, tpslMode, tpOrderType, slOrderType, slLimitPrice, ...rest } = others;
   const isCoin = category === 'spot';
@@ -82,11 +82,11 @@ const bybit: Reader = ({ symbol: _symbol, side = '', orderType, qty, price, cate
       lmtPrice: price,
       auxPrice: triggerPrice,
     },
-    tpslOf(exit(takeProfit), exit(stopLoss, slLimitPrice)),
+    tpslOf(exitAt(takeProfit), exitAt(stopLoss, slLimitPrice)),
   );
 };
 
-const bitget: Reader = ({ symbol: _symbol, side = '', orderType, size, price, force, ...more }, path) => {
+const bitget: RequestReader = ({ symbol: _symbol, side = '', orderType, size, price, force, ...more }, path) => {
   const { clientOid: _id, marginCoin: _coin, productType: _type, marginMode: _mode, ...others } = more;
   const { presetStopSurplusPrice, presetStopLossPrice, presetStopLossExecutePrice, ...rest } = others;
   const isMoney = path.includes('/spot/') && orderType === 'market' && side === 'buy';
@@ -99,11 +99,11 @@ const bitget: Reader = ({ symbol: _symbol, side = '', orderType, size, price, fo
       [isMoney ? 'cashQty' : 'totalQuantity']: size,
       lmtPrice: price,
     },
-    tpslOf(exit(presetStopSurplusPrice), exit(presetStopLossPrice, presetStopLossExecutePrice)),
+    tpslOf(exitAt(presetStopSurplusPrice), exitAt(presetStopLossPrice, presetStopLossExecutePrice)),
   );
 };
 
-const hyperliquid: Reader = (sent) => {
+const hyperliquid: RequestReader = (sent) => {
   const { action } = sent as unknown as { action: { orders: Record<string, unknown>[]; grouping: string } };
   const [order = {}, ...others] = action.orders;
   expect([others, action.grouping]).toEqual([[], 'na']);
@@ -125,7 +125,7 @@ const hyperliquid: Reader = (sent) => {
 const isOrder = ({ method, url }: PeerRequest) =>
   method === 'POST' && /\/(trade\/order|trade\/order-algo|order\/create|place-order|exchange)$/.test(url.pathname);
 
-const arrivals = (requests: PeerRequest[], read: Reader) => () =>
+const arrivals = (requests: PeerRequest[], read: RequestReader) => () =>
   requests
     .splice(0)
     .filter(isOrder)
@@ -167,20 +167,20 @@ for (const [exchange, settings, answer, read, ...contracts] of [
   }
 }
 
-const two = { totalQuantity: new Decimal(2) };
+const twoCoins = { totalQuantity: new Decimal(2) };
 const money = { cashQty: new Decimal(50) };
-const stop = { ...two, orderType: 'STP LMT', auxPrice: new Decimal(80), lmtPrice: new Decimal(79) };
+const stop = { ...twoCoins, orderType: 'STP LMT', auxPrice: new Decimal(80), lmtPrice: new Decimal(79) };
 
 test.for<[string, string, Partial<Order>, boolean]>([
-  ['kraken', 'BUY', two, true],
+  ['kraken', 'BUY', twoCoins, true],
   ['kraken', 'BUY', money, true],
-  ['coinbase', 'BUY', two, false],
+  ['coinbase', 'BUY', twoCoins, false],
   ['coinbase', 'BUY', money, true],
   // These would buy for 2 units of money.
-  ['luno', 'BUY', two, false],
-  ['coinmate', 'BUY', two, false],
+  ['luno', 'BUY', twoCoins, false],
+  ['coinmate', 'BUY', twoCoins, false],
   ['coinmate', 'BUY', money, false],
-  ['luno', 'SELL', two, true],
+  ['luno', 'SELL', twoCoins, true],
   // Their stops would go out in the wrong direction, for a day only, or as no stops at all.
   ...['coinbase', 'kucoin', 'coinsph', 'cryptocom', 'btse', 'gate', 'bitbank'].map((id): [string, string, Partial<Order>, boolean] => [
     id,
@@ -192,7 +192,7 @@ test.for<[string, string, Partial<Order>, boolean]>([
   const abilities = abilitiesOf(new exchanges[id as 'kraken']());
   const asked = { contract: { secType: 'CRYPTO' }, order: copyOrder({ action, orderType: 'MKT', tif: 'GTC', ...fields }) };
   expect(abilityProblem(abilities, asked) === undefined).toBe(isPossible);
-  const limit = copyOrder({ action, orderType: 'LMT', tif: 'GTC', ...two, lmtPrice: new Decimal(90) });
+  const limit = copyOrder({ action, orderType: 'LMT', tif: 'GTC', ...twoCoins, lmtPrice: new Decimal(90) });
   expect(abilityProblem(abilities, { ...asked, order: limit })).toBeUndefined();
 });
 

@@ -15,7 +15,7 @@ const money = { actions: ['BUY'], amounts: ['cash'], forces: ['GTC'], orderTypes
 const limit = { amounts: ['quantity'], forces: ['GTC', 'IOC', 'FOK'], orderTypes: ['LMT'] } as const;
 const exits = ['takeProfit', 'stopLoss', 'stopLossLimit'] as const;
 
-const tables = new Map<string, readonly OrderAbility[]>(
+const abilityTables = new Map<string, readonly OrderAbility[]>(
   Object.entries({
     okx: [
       { ...both, ...quantity, orderTypes: ['MKT', 'STP', 'STP LMT'] },
@@ -58,7 +58,7 @@ const exchangesBuyingByQuantity = new Set(
 
 /** Regional houses were never tried with more than coins, by market and limit orders. */
 export function abilitiesOf(exchange: Exchange): readonly OrderAbility[] {
-  const table = tables.get(exchange.id);
+  const table = abilityTables.get(exchange.id);
   if (table !== undefined) return table;
   // Without a way of the exchange's own, the library would send the money as a number of coins.
   const takesMoney = exchange.createMarketBuyOrderWithCost !== Exchange.prototype.createMarketBuyOrderWithCost;

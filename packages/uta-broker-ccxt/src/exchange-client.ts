@@ -16,7 +16,7 @@ import { familyNameOf, familyOf } from './exchange-families.ts';
 import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
 import { refuseHalfAnswers } from './half-answers.ts';
-import { orderRequestsOf, type OrderRequests } from './order-requests.ts';
+import { tryOrderRequests, type OrderRequests } from './order-requests.ts';
 import { requestTurns } from './request-turns.ts';
 
 type Fetch = typeof globalThis.fetch;
@@ -28,7 +28,7 @@ export class ExchangeClient {
   readonly reasonOf: (error: unknown) => string;
   readonly #reads = new Map<string, Promise<unknown>>();
   #changeCount = 0;
-  readonly #key: ReturnType<typeof keyHealth>;
+  readonly #keyHealth: ReturnType<typeof keyHealth>;
   /** Known once the account has connected, at exchanges that were never tried. */
   #orderRequests: OrderRequests | undefined;
   /** Set while an order is sent, also for what the library does on the way. */
@@ -39,7 +39,7 @@ export class ExchangeClient {
     { fetch, clock }: { fetch: Fetch; clock: Clock },
   ) {
     this.family = familyOf(id);
-    this.#key = keyHealth(clock);
+    this.#keyHealth = keyHealth(clock);
     const secrets = Object.values(keys)
       .flatMap((key) => key?.replace(/^0x/, '') ?? [])
       .filter((key) => key.length >= 8);
@@ -76,7 +76,7 @@ export class ExchangeClient {
     await this.#ask(async () => {
       await this.measureClock();
       if (this.exchange.markets === undefined) await this.exchange.loadMarkets(true);
-      if (familyNameOf(this.exchange.id) === undefined) this.#orderRequests = await orderRequestsOf(this.exchange);
+      if (familyNameOf(this.exchange.id) === undefined) this.#orderRequests = await tryOrderRequests(this.exchange);
     });
   }
 
@@ -127,13 +127,13 @@ export class ExchangeClient {
   /** The same for what only the owner's key may read: the answer shows that the key is good. */
   async readWithKey<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
     const answer = await this.read(name, ask);
-    this.#key.noteAnswer();
+    this.#keyHealth.noteAnswer();
     return answer;
   }
 
   /** The account has traded before this start, so its key is no wrong one. */
   trustKey(): void {
-    this.#key.noteAnswer();
+    this.#keyHealth.noteAnswer();
   }
 
   /** How many requests were sent for changes, whatever became of them. */
@@ -210,8 +210,8 @@ export class ExchangeClient {
   readonly retryAfterMs = (error: unknown): number | undefined => retryAfterMs(error, this.exchange.last_response_headers);
 
   #isAddressRefused(error: unknown): boolean {
-    const { refusedAddress } = this.family;
-    return refusedAddress !== undefined && error instanceof errors.ExchangeError && hasCode(error, refusedAddress);
+    const { refusedAddressCode } = this.family;
+    return refusedAddressCode !== undefined && error instanceof errors.ExchangeError && hasCode(error, refusedAddressCode);
   }
 
   #brokerError(error: unknown): BrokerError {
@@ -221,7 +221,7 @@ export class ExchangeClient {
     if (isIncompleteSecretError(error)) return new BrokerError('CONFIG', reason);
     if (isKeyRefused(error)) {
       return new BrokerError(
-        this.#key.codeOfRefusal(error instanceof errors.AuthenticationError),
+        this.#keyHealth.codeOfRefusal(error instanceof errors.AuthenticationError),
         `The exchange refuses the key: ${reason}`,
       );
     }

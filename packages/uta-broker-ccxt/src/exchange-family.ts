@@ -7,12 +7,12 @@ import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 
 export type Params = Record<string, unknown>;
 
-/** Money that is kept apart. */
+/** A part of the account whose money is kept apart. */
 export interface Wallet {
   id: 'default' | 'spot' | 'derivatives';
-  /** What is asked for to see all that is in it. */
-  balances: Params[];
-  positions: Params[];
+  /** By what its balances are asked for: one question for each. */
+  balanceParams: Params[];
+  positionParams: Params[];
 }
 
 export interface ExchangeFamily {
@@ -21,13 +21,13 @@ export interface ExchangeFamily {
   /** Corrects what the library does behind the caller's back. */
   correctLibrary?: (exchange: Exchange) => void;
   /** The code by which it refuses a good key that is bound to other addresses than this computer's. */
-  refusedAddress?: string;
+  refusedAddressCode?: string;
   /** Signed requests have to arrive in the order of their numbers. */
   numbersRequests?: true;
   /** The list of coins needs a signed request, and tells nothing that the markets don't. */
   readsNoCurrencies?: true;
   wallets: (exchange: Exchange) => Promise<Wallet[]>;
-  /** Balances hold what open positions have won and lost. */
+  /** Balances include what open positions have won and lost. */
   balancesIncludeProfit?: true;
   /**
    * What a name among the balances stands for, where it is no coin of its own, such as what earns interest; `isCoin` knows the names of
@@ -40,8 +40,8 @@ export interface ExchangeFamily {
   /** Whether long and short are kept apart, where the library cannot tell. */
   isHedged?: (exchange: Exchange, symbol: string) => Promise<boolean>;
 
-  /** The lists that open orders are in. An order may stand in two of them. */
-  openOrderLists: Params[];
+  /** By what the lists of open orders are asked for: one question for each. An order may stand in two of them. */
+  openOrderListParams: Params[];
   /** How many orders of such a list are asked for at once. */
   ordersPerPage?: number;
   /** What else the page after this one is asked with; nothing after the last. Without it, a list holds every order. */
@@ -52,8 +52,9 @@ export interface ExchangeFamily {
   marketsWithOrders?: (exchange: Exchange) => Promise<(string | undefined)[] | undefined>;
   /** Whether an order from a list of all kinds is a conditional one. */
   isConditional?: (order: Order) => boolean;
+  /** Throws `OrderNotFound` where there is none, as all that fetch an order here. */
   fetchOrder: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
-  findByClientId: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
+  fetchByClientId: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
   /** How an order carries our id, which has 32 hexadecimal digits. */
   clientIdParams: (id: string, isConditional: boolean) => Params;
   /** How an order waits for a price. */
@@ -88,8 +89,8 @@ export interface ExchangeFamily {
   predecessorId?: (order: Order) => string | undefined;
   /** For how long it remembers an order that ended without a fill; for good where nothing is said. */
   remembersForMs?: number;
-  /** Finds an order that the exchange tells only when asked for the time at which it ended. */
-  findOldOrder?: (exchange: Exchange, id: string, symbol: string, now: number) => Promise<Order>;
+  /** Asks for an order that the exchange tells only when asked for the time at which it ended. */
+  fetchOldOrder?: (exchange: Exchange, id: string, symbol: string, now: number) => Promise<Order>;
   /** Whether a conditional order has become a plain one under the same id. */
   wasTriggered?: (order: Order) => boolean;
 
@@ -105,7 +106,7 @@ export const nonEmptyText = (value: unknown): string | undefined => (typeof valu
 export const rawOrder = (order: Order) => order.info as Record<string, unknown>;
 /** Some exchanges write 0 or -1 where there is no price. */
 export const positivePrice = (value: unknown): string | undefined => (Number(value) > 0 ? nonEmptyText(value) : undefined);
-export const oneWallet = (positions: Params[]): Wallet[] => [{ id: 'default', balances: [{}], positions }];
+export const oneWallet = (positionParams: Params[]): Wallet[] => [{ id: 'default', balanceParams: [{}], positionParams }];
 const triggerParams = (isConditional: boolean) => (isConditional ? { trigger: true } : {});
 
 type NextPageParams = NonNullable<ExchangeFamily['nextPageParams']>;
@@ -140,7 +141,7 @@ export const unknownOrderCodes =
 /** What every exchange is taken for that has no family here. */
 export const defaultFamily: ExchangeFamily = {
   wallets: async () => oneWallet([]),
-  openOrderLists: [{}],
+  openOrderListParams: [{}],
   clientIdParams: (id) => ({ clientOrderId: id }),
   stopParams: (triggerPrice) => ({ triggerPrice }),
   exitParams: ({ takeProfit, stopLoss }) => ({
@@ -149,7 +150,7 @@ export const defaultFamily: ExchangeFamily = {
   }),
   fetchOrder: (exchange, id, symbol, isConditional) => exchange.fetchOrder(id, symbol, triggerParams(isConditional)),
   // Asked for one by our id, some would answer with another order.
-  async findByClientId(exchange, id, symbol, isConditional) {
+  async fetchByClientId(exchange, id, symbol, isConditional) {
     for (const list of ['fetchOpenOrders', 'fetchClosedOrders', 'fetchOrders'] as const) {
       if (exchange.has[list] !== true) continue;
       const orders = await exchange[list](symbol, undefined, undefined, triggerParams(isConditional)).catch((error: unknown) => {
@@ -163,7 +164,7 @@ export const defaultFamily: ExchangeFamily = {
   },
 };
 
-export const askByClientId: ExchangeFamily['findByClientId'] = (exchange, id, symbol, isConditional) =>
+export const askByClientId: ExchangeFamily['fetchByClientId'] = (exchange, id, symbol, isConditional) =>
   exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id, ...triggerParams(isConditional) });
 
 /** What a unified account is asked through. */

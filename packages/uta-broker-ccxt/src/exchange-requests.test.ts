@@ -14,10 +14,10 @@ const keys = { apiKey: 'an-api-key', secret: 'a-secret' };
 const wallet = { walletAddress: `0x${'1'.repeat(40)}`, privateKey: `0x${'2'.repeat(64)}` };
 
 /** The fields that the exchange reads, with ID for the one that is fresh each time. */
-function sent({ method, url, body }: PeerRequest): string {
+function requestText({ method, url, body }: PeerRequest): string {
   const { signature: _signature, nonce: _nonce, ...fields } = (body === '' ? {} : JSON.parse(body)) as Record<string, unknown>;
-  const told = JSON.stringify(fields).replaceAll(/[\da-f]{32}|[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}/g, 'ID');
-  return `${method} ${url.pathname}${url.search} ${told}`;
+  const fieldsText = JSON.stringify(fields).replaceAll(/[\da-f]{32}|[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}/g, 'ID');
+  return `${method} ${url.pathname}${url.search} ${fieldsText}`;
 }
 
 async function open(exchange: string, settings: object, answer: (request: PeerRequest) => unknown) {
@@ -97,7 +97,7 @@ describe.for([
   test.for(rows)('%s', async ([, act, expected]) => {
     const { broker, requests } = await opened();
     const result = await act(broker);
-    const changes = requests.filter(({ method, url }) => method === 'POST' && !url.pathname.endsWith('/info')).map(sent);
+    const changes = requests.filter(({ method, url }) => method === 'POST' && !url.pathname.endsWith('/info')).map(requestText);
     if (/^\S+ \{/.test(expected)) expect(changes).toEqual([`POST ${root}${expected}`]);
     else expect([result, changes]).toEqual([{ success: false, error: expected }, []]);
   });
@@ -153,9 +153,9 @@ test('an exchange without a preset finds a lost order in its lists, and takes no
     ...list('fetchOpenOrders', 'x'),
     ...list('fetchClosedOrders', 't-ab'),
   };
-  const { findByClientId } = familyOf('bitstamp');
-  expect(await findByClientId(exchange as never, 'ab', spot, false)).toMatchObject({ clientOrderId: 't-ab' });
-  await expect(findByClientId(exchange as never, 'abc', spot, false)).rejects.toThrow('abc');
+  const { fetchByClientId } = familyOf('bitstamp');
+  expect(await fetchByClientId(exchange as never, 'ab', spot, false)).toMatchObject({ clientOrderId: 't-ab' });
+  await expect(fetchByClientId(exchange as never, 'abc', spot, false)).rejects.toThrow('abc');
   expect(asked).toHaveLength(4);
 });
 
@@ -304,7 +304,7 @@ test.for([
     return { ...answer, order: { ...answer.order, order: { ...answer.order.order, ...waitingTrigger } } };
   });
   await broker.modifyOrder(orderId, { auxPrice: new Decimal(81) }).catch(() => undefined); // what is read back never changes
-  const changes = requests.filter(({ method, url }) => method === 'POST' && !url.pathname.endsWith('/info')).map(sent);
+  const changes = requests.filter(({ method, url }) => method === 'POST' && !url.pathname.endsWith('/info')).map(requestText);
   expect(changes).toEqual([expect.stringContaining(expected)]);
 });
 
@@ -344,7 +344,7 @@ test.for([
     return { ...answer, data: (answer['data'] as object[]).map((market) => ({ ...market, quantityPrecision: '1' })) };
   });
   const result = await act(broker);
-  const changes = requests.filter(({ method }) => method === 'POST').map(sent);
+  const changes = requests.filter(({ method }) => method === 'POST').map(requestText);
   if (expected.startsWith('{'))
     expect([result, changes]).toEqual([expect.objectContaining({ success: true }), [`POST /api/v3/trade/place-order ${expected}`]]);
   else expect([result, changes]).toEqual([{ success: false, error: expect.stringContaining(expected) }, []]);

@@ -24,8 +24,8 @@ const keyFile = generateKeyPairSync('ec', { namedCurve: 'P-256' })
 const inDollars = { 'BTC/USD': '60000', 'SOL/USD': '100' };
 const inTether = { 'BTC/USDT': '60000', 'SOL/USDT': '100' };
 
-const plain = (text: string, status: number) => new Response(text, { status });
-const isAsked = (path: string) => (request: PeerRequest) => request.url.pathname.endsWith(path);
+const textResponse = (text: string, status: number) => new Response(text, { status });
+const isRequestTo = (path: string) => (request: PeerRequest) => request.url.pathname.endsWith(path);
 
 async function open(exchange: string, answer: (request: PeerRequest) => unknown, settings: object = keys) {
   const { fetch, requests } = peerFetch(answer);
@@ -35,35 +35,35 @@ async function open(exchange: string, answer: (request: PeerRequest) => unknown,
   return { broker, requests, clock };
 }
 
-const at = (prices: Record<string, string | undefined>, balances: Record<string, string>) => new ExchangeBook({ prices, balances });
+const bookWith = (prices: Record<string, string | undefined>, balances: Record<string, string>) => new ExchangeBook({ prices, balances });
 const wallets = Object.fromEntries(Array.from({ length: 150 }, (_, index) => [`COIN${index}`, '0']));
-const coinbaseBook = at({ 'BTC/USDC': '60000', 'SOL/USDC': '100' }, { ...wallets, USDC: '1000', BTC: '0.5', SOL: '30' });
+const coinbaseBook = bookWith({ 'BTC/USDC': '60000', 'SOL/USDC': '100' }, { ...wallets, USDC: '1000', BTC: '0.5', SOL: '30' });
 coinbaseBook.place({ side: 'buy', price: '50', quantity: '2' });
 
 test.for<[name: string, exchange: string, answer: (request: PeerRequest) => unknown, worth: string, free: string]>([
-  ['what earns interest', 'kraken', krakenAnswers(at(inDollars, { 'USD.F': '1000', 'XBT.F': '0.5' })), '31000', '1000'],
-  ['what is staked', 'kraken', krakenAnswers(at(inDollars, { ZUSD: '1000', 'SOL03.S': '10', 'XBT.M': '0.1' })), '8000', '1000'],
+  ['what earns interest', 'kraken', krakenAnswers(bookWith(inDollars, { 'USD.F': '1000', 'XBT.F': '0.5' })), '31000', '1000'],
+  ['what is staked', 'kraken', krakenAnswers(bookWith(inDollars, { ZUSD: '1000', 'SOL03.S': '10', 'XBT.M': '0.1' })), '8000', '1000'],
   [
     'a coin whose market is suspended',
     'kraken',
-    krakenAnswers(at({ ...inDollars, 'DOT/USD': '5' }, { ZUSD: '1', DOT: '10' }), ['DOT/USD']),
+    krakenAnswers(bookWith({ ...inDollars, 'DOT/USD': '5' }, { ZUSD: '1', DOT: '10' }), ['DOT/USD']),
     '51',
     '1',
   ],
-  ['two coins', 'cryptocom', cryptocomAnswers(at(inTether, { USDT: '500', BTC: '0.5', SOL: '5' })), '31000', '500'],
+  ['two coins', 'cryptocom', cryptocomAnswers(bookWith(inTether, { USDT: '500', BTC: '0.5', SOL: '5' })), '31000', '500'],
   [
     'flexible savings',
     'binance',
-    binanceAnswers(at({ ...inTether, 'LDO/USDT': '1' }, { LDBTC: '0.2', LDUSDT: '500', LDO: '7' })),
+    binanceAnswers(bookWith({ ...inTether, 'LDO/USDT': '1' }, { LDBTC: '0.2', LDUSDT: '500', LDO: '7' })),
     '12507',
     '0',
   ],
   ['money behind a hundred wallets', 'coinbase', coinbaseAnswers(coinbaseBook), '34000', '900'],
-  ['a unified account', 'gate', gateAnswers(at(inTether, { USDT: '1100', BTC: '0.5' }), { isUnified: true }), '31100', '1100'],
+  ['a unified account', 'gate', gateAnswers(bookWith(inTether, { USDT: '1100', BTC: '0.5' }), { isUnified: true }), '31100', '1100'],
   [
     'coins that are sold for euros',
     'bitvavo',
-    bitvavoAnswers(at({ 'SOL/EUR': '80', 'USDC/EUR': '0.8' }, { EUR: '80', SOL: '2' })),
+    bitvavoAnswers(bookWith({ 'SOL/EUR': '80', 'USDC/EUR': '0.8' }, { EUR: '80', SOL: '2' })),
     '300',
     '0',
   ],
@@ -73,15 +73,15 @@ test.for<[name: string, exchange: string, answer: (request: PeerRequest) => unkn
 });
 
 test.for<[exchange: string, path: string, half: object, answer: (request: PeerRequest) => unknown]>([
-  ['kraken', 'BalanceEx', { error: [] }, krakenAnswers(at(inDollars, {}))],
-  ['binance', 'v3/account', {}, binanceAnswers(at(inTether, {}))],
-  ['coinbase', 'accounts', {}, coinbaseAnswers(at(inDollars, {}))],
-  ['gate', 'spot/accounts', {}, gateAnswers(at(inTether, {}))],
-  ['gate', 'unified/accounts', {}, gateAnswers(at(inTether, {}), { isUnified: true })],
-  ['cryptocom', 'user-balance', { code: 0, result: {} }, cryptocomAnswers(at(inTether, {}))],
+  ['kraken', 'BalanceEx', { error: [] }, krakenAnswers(bookWith(inDollars, {}))],
+  ['binance', 'v3/account', {}, binanceAnswers(bookWith(inTether, {}))],
+  ['coinbase', 'accounts', {}, coinbaseAnswers(bookWith(inDollars, {}))],
+  ['gate', 'spot/accounts', {}, gateAnswers(bookWith(inTether, {}))],
+  ['gate', 'unified/accounts', {}, gateAnswers(bookWith(inTether, {}), { isUnified: true })],
+  ['cryptocom', 'user-balance', { code: 0, result: {} }, cryptocomAnswers(bookWith(inTether, {}))],
 ])('half an answer of %s to %s is no empty account', async ([exchange, path, half, answer]) => {
   let isHalf = true;
-  const { broker } = await open(exchange, (request) => (isHalf && isAsked(path)(request) ? half : answer(request)));
+  const { broker } = await open(exchange, (request) => (isHalf && isRequestTo(path)(request) ? half : answer(request)));
   await expect(broker.getAccount()).rejects.toMatchObject({ code: 'NETWORK' });
   isHalf = false;
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '0' });
@@ -92,13 +92,17 @@ test.for(['binance', 'coinbase'] as const)(
   async (exchange) => {
     const money = exchange === 'binance' ? 'USDT' : 'USDC';
     const coins = Array.from({ length: 500 }, (_, index) => `AIRDROP${index}`);
-    const book = at(
+    const book = bookWith(
       Object.fromEntries(coins.map((coin) => [`${coin}/${money}`, '2'])),
       Object.fromEntries(coins.map((coin) => [coin, '1'])),
     );
     const answer = exchange === 'binance' ? binanceAnswers(book) : coinbaseAnswers(book);
     const settings = exchange === 'binance' ? keys : { apiKey: 'organizations/a/apiKeys/b', secret: keyFile };
-    const { broker } = await open(exchange, (request) => (request.url.href.length > 8000 ? plain('', 414) : answer(request)), settings);
+    const { broker } = await open(
+      exchange,
+      (request) => (request.url.href.length > 8000 ? textResponse('', 414) : answer(request)),
+      settings,
+    );
     expect((await broker.getAccount()).netLiquidation).toBe('1000');
   },
 );
@@ -110,8 +114,8 @@ test('what was borrowed at Bybit is not the owner’s, and a coin that was sold 
   ];
   const { broker } = await open('bybit', (request) => {
     const answer = bybitAnswer(request);
-    if (isAsked('position/list')(request)) return { ...answer, result: { list: [] } };
-    return isAsked('wallet-balance')(request) ? { ...answer, result: { list: [{ accountType: 'UNIFIED', coin }] } } : answer;
+    if (isRequestTo('position/list')(request)) return { ...answer, result: { list: [] } };
+    return isRequestTo('wallet-balance')(request) ? { ...answer, result: { list: [{ accountType: 'UNIFIED', coin }] } } : answer;
   });
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '800', totalCashValue: '1000' });
   expect(await broker.getPositions()).toEqual([]);
@@ -138,7 +142,7 @@ test.for<[string, object, string | undefined]>([
   ['coinbase', { secret: keyFile }, undefined],
   ['coinbase', { secret: undefined, privateKey: keyFile }, undefined],
 ])('the keys of %s %o', async ([exchange, given, problem]) => {
-  const answer = exchange === 'kraken' ? krakenAnswers(at(inDollars, {})) : coinbaseAnswers(at(inDollars, {}));
+  const answer = exchange === 'kraken' ? krakenAnswers(bookWith(inDollars, {})) : coinbaseAnswers(bookWith(inDollars, {}));
   const { broker, requests } = await open(exchange, answer, { ...keys, ...given });
   if (problem === undefined) {
     await broker.getAccount();
@@ -148,7 +152,7 @@ test.for<[string, object, string | undefined]>([
 
 test('an address that Bybit refuses is no wrong key', async () => {
   const refusal = { retCode: 10010, retMsg: 'Unmatched IP, please check your API key’s bound IP addresses.', result: {} };
-  const { broker } = await open('bybit', (request) => (isAsked('wallet-balance')(request) ? refusal : bybitAnswer(request)));
+  const { broker } = await open('bybit', (request) => (isRequestTo('wallet-balance')(request) ? refusal : bybitAnswer(request)));
   await expect(broker.getAccount()).rejects.toMatchObject({
     code: 'NETWORK',
     message: expect.stringMatching(/^Bybit does not take this key/),
@@ -157,8 +161,9 @@ test('an address that Bybit refuses is no wrong key', async () => {
 
 test('a key that is refused is wrong, unless it has worked before', async () => {
   let isRefused = true;
-  const answer = coinbaseAnswers(at(inDollars, { USD: '5' }));
-  const refusing = (request: PeerRequest) => (isRefused && isAsked('accounts')(request) ? plain('Unauthorized', 401) : answer(request));
+  const answer = coinbaseAnswers(bookWith(inDollars, { USD: '5' }));
+  const refusing = (request: PeerRequest) =>
+    isRefused && isRequestTo('accounts')(request) ? textResponse('Unauthorized', 401) : answer(request);
   const { broker, clock } = await open('coinbase', refusing, { ...keys, secret: keyFile });
   // The first such answer may be that of a proxy.
   for (const code of ['NETWORK', 'CONFIG']) {
@@ -172,13 +177,13 @@ test('a key that is refused is wrong, unless it has worked before', async () => 
 });
 
 test.for<[string, Response]>([
-  ['502', plain('<html>', 502)],
+  ['502', textResponse('<html>', 502)],
   ['a key that may not read the account', Response.json({ label: 'FORBIDDEN', message: 'No account permission' }, { status: 403 })],
   ['half an answer', Response.json({ user_id: 1 })],
 ])('the kind of an account at Gate that could not be read is asked for again: %s', async ([, trouble]) => {
   let isTroubled = true;
-  const answer = gateAnswers(at(inTether, { USDT: '1100', BTC: '0.5' }), { isUnified: true });
-  const { fetch } = peerFetch((request) => (isTroubled && isAsked('account/detail')(request) ? trouble.clone() : answer(request)));
+  const answer = gateAnswers(bookWith(inTether, { USDT: '1100', BTC: '0.5' }), { isUnified: true });
+  const { fetch } = peerFetch((request) => (isTroubled && isRequestTo('account/detail')(request) ? trouble.clone() : answer(request)));
   const broker = ccxtBroker({
     id: 'a',
     label: 'A',
@@ -194,18 +199,18 @@ test.for<[string, Response]>([
 
 test('a clock that is wrong at Gate is measured anew, and no wrong key', async () => {
   let asked = 0;
-  const answer = gateAnswers(at(inTether, { USDT: '5' }));
+  const answer = gateAnswers(bookWith(inTether, { USDT: '5' }));
   const gap = { label: 'REQUEST_EXPIRED', message: 'gap between request Timestamp and server time exceeds 60' };
   const { broker, requests } = await open('gate', (request) =>
-    isAsked('spot/accounts')(request) && (asked += 1) === 1 ? Response.json(gap, { status: 403 }) : answer(request),
+    isRequestTo('spot/accounts')(request) && (asked += 1) === 1 ? Response.json(gap, { status: 403 }) : answer(request),
   );
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '5' });
-  expect(requests.filter(isAsked('spot/time'))).toHaveLength(2);
+  expect(requests.filter(isRequestTo('spot/time'))).toHaveLength(2);
 });
 
 test('a coin without a price hides nothing else, and says so', async () => {
   const markets: Record<string, string | undefined> = { 'BTC/USDT': '60000', 'SOL/USDT': '100', 'LUNA/USDT': undefined };
-  const { broker } = await open('gate', gateAnswers(at(markets, { USDT: '1000', SOL: '2', LUNA: '3' })));
+  const { broker } = await open('gate', gateAnswers(bookWith(markets, { USDT: '1000', SOL: '2', LUNA: '3' })));
   const row = async (coin: string) => (await broker.getPositions()).find(({ contract }) => contract.symbol === coin);
   expect(await row('LUNA')).toMatchObject({ marketValue: '0', priceStatus: 'unknown' });
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '1200' });

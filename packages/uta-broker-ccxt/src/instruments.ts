@@ -4,7 +4,7 @@ import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { MarketInterface } from 'ccxt';
 import { Decimal } from 'decimal.js';
 
-const spotOrPerpetual = /^([^/:\s]+)\/([^/:\s]+)(?::([^/:\s-]+))?$/;
+const tradedSymbolPattern = /^([^/:\s]+)\/([^/:\s]+)(?::([^/:\s-]+))?$/;
 
 /** Says nothing about whether the exchange has it: staging may come before the list of markets. */
 export function tradedContractOf(symbol: string, exchange: string): Contract {
@@ -17,8 +17,8 @@ const otherSecType = 'FUT';
 
 /** Also of what is held but not traded here: all of that is called a future. */
 export function contractOf(symbol: string, exchange: string): Contract {
-  const [, base = symbol.split('/', 1)[0], quote = 'USD', settle] = spotOrPerpetual.exec(symbol) ?? [];
-  const isKnown = spotOrPerpetual.test(symbol) && (settle === undefined || settle === quote);
+  const [, base = symbol.split('/', 1)[0], quote = 'USD', settle] = tradedSymbolPattern.exec(symbol) ?? [];
+  const isKnown = tradedSymbolPattern.test(symbol) && (settle === undefined || settle === quote);
   const secType = isKnown ? (settle === undefined ? 'CRYPTO' : 'CRYPTO_PERP') : otherSecType;
   return Object.assign(new Contract(), { symbol: base, localSymbol: symbol, secType, exchange, currency: quote });
 }

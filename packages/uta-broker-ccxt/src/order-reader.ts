@@ -56,18 +56,18 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
       ),
     );
 
-  const fetchOrder = (id: string, symbol: string, kind?: string) =>
+  const findOrder = (id: string, symbol: string, kind?: string) =>
     askForOrder(`order ${id} ${kind}`, (library) => family.fetchOrder(library, id, symbol, kind !== undefined));
 
-  const fetchByClientId = (clientId: string, symbol: string, isConditional: boolean) =>
-    askForOrder(`sent ${clientId} ${isConditional}`, (library) => family.findByClientId(library, clientId, symbol, isConditional));
+  const findByClientId = (clientId: string, symbol: string, isConditional: boolean) =>
+    askForOrder(`sent ${clientId} ${isConditional}`, (library) => family.fetchByClientId(library, clientId, symbol, isConditional));
 
   /** The order as it is now, which may be another one than the conditional order that it was. */
-  async function recordOf(first: ExchangeOrder | undefined, kind: string | undefined): Promise<OrderRecord | undefined> {
+  async function readRecord(first: ExchangeOrder | undefined, kind: string | undefined): Promise<OrderRecord | undefined> {
     if (first === undefined) return undefined;
     const { id, symbol: key } = first;
     const successorId = kind === undefined ? undefined : family.successorId?.(first);
-    const order = successorId === undefined ? undefined : await fetchOrder(successorId, key);
+    const order = successorId === undefined ? undefined : await findOrder(successorId, key);
     // The library may call it by the id of the conditional one, which names nothing any more.
     if (successorId && order) {
       return {
@@ -100,17 +100,17 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const order = parseOrderId(orderId);
     if (order === undefined || exchange.markets?.[order.key] === undefined) return undefined;
     const { id, key, kind } = order;
-    const first = kind === exitsKind ? await fetchByClientId(id, key, true) : await fetchOrder(id, key, kind);
-    const record = (await recordOf(first, kind && conditionalKind)) ?? (kind === exitsKind ? await exitsToCome(id, key) : undefined);
+    const first = kind === exitsKind ? await findByClientId(id, key, true) : await findOrder(id, key, kind);
+    const record = (await readRecord(first, kind && conditionalKind)) ?? (kind === exitsKind ? await readComingExits(id, key) : undefined);
     if (record === undefined) return undefined;
     if (record.currentId.kind !== exitsKind) markSeen(orderId);
     return { ...record, openOrder: { ...record.openOrder, orderId } };
   }
 
   /** Exits that are not there yet, or never will be: their order tells of them. */
-  async function exitsToCome(exitsId: string, key: string): Promise<OrderRecord | undefined> {
+  async function readComingExits(exitsId: string, key: string): Promise<OrderRecord | undefined> {
     const { clientId } = family.idsOfExits?.({ info: { algoClOrdId: exitsId } } as never) ?? {};
-    const parent = clientId === undefined ? undefined : await fetchByClientId(clientId, key, false);
+    const parent = clientId === undefined ? undefined : await findByClientId(clientId, key, false);
     if (parent === undefined) return undefined;
     if (parent.status === 'closed') {
       const since = exitsDueSince.get(exitsId) ?? clock.elapsed();
@@ -137,9 +137,9 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const waiting = (await listOpen(contractOf(key, exchange.id)))?.find((open) => open.orderId === orderId);
     if (waiting !== undefined) return waiting;
     if (!absences.noteMissing(orderId)) return undefined;
-    const { findOldOrder } = family;
-    const old = findOldOrder && (await askForOrder(`old order ${id}`, (library) => findOldOrder(library, id, key, clock.now())));
-    const oldRecord = await recordOf(old, kind && conditionalKind);
+    const { fetchOldOrder } = family;
+    const old = fetchOldOrder && (await askForOrder(`old order ${id}`, (library) => fetchOldOrder(library, id, key, clock.now())));
+    const oldRecord = await readRecord(old, kind && conditionalKind);
     if (oldRecord !== undefined) return { ...oldRecord.openOrder, orderId };
     return { orderId, contract: contractOf(key, exchange.id), order: copyOrder({}), orderState: { status: 'Cancelled' } };
   }
@@ -189,7 +189,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     if (markets === undefined) return undefined;
     const lists = await Promise.all(
       markets.flatMap((symbol) =>
-        family.openOrderLists.map(async (params) =>
+        family.openOrderListParams.map(async (params) =>
           (await readList(params, symbol))?.map((order) => listedOrderOf(order, 'trigger' in params)),
         ),
       ),
@@ -203,5 +203,5 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     return [...openOrders.values()];
   }
 
-  return { fetchByClientId, recordOf, findRecord, read, listOpen, markSeen };
+  return { findByClientId, readRecord, findRecord, read, listOpen, markSeen };
 }

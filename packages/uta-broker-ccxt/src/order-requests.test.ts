@@ -23,7 +23,7 @@ const order = { contract: { secType: 'CRYPTO' }, order: copyOrder({ action: 'SEL
 test.for([
   ['bitstamp', { trades: true, listsByMarket: false }],
   ['bitbank', { trades: true, listsByMarket: true }],
-  ['bitvavo', { trades: false }], // cancelling wants a field that nobody has
+  ['bitvavo', { trades: false }], // cancelling wants a field that this engine can't give
   ['btcturk', { trades: false }], // no order can be read
   ['cryptomus', { trades: false }], // the same, although the library promises it
   ['kraken', { trades: true, listsByMarket: false }],

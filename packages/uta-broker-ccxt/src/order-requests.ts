@@ -11,7 +11,7 @@ export interface OrderRequests {
 }
 
 /** Has a second instance of the library form each request, and lets none out. */
-export async function orderRequestsOf(exchange: Exchange): Promise<OrderRequests> {
+export async function tryOrderRequests(exchange: Exchange): Promise<OrderRequests> {
   const markets = Object.values(exchange.markets ?? {}) as MarketInterface[];
   const coins = markets.filter(({ spot }) => spot === true);
   const market = coins.find(({ active }) => active !== false) ?? coins[0]; // none is active during a maintenance

@@ -15,7 +15,7 @@ export class GatewayLink {
   readonly #clock: Clock;
   #session: Promise<GatewaySession> | undefined;
   #wasLost = false;
-  #closed = false;
+  #isClosed = false;
   #listener: ((event: BrokerConnectionEvent) => void) | null = null;
   /** Answers that are on their way. */
   readonly #reads = new Map<string, Promise<unknown>>();
@@ -48,7 +48,7 @@ export class GatewayLink {
   }
 
   async close(): Promise<void> {
-    this.#closed = true;
+    this.#isClosed = true;
     this.#listener = null;
     (await this.#session?.catch(() => undefined))?.end('The account was closed');
   }
@@ -86,10 +86,10 @@ export class GatewayLink {
 
   async #open(): Promise<GatewaySession> {
     try {
-      if (this.#closed) throw new Error('The account was closed');
+      if (this.#isClosed) throw new Error('The account was closed');
       const session = await GatewaySession.open(this.#settings, this.#clock, (error) => {
         this.#session = undefined;
-        if (this.#closed) return;
+        if (this.#isClosed) return;
         this.#wasLost = true;
         this.#listener?.({ state: 'down', error });
       });

@@ -16,7 +16,7 @@ export type GatewaySettings = z.output<typeof configSchema> & { clientId: number
 /** The same at every start, and another one for every account and for a trial of its settings, so that they don't get in each other's way. */
 export const clientIdFor = (id: string): number => 1 + (createHash('sha256').update(id).digest().readUInt32BE() % 30_000);
 
-const isPaper = (account: string): boolean => account.startsWith('D');
+const isPaperAccount = (account: string): boolean => account.startsWith('D');
 /** Of the desktop program and of the gateway. */
 const livePorts = [7496, 4001];
 
@@ -37,6 +37,6 @@ export function chooseAccount(
   const [account, ...others] = accounts;
   if (account === undefined) return 'The gateway is logged in to no account';
   if (others.length > 0) return `The gateway is logged in to several accounts (${names}): name one in the account's settings`;
-  if (isPaper(account) || livePorts.includes(port)) return { account };
+  if (isPaperAccount(account) || livePorts.includes(port)) return { account };
   return `${account} is a live account: to trade with real money, name it in the account's settings`;
 }

@@ -34,7 +34,7 @@ const restingOrder = {
 };
 
 /** What has arrived, in the words of an order. */
-function readBack(
+function arrivedOrderOf(
   { action, type, quantity, limit, aux, trailingPercent, trailStop, ...rest }: GatewayBookOrder,
   exits: GatewayBookOrder[],
 ) {
@@ -79,7 +79,7 @@ async function openTraded(conId: number) {
     arrived() {
       const [order, ...exits] = book.orders.slice(seen);
       seen = book.orders.length;
-      return order === undefined ? [] : [readBack(order, exits)];
+      return order === undefined ? [] : [arrivedOrderOf(order, exits)];
     },
     [Symbol.asyncDispose]: () => opened[Symbol.asyncDispose](),
   };

@@ -34,7 +34,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
   const link = new GatewayLink({ ...settings, clientId: settings.clientId ?? clientIdFor(id) }, clock);
   const instruments = instrumentCatalog(link);
   const orders = ibkrOrders(link, instruments, clock);
-  const instrumentOf = async (contract: Contract) => {
+  const fetchContract = async (contract: Contract) => {
     const found = await instruments.findByContract(contract);
     if (found === undefined) throw new BrokerError('UNKNOWN', `The broker knows no instrument ${contract.symbol || contract.conId}`);
     return found.contract;
@@ -74,8 +74,8 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     getAccount: () => readAccount(link),
     getPositions: () => readPositions(link, instruments),
 
-    getQuote: async (contract) => readQuote(link, await instrumentOf(contract), clock),
-    getHistorical: async (contract, params) => readBars(link, await instrumentOf(contract), params),
+    getQuote: async (contract) => readQuote(link, await fetchContract(contract), clock),
+    getHistorical: async (contract, params) => readBars(link, await fetchContract(contract), params),
     async getMarketClock() {
       const { liquidHours = '', timeZoneId = 'America/New_York' } = (await instruments.findByContract(clockShare))?.details ?? {};
       return marketClock(liquidHours, timeZoneId, clock.now());

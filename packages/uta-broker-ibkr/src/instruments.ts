@@ -118,7 +118,7 @@ export function instrumentCatalog(link: GatewayLink) {
   }
 
   /** Grains and some indices are quoted in cents, shares in London in pence. What is told of positions and orders doesn't say so. */
-  async function magnifierOf({ conId, secType, currency }: Contract): Promise<number> {
+  async function fetchMagnifier({ conId, secType, currency }: Contract): Promise<number> {
     if (currency === 'USD' && !['FUT', 'FOP'].includes(secType)) return 1;
     if (!magnifiers.has(conId)) await findByConId(conId);
     return magnifiers.get(conId) ?? 1;
@@ -126,7 +126,7 @@ export function instrumentCatalog(link: GatewayLink) {
 
   /** An order as it is quoted: its fills are told in the currency itself. */
   async function orderInQuotedUnit(open: OpenOrder): Promise<OpenOrder> {
-    const magnifier = await magnifierOf(open.contract);
+    const magnifier = await fetchMagnifier(open.contract);
     const { avgFillPrice } = open;
     return {
       ...open,
@@ -137,7 +137,7 @@ export function instrumentCatalog(link: GatewayLink) {
 
   /** The contract of a position as it is quoted. While the gateway doesn't describe it, prices are in the currency. */
   async function contractInQuotedUnit(contract: Contract): Promise<Contract> {
-    return inQuotedUnit(contract, await magnifierOf(contract).catch(() => 1));
+    return inQuotedUnit(contract, await fetchMagnifier(contract).catch(() => 1));
   }
 
   const search = (pattern: string): Promise<ContractDescription[]> =>
@@ -163,7 +163,7 @@ export function instrumentCatalog(link: GatewayLink) {
   }
 
   /** Which price steps hold depends on the exchange and on the price itself. */
-  async function stepsOf({ contract, details }: Instrument): Promise<OrderSteps> {
+  async function fetchSteps({ contract, details }: Instrument): Promise<OrderSteps> {
     const { minTick, minSize, sizeIncrement, validExchanges = '', marketRuleIds = '' } = details;
     const rule = Number(marketRuleIds.split(',')[validExchanges.split(',').indexOf(contract.exchange)]);
     const increments = rule > 0 ? await readRule(rule) : [];
@@ -240,6 +240,6 @@ export function instrumentCatalog(link: GatewayLink) {
     return describedContracts.get(contract.conId) ?? contract;
   }
 
-  return { findByConId, resolveKey, findByContract, search, stepsOf, expand, orderInQuotedUnit, contractInQuotedUnit };
+  return { findByConId, resolveKey, findByContract, search, fetchSteps, expand, orderInQuotedUnit, contractInQuotedUnit };
 }
 export type InstrumentCatalog = ReturnType<typeof instrumentCatalog>;

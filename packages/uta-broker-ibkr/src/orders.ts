@@ -60,7 +60,7 @@ const isSentAs =
   ({ libraryOrder: { orderRef } }: GatewayOrder): boolean =>
     orderRef === ref;
 
-type Lookup = GatewayOrder | undefined | Promise<GatewayOrder | undefined>;
+type LookupAnswer = GatewayOrder | undefined | Promise<GatewayOrder | undefined>;
 
 interface SentOrder {
   sent: GatewayOrder;
@@ -148,7 +148,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
    * An error about an order may be no more than a warning: gives the order that is there all the same. That none is there is known only
    * after a look, so a look that fails is thrown instead of the error.
    */
-  async function findDespiteError<T>(error: unknown, look: () => Promise<T | undefined>, isThere: (found: T) => boolean): Promise<T> {
+  async function fetchDespiteError<T>(error: unknown, look: () => Promise<T | undefined>, isThere: (found: T) => boolean): Promise<T> {
     if (!(error instanceof GatewayRefusal) || error.code === rejectedCode) throw error;
     let failure: unknown;
     const lookOnce = async () => {
@@ -168,19 +168,19 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     throw new BrokerError('NETWORK', errorMessage(failure), { cause: failure });
   }
 
-  async function instrumentOf({ conId, symbol }: Contract): Promise<Instrument> {
+  async function fetchInstrument({ conId, symbol }: Contract): Promise<Instrument> {
     const found = await instruments.findByConId(conId);
     if (found === undefined) throw new OrderRefused(`The broker knows no instrument ${conId || symbol}`);
     return found;
   }
 
   async function assertExact(instrument: Instrument, order: Partial<Order>, tpsl?: Tpsl): Promise<void> {
-    const problem = orderProblem(order, tpsl, await instruments.stepsOf(instrument));
+    const problem = orderProblem(order, tpsl, await instruments.fetchSteps(instrument));
     if (problem !== undefined) throw new OrderRefused(problem);
   }
 
   async function place(contract: Contract, order: Order, tpsl: Tpsl = {}, clientId?: string): Promise<PlaceOrderResult> {
-    const instrument = await instrumentOf(contract);
+    const instrument = await fetchInstrument(contract);
     assertAbilities(instrument.contract, order, tpsl);
     await assertExact(instrument, order, tpsl);
     const { conId, exchange } = instrument.contract;
@@ -195,7 +195,10 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     const { account, nextNumber } = await link.session();
 
     /** The order that was sent as `ref`, with its exits. `look` finds them: at the gateway, or in what it has reported. */
-    async function resultOf(ref: string, look: (isWanted: (order: GatewayOrder) => boolean) => Lookup): Promise<SentOrder | undefined> {
+    async function findResult(
+      ref: string,
+      look: (isWanted: (order: GatewayOrder) => boolean) => LookupAnswer,
+    ): Promise<SentOrder | undefined> {
       const [sent, ...found] = await Promise.all([look(isSentAs(ref)), ...exits.map(([kind]) => look(isExitOf(ref, kind)))]);
       const legs = found.flatMap((exit, index) => (exit === undefined ? [] : [{ orderId: idOf(exit), kind: exits[index]![0] }]));
       return (
@@ -209,10 +212,10 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
 
     /** Finds the order that was sent as `ref`. If it waits without all of its exits, it is cancelled. */
     async function findSent(ref: string): Promise<PlaceOrderResult | undefined> {
-      const first = await resultOf(ref, find);
+      const first = await findResult(ref, find);
       if (first === undefined || first.hasAllExits) return first?.result;
       if (first.sent.isOpen) await requestCancel(first.sent).catch(() => undefined); // what counts is the order
-      const { sent, result } = (await resultOf(ref, find)) ?? first;
+      const { sent, result } = (await findResult(ref, find)) ?? first;
       if (!sent.isOpen && sent.filled.isZero()) return refusedResult('Its exits did not reach the broker, so the order was taken back');
       orders.addWarning(sent.libraryOrder.orderId ?? 0, 'Not all exits are at the broker');
       return { ...result, orderState: toOpenOrder(sent).orderState };
@@ -233,7 +236,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
           await submit({ conId, exchange }, [{ number, order: { ...parent, ...common, orderRef: ref } }, ...exitOrders]);
         } catch (error) {
           if (error instanceof GatewayRefusal) orders.addWarning(number, error.message); // where the order is there all the same
-          const found = await findDespiteError(
+          const found = await fetchDespiteError(
             error,
             () => findSent(ref),
             () => true,
@@ -241,7 +244,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
           if (!found.success || found.orderState?.status === 'Inactive') throw error;
           return found;
         }
-        return (await resultOf(ref, orders.findReported))?.result;
+        return (await findResult(ref, orders.findReported))?.result;
       },
       find: findSent,
     });
@@ -263,7 +266,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
   }
 
   /** Gives the order back, if it waits and was sent from here: others can't be changed. */
-  function assertChangeable(orderId: string, order: GatewayOrder | undefined): GatewayOrder {
+  function changeableOrder(orderId: string, order: GatewayOrder | undefined): GatewayOrder {
     if (order === undefined) throw new OrderRefused(`The broker knows no order ${orderId}`);
     if (!order.isOpen) throw new OrderRefused(`The order has ended: ${toOpenOrder(order).orderState.status}`);
     if (!order.isOwn) throw new OrderRefused('The order was placed by another program, and only that one can change it');
@@ -271,9 +274,9 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const found = assertChangeable(orderId, await refetchOrder(orderId));
+    const found = changeableOrder(orderId, await refetchOrder(orderId));
     const { contract, libraryOrder: given } = found;
-    const instrument = await instrumentOf(contract);
+    const instrument = await fetchInstrument(contract);
     const wanted = changedOrder(toOpenOrder(found), changes);
     const hasExits = (await listOpen()).some((other) => other.isOwn && other.libraryOrder.parentId === given.orderId);
     if (hasExits && !wanted.totalQuantity.eq(given.totalQuantity ?? 0)) {
@@ -297,7 +300,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
         try {
           await submit({ conId, exchange }, [{ number, order }], isDone);
         } catch (error) {
-          await findDespiteError(error, () => read(orderId), isDone);
+          await fetchDespiteError(error, () => read(orderId), isDone);
           orders.addWarning(number, errorMessage(error));
         }
       },
@@ -310,7 +313,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     const found = await refetchOrder(orderId);
     // Such as together with its parent.
     if (found && toOpenOrder(found).orderState.status === 'Cancelled') return acceptedResult(toOpenOrder(found));
-    const order = assertChangeable(orderId, found);
+    const order = changeableOrder(orderId, found);
     return cancelOrder({ clock, isRefused, send: () => requestCancel(order), read: () => read(orderId) });
   }
 
@@ -322,7 +325,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     const send = (totalQuantity: Decimal) =>
       place(contract, copyOrder({ action, orderType: 'MKT', tif, totalQuantity }), undefined, clientId);
     if (quantity !== undefined) return send(quantity);
-    const { quantityStep: step } = await instruments.stepsOf(await instrumentOf(contract));
+    const { quantityStep: step } = await instruments.fetchSteps(await fetchInstrument(contract));
     return closeWholePosition({ size: position.size.abs(), step, send });
   }
 

@@ -14,7 +14,7 @@ export type Amount = Decimal | string;
 export const holdingKey = ({ secType, symbol, nerithId = '' }: InstrumentName): string =>
   secType === 'CRYPTO' && symbol ? `coin ${symbol}` : nerithId;
 
-/** What is held of an instrument. */
+/** The position in an instrument. */
 export const positionOf = <P extends { contract: InstrumentName; avgCostSource?: string }>(
   positions: readonly P[],
   contract: InstrumentName,

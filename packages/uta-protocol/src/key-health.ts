@@ -1,6 +1,6 @@
 import type { Clock } from '@corvask/base/clock.ts';
 
-const doubtedForMs = 60_000;
+const refusalDoubtedForMs = 60_000;
 
 /**
  * What the refusal of a key means for the account: "CONFIG" for a wrong one, which only the owner can change, "NETWORK" for a trouble
@@ -17,7 +17,7 @@ export function keyHealth(clock: Pick<Clock, 'elapsed'>) {
     codeOfRefusal(isFromBroker: boolean): 'CONFIG' | 'NETWORK' {
       if (hasWorked) return 'NETWORK';
       refusedSince ??= clock.elapsed();
-      return isFromBroker || clock.elapsed() - refusedSince >= doubtedForMs ? 'CONFIG' : 'NETWORK';
+      return isFromBroker || clock.elapsed() - refusedSince >= refusalDoubtedForMs ? 'CONFIG' : 'NETWORK';
     },
   };
 }

@@ -83,7 +83,7 @@ export function fieldProblem(order: Order, tpsl: Tpsl = {}): string | undefined 
 }
 
 /** One side of an order that a row of the table has to allow. */
-interface Aspect {
+interface OrderAspect {
   name: string;
   neededValues: readonly string[];
   supportedValues: (row: OrderAbility) => readonly string[];
@@ -93,7 +93,7 @@ interface Aspect {
 
 const valuesIf = (isOn: boolean | undefined, name: string) => (isOn ? [name] : []);
 
-function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss } = {} }: RequestedOrder): Aspect[] {
+function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss } = {} }: RequestedOrder): OrderAspect[] {
   const { parentId, ocaGroup, outsideRth, orderType } = order;
   const trails = (['auxPrice', 'trailingPercent', 'trailStopPrice'] as const).filter((name) => isSetDecimal(order[name]));
   const stop = stopLoss?.limitPrice === undefined ? 'stopLoss' : 'stopLossLimit';

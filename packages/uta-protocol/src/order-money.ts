@@ -5,7 +5,7 @@ import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
 import { isStopReached } from './price-problem.ts';
 
-/** Whatever is not known stays out. */
+/** What isn't known is left out. */
 export interface OrderMoney {
   /** Whether it takes money out of the account or brings some; nothing for a cancellation. */
   side?: 'BUY' | 'SELL' | undefined;

@@ -1,6 +1,6 @@
 import { Decimal } from 'decimal.js';
 
-const plainNumber = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?$/i;
+const plainNumberPattern = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?$/i;
 
 /**
  * Reads an amount that came from outside. Only ordinary decimal notation counts: the decimal library also takes
@@ -8,7 +8,7 @@ const plainNumber = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?$/i;
  */
 export function parsePlainDecimal(value: string | number | Decimal): Decimal {
   const text = String(value);
-  if (!plainNumber.test(text)) throw new Error(`[DecimalError] Invalid argument: ${text}`);
+  if (!plainNumberPattern.test(text)) throw new Error(`[DecimalError] Invalid argument: ${text}`);
   const decimal = new Decimal(text);
   // Written out in full, a far exponent is a text of gigabytes; and 2^127 - 1 would read as "not set".
   if (text.length > 100 || Math.abs(decimal.e) > 30) throw new Error(`[DecimalError] Number out of range: ${text.slice(0, 100)}`);

@@ -24,14 +24,14 @@ test.for([
   expect(preset.toEngineConfig(preset.configSchema.parse(form))).toEqual(engineConfig);
 });
 
-const harmless = new Set('cash _instanceId mode exchange sandbox demoTrading walletAddress host port clientId accountId'.split(' '));
+const publicFields = new Set('cash _instanceId mode exchange sandbox demoTrading walletAddress host port clientId accountId'.split(' '));
 
 test('every listed preset can be found, travels as JSON, and hides its secrets behind the names that are masked', () => {
   for (const listed of BUILTIN_BROKER_PRESETS) {
     expect(getBrokerPreset(listed.id).engine).toBe(listed.engine);
     expect(JSON.parse(JSON.stringify(listed))).toEqual(listed);
     const shown = Object.keys(listed.schema.properties ?? {}).filter((name) => !/key|secret|password|token/i.test(name));
-    expect(shown.filter((name) => !harmless.has(name))).toEqual([]);
+    expect(shown.filter((name) => !publicFields.has(name))).toEqual([]);
   }
   expect(() => getBrokerPreset('nobody')).toThrow('Unknown broker preset: nobody');
 });

@@ -25,18 +25,18 @@ export function createUTAClient({ baseUrl, project }: { baseUrl: string; project
       for (const [name, value] of Object.entries(query)) {
         if (value !== undefined) url.searchParams.set(name, String(value));
       }
-      return successBody(await call(url, { headers, signal: AbortSignal.timeout(readLimitMs) }));
+      return successBody(await callService(url, { headers, signal: AbortSignal.timeout(readLimitMs) }));
     },
     async post(path, body = {}) {
       const writeHeaders = isVenueWrite('POST', path) ? { ...headers, ...validUntilHeader(Date.now()) } : headers;
       return successBody(
-        await call(root + path, { method: 'POST', json: body, headers: writeHeaders, signal: AbortSignal.timeout(writeLimitMs) }),
+        await callService(root + path, { method: 'POST', json: body, headers: writeHeaders, signal: AbortSignal.timeout(writeLimitMs) }),
       );
     },
   };
 }
 
-const call: typeof callLoopback = (url, options) =>
+const callService: typeof callLoopback = (url, options) =>
   callLoopback(url, options).catch((cause: unknown) => {
     const code = errorCode(cause);
     const failure = code === 'ECONNREFUSED' ? 'is not running' : `stopped answering: ${errorMessage(cause)}`;

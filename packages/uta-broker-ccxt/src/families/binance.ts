@@ -2,7 +2,7 @@ import { askByClientId, defaultFamily, type ExchangeFamily } from '../exchange-f
 
 export const binance: ExchangeFamily = {
   ...defaultFamily,
-  findByClientId: askByClientId,
+  fetchByClientId: askByClientId,
   // "LDBTC" is bitcoin that earns interest. LDO is a coin of its own.
   balanceOf(name, isCoin) {
     const coin = name.slice('LD'.length);

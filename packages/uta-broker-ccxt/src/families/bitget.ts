@@ -16,8 +16,8 @@ import {
 const futures = ['USDT-FUTURES', 'USDC-FUTURES'].map((productType) => ({ type: 'swap', productType }));
 
 /** The lists of conditional orders. The first one holds the exits of positions; orders of the other kinds are placed at Bitget itself. */
-const plans = ['profit_loss', 'normal_plan', 'track_plan'].map((planType) => ({ trigger: true, planType }));
-const coinPlans = [{ trigger: true }];
+const planLists = ['profit_loss', 'normal_plan', 'track_plan'].map((planType) => ({ trigger: true, planType }));
+const coinPlanLists = [{ trigger: true }];
 const isPerpetual = (symbol = '') => symbol.includes(':');
 
 /** "You are in Classic Account mode" */
@@ -27,7 +27,7 @@ const ordersPerPage = 100;
 
 export const bitget: ExchangeFamily = {
   ...defaultFamily,
-  findByClientId: askByClientId,
+  fetchByClientId: askByClientId,
   readsNoCurrencies: true,
   balancesIncludeProfit: true,
   correctLibrary(exchange) {
@@ -69,10 +69,10 @@ export const bitget: ExchangeFamily = {
   },
   async wallets(exchange) {
     const [isUnified] = await (exchange as UnifiedAccountLibrary).handleUTAAndParams({}, 'fetchBalance');
-    if (isUnified) return [{ id: 'default', balances: [{}], positions: futures }];
+    if (isUnified) return [{ id: 'default', balanceParams: [{}], positionParams: futures }];
     return [
-      { id: 'spot', balances: [{ type: 'spot' }], positions: [] },
-      { id: 'derivatives', balances: futures, positions: futures },
+      { id: 'spot', balanceParams: [{ type: 'spot' }], positionParams: [] },
+      { id: 'derivatives', balanceParams: futures, positionParams: futures },
     ];
   },
   async isHedged(exchange, symbol) {
@@ -91,14 +91,14 @@ export const bitget: ExchangeFamily = {
     page.some((order) => Object.hasOwn(rawOrder(order), 'cursor'))
       ? nextPageByCursor('cursor')(page, number)
       : nextPageBelowOldest('idLessThan', 'orderId', ordersPerPage)(page, number),
-  openOrderLists: [
-    ...[{}, ...coinPlans].map((kind) => ({ type: 'spot', ...kind })),
-    ...futures.flatMap((list) => [{}, ...plans].map((kind) => ({ ...list, ...kind }))),
+  openOrderListParams: [
+    ...[{}, ...coinPlanLists].map((kind) => ({ type: 'spot', ...kind })),
+    ...futures.flatMap((list) => [{}, ...planLists].map((kind) => ({ ...list, ...kind }))),
   ],
   async fetchOrder(exchange, id, symbol, isConditional) {
     if (!isConditional) return exchange.fetchOrder(id, symbol);
     for (const list of ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'] as const) {
-      for (const plan of isPerpetual(symbol) ? plans : coinPlans) {
+      for (const plan of isPerpetual(symbol) ? planLists : coinPlanLists) {
         const orders = await exchange[list](symbol, undefined, undefined, { ...plan, orderId: id });
         const order = orders.find((listed) => listed.id === id);
         if (order !== undefined) return order;

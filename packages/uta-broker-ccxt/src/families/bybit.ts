@@ -11,15 +11,15 @@ import {
   defaultFamily,
 } from '../exchange-family.ts';
 
-const lists = [{ type: 'spot' }, { type: 'swap', settleCoin: 'USDT' }, { type: 'swap', settleCoin: 'USDC' }];
+const marketLists = [{ type: 'spot' }, { type: 'swap', settleCoin: 'USDT' }, { type: 'swap', settleCoin: 'USDC' }];
 
 /** By its documents Bybit tells orders of every kind unless it is asked for one; some accounts hear of waiting stops only when asked. */
-const kinds = [{}, { trigger: true }];
+const orderKinds = [{}, { trigger: true }];
 
 /** The newest orders are in one list, all others in another. */
-async function findOrder(exchange: Exchange, symbol: string, id: Params, isConditional: boolean): Promise<Order> {
+async function fetchFromLists(exchange: Exchange, symbol: string, id: Params, isConditional: boolean): Promise<Order> {
   for (const list of ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'] as const) {
-    for (const kind of isConditional ? kinds.toReversed() : kinds) {
+    for (const kind of isConditional ? orderKinds.toReversed() : orderKinds) {
       const [order] = await exchange[list](symbol, undefined, undefined, { ...id, ...kind });
       if (order !== undefined) return order;
     }
@@ -31,11 +31,11 @@ const weekMs = 7 * 24 * 60 * 60_000;
 const weeksBack = 13;
 
 /** Unless it is asked for another time, and for a week at most, Bybit tells what has ended within the last seven days. */
-async function findOldOrder(exchange: Exchange, id: string, symbol: string, now: number): Promise<Order> {
+async function fetchOldOrder(exchange: Exchange, id: string, symbol: string, now: number): Promise<Order> {
   for (let week = 1; week <= weeksBack; week += 1) {
     const endTime = now - week * weekMs;
     const period = { startTime: endTime - weekMs, endTime };
-    for (const kind of kinds) {
+    for (const kind of orderKinds) {
       const [order] = await exchange.fetchCanceledAndClosedOrders(symbol, undefined, undefined, { orderId: id, ...period, ...kind });
       if (order !== undefined) return order;
     }
@@ -46,7 +46,7 @@ async function findOldOrder(exchange: Exchange, id: string, symbol: string, now:
 export const bybit: ExchangeFamily = {
   ...defaultFamily,
   options: { fetchMarkets: { types: ['spot', 'linear', 'inverse'] } },
-  refusedAddress: '10010',
+  refusedAddressCode: '10010',
   readsNoCurrencies: true,
   wallets: async () => oneWallet([{ settleCoin: 'USDT' }, { settleCoin: 'USDC' }, { subType: 'inverse' }]),
   // Not what the library calls debt: that holds what derivatives owe, which a negative balance tells already.
@@ -57,8 +57,8 @@ export const bybit: ExchangeFamily = {
   },
   changesInPlace: true,
   remembersForMs: 24 * 60 * 60_000,
-  findOldOrder,
-  openOrderLists: kinds.flatMap((kind) => lists.map((list) => ({ ...list, ...kind }))),
+  fetchOldOrder: fetchOldOrder,
+  openOrderListParams: orderKinds.flatMap((kind) => marketLists.map((list) => ({ ...list, ...kind }))),
   ordersPerPage: 50,
   nextPageParams: nextPageByCursor('nextPageCursor'),
   stopParams: (triggerPrice, side, { spot }) => ({
@@ -76,7 +76,7 @@ export const bybit: ExchangeFamily = {
   }),
   isConditional: (order) => !['', 'UNKNOWN'].includes(nonEmptyText(rawOrder(order)['stopOrderType']) ?? ''),
   wasTriggered: (order) => rawOrder(order)['orderStatus'] !== 'Untriggered',
-  fetchOrder: (exchange, id, symbol, isConditional) => findOrder(exchange, symbol, { orderId: id }, isConditional),
-  findByClientId: (exchange, id, symbol, isConditional) => findOrder(exchange, symbol, { orderLinkId: id }, isConditional),
+  fetchOrder: (exchange, id, symbol, isConditional) => fetchFromLists(exchange, symbol, { orderId: id }, isConditional),
+  fetchByClientId: (exchange, id, symbol, isConditional) => fetchFromLists(exchange, symbol, { orderLinkId: id }, isConditional),
   changeRequest: (_, type, triggerPrice) => ({ type, params: triggerPrice === undefined ? {} : { triggerPrice } }),
 };

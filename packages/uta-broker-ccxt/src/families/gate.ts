@@ -26,7 +26,7 @@ export const gate: ExchangeFamily = {
     library.loadUnifiedStatus = async () => (library.options['unifiedAccount'] = await isUnified());
   },
   // Stops aren't placed here, but may have been at Gate itself.
-  openOrderLists: [{}, { trigger: true }],
+  openOrderListParams: [{}, { trigger: true }],
   successorId(order) {
     const { fired_order_id: id } = rawOrder(order) as { fired_order_id?: number | string };
     return Number(id) > 0 ? String(id) : undefined;
@@ -39,9 +39,9 @@ export const gate: ExchangeFamily = {
   },
   clientIdParams: (id) => ({ clientOrderId: gateId(id) }),
   // By our id Gate finds an order until an hour after its end.
-  findByClientId: (exchange, id, symbol, isConditional) =>
+  fetchByClientId: (exchange, id, symbol, isConditional) =>
     askByClientId(exchange, gateId(id), symbol, isConditional).catch((error: unknown) => {
-      if (error instanceof errors.OrderNotFound) return defaultFamily.findByClientId(exchange, gateId(id), symbol, isConditional);
+      if (error instanceof errors.OrderNotFound) return defaultFamily.fetchByClientId(exchange, gateId(id), symbol, isConditional);
       throw error;
     }),
 };

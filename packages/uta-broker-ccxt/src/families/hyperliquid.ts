@@ -16,8 +16,8 @@ interface SpotMeta {
   universe: { tokens: number[] }[];
 }
 
-/** Anybody can give a new coin an old name there. Only the one that alone is traded under it keeps it; the others add their number. */
-function numberNames(library: UnifiedAccountLibrary): void {
+/** Hyperliquid lists several coins of one name. A coin keeps the name if it is the only one traded under it; the others add their number. */
+function numberSharedNames(library: UnifiedAccountLibrary): void {
   const owners = new Map<string, Set<number>>();
   const mapping = library.options['spotCurrencyMapping'] as Record<string, string>;
   const codeOf = (name: string) => library.safeCurrencyCode(Object.hasOwn(mapping, name) ? mapping[name] : name) as string;
@@ -59,7 +59,7 @@ export const hyperliquid: ExchangeFamily = {
     const library = exchange as UnifiedAccountLibrary;
     // On connecting, the library signs a fee for its makers with the owner's key.
     Object.assign(library, { initializeClient: () => Promise.resolve(true) });
-    numberNames(library);
+    numberSharedNames(library);
     const isUnified = rememberAnswer(async () => {
       const kind = String(await library.publicPostInfo({ type: 'userAbstraction', user: library.walletAddress }));
       return /^"?(unifiedAccount|portfolioMargin)"?$/.test(kind);
@@ -70,12 +70,12 @@ export const hyperliquid: ExchangeFamily = {
     const [isUnified] = await (exchange as UnifiedAccountLibrary).isUnifiedEnabled('fetchBalance');
     if (isUnified) return oneWallet([{}]);
     return [
-      { id: 'spot', balances: [{ type: 'spot' }], positions: [] },
-      { id: 'derivatives', balances: [{ type: 'swap' }], positions: [{}] },
+      { id: 'spot', balanceParams: [{ type: 'spot' }], positionParams: [] },
+      { id: 'derivatives', balanceParams: [{ type: 'swap' }], positionParams: [{}] },
     ];
   },
   clientIdParams: (id) => ({ clientOrderId: `0x${id}` }),
-  findByClientId: (exchange, id, symbol) => exchange.fetchOrder(undefined as never, symbol, { clientOrderId: `0x${id}` }),
+  fetchByClientId: (exchange, id, symbol) => exchange.fetchOrder(undefined as never, symbol, { clientOrderId: `0x${id}` }),
   fetchOrder: (exchange, id, symbol) => exchange.fetchOrder(id, symbol),
   changeRequest: ({ endsWithPosition }, type, triggerPrice) => ({
     type,

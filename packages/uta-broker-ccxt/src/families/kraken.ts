@@ -10,7 +10,7 @@ export const kraken: ExchangeFamily = {
     return { coin: coin === 'ETH2' ? 'ETH' : coin, isFree: ending === undefined ? base !== 'ETH2' : ending === 'F' };
   },
   numbersRequests: true,
-  async findByClientId(exchange, id, symbol) {
+  async fetchByClientId(exchange, id, symbol) {
     for (const list of ['fetchOpenOrders', 'fetchClosedOrders'] as const) {
       const orders = await exchange[list](symbol, undefined, undefined, { clientOrderId: id });
       const order = orders.find(({ clientOrderId }) => clientOrderId === id);

@@ -31,5 +31,5 @@ export const kucoin: ExchangeFamily = {
     if (Object.hasOwn(first, 'sizeUnit')) return { pageNumber: number + 1 }; // unified
     return Object.hasOwn(first, 'isActive') ? { currentPage: number + 1 } : undefined; // the old kind; "hf" tells all at once
   },
-  findByClientId: askByClientId,
+  fetchByClientId: askByClientId,
 };

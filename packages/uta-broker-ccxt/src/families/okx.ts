@@ -21,9 +21,9 @@ const ordersPerPage = 100;
 
 export const okx: ExchangeFamily = {
   ...defaultFamily,
-  findByClientId: askByClientId,
+  fetchByClientId: askByClientId,
   options: { fetchMarkets: { types: ['spot', 'swap', 'future'] }, createOrder: 'privatePostTradeOrder' },
-  refusedAddress: '50110',
+  refusedAddressCode: '50110',
   readsNoCurrencies: true,
   wallets: async () => oneWallet([{}]),
   balancesIncludeProfit: true,
@@ -31,7 +31,7 @@ export const okx: ExchangeFamily = {
   remembersForMs: 2 * 60 * 60_000,
   ordersPerPage,
   nextPageParams: nextPageBelowOldest('after', 'ordId', ordersPerPage),
-  openOrderLists: [{}, ...['trigger', 'conditional', 'oco', 'move_order_stop'].map((ordType) => ({ trigger: true, ordType }))],
+  openOrderListParams: [{}, ...['trigger', 'conditional', 'oco', 'move_order_stop'].map((ordType) => ({ trigger: true, ordType }))],
   // Without the usual field the library adds one of its makers.
   clientIdParams: (id, isConditional) => ({ clientOrderId: id, ...(isConditional && { algoClOrdId: id }) }),
   exitParams: ({ takeProfit, stopLoss }, clientId) => ({

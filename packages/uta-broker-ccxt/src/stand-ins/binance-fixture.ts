@@ -5,8 +5,8 @@ import {
   exchangeTime,
   worthOf,
   sideOf,
-  refused,
-  answering,
+  errorResponse,
+  answerByPath,
   type BookOrder,
   type ExchangeBook,
   type Fields,
@@ -16,12 +16,12 @@ import {
 const binanceStatus = { open: 'NEW', filled: 'FILLED', cancelled: 'CANCELED' };
 
 const idOf = (market: string) => market.replace('/', '');
-const usual = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
+const usualAccount = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
 
 /** MEXC speaks alike. */
 export function binanceLike(book: ExchangeBook, terms: Fields, rowOf: (order: BookOrder) => Fields, unknownOrder: Fields) {
-  const account = book.account ?? usual;
-  const orderOr = (order: BookOrder | undefined) => (order === undefined ? refused(400, unknownOrder) : rowOf(order));
+  const account = book.account ?? usualAccount;
+  const orderOr = (order: BookOrder | undefined) => (order === undefined ? errorResponse(400, unknownOrder) : rowOf(order));
   const answers: Answers = {
     'GET time': () => ({ serverTime: exchangeTime }),
     'GET exchangeInfo': () => ({
@@ -75,5 +75,5 @@ export function binanceAnswers(book: ExchangeBook) {
   ];
   const market = { status: 'TRADING', permissions: ['SPOT'], orderTypes: ['LIMIT', 'MARKET'], filters };
   const answers = binanceLike(book, market, binanceRow, { code: -2013, msg: 'Order does not exist.' });
-  return answering(answers, (request) => (isOfCoins(request) ? request.url.pathname.slice('/api/v3/'.length) : ''), []);
+  return answerByPath(answers, (request) => (isOfCoins(request) ? request.url.pathname.slice('/api/v3/'.length) : ''), []);
 }

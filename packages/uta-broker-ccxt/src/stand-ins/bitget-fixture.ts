@@ -5,9 +5,9 @@ import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook 
 /** The orders below an id, newest first. */
 export const ordersBelow = (orders: BookOrder[], id = 'Infinity') => orders.filter((order) => Number(order.id) < Number(id)).slice(0, 100);
 
-export const bitgetDone = (data: unknown) => ({ code: '00000', msg: 'success', data });
+export const bitgetSuccess = (data: unknown) => ({ code: '00000', msg: 'success', data });
 
-export const bitgetUnknown = { code: '43001', msg: 'The order does not exist', data: null };
+export const bitgetUnknownOrder = { code: '43001', msg: 'The order does not exist', data: null };
 
 export const bitgetStatus = { open: 'live', filled: 'filled', cancelled: 'cancelled' };
 
@@ -32,16 +32,16 @@ export function bitgetAnswers(book: ExchangeBook) {
     switch (request.url.pathname.replace('/api/v2/spot/trade/', '')) {
       case 'place-order': {
         const amount = { [orderType === 'market' && side === 'buy' ? 'money' : 'quantity']: size };
-        return bitgetDone({ orderId: book.place({ side: sideOf(side), price, clientId, ...amount }).id, clientOid: clientId });
+        return bitgetSuccess({ orderId: book.place({ side: sideOf(side), price, clientId, ...amount }).id, clientOid: clientId });
       }
       case 'cancel-order':
-        return book.cancel(orderId) ? bitgetDone({ orderId }) : bitgetUnknown;
+        return book.cancel(orderId) ? bitgetSuccess({ orderId }) : bitgetUnknownOrder;
       case 'orderInfo': {
         const order = book.find(orderId, clientId);
-        return bitgetDone(order === undefined ? [] : [rowOf(order)]);
+        return bitgetSuccess(order === undefined ? [] : [rowOf(order)]);
       }
       case 'unfilled-orders':
-        return bitgetDone(ordersBelow(book.openOrders(), idLessThan).map(rowOf));
+        return bitgetSuccess(ordersBelow(book.openOrders(), idLessThan).map(rowOf));
     }
     return bitgetAnswer(request);
   };

@@ -1,6 +1,6 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bitgetAnswer } from '../exchange-answers-fixture.ts';
-import { ordersBelow, bitgetDone, bitgetStatus, bitgetUnknown } from './bitget-fixture.ts';
+import { ordersBelow, bitgetSuccess, bitgetStatus, bitgetUnknownOrder } from './bitget-fixture.ts';
 import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder) => ({
@@ -31,24 +31,24 @@ export function unifiedBitgetAnswers(book: ExchangeBook) {
     const { side, orderType, price, qty, clientOid: clientId, orderId, category, cursor } = fieldsOf(request);
     switch (request.url.pathname.replace('/api/v3/', '')) {
       case 'account/settings':
-        return bitgetDone({ holdMode: 'one_way_mode' });
+        return bitgetSuccess({ holdMode: 'one_way_mode' });
       case 'account/assets':
-        return bitgetDone({ assets: coins });
+        return bitgetSuccess({ assets: coins });
       case 'market/tickers':
-        return bitgetDone([{ category: 'SPOT', symbol: 'SOLUSDT', lastPrice: '100' }]);
+        return bitgetSuccess([{ category: 'SPOT', symbol: 'SOLUSDT', lastPrice: '100' }]);
       case 'trade/unfilled-strategy-orders':
-        return bitgetDone([]);
+        return bitgetSuccess([]);
       case 'position/current-position':
-        return bitgetDone({ list: [] });
+        return bitgetSuccess({ list: [] });
       case 'trade/place-order': {
         const amount = { [orderType === 'market' && side === 'buy' ? 'money' : 'quantity']: qty };
-        return bitgetDone({ orderId: book.place({ side: sideOf(side), price, clientId, ...amount }).id, clientOid: clientId });
+        return bitgetSuccess({ orderId: book.place({ side: sideOf(side), price, clientId, ...amount }).id, clientOid: clientId });
       }
       case 'trade/cancel-order':
-        return book.cancel(orderId) ? bitgetDone({ orderId }) : bitgetUnknown;
+        return book.cancel(orderId) ? bitgetSuccess({ orderId }) : bitgetUnknownOrder;
       case 'trade/order-info': {
         const order = book.find(orderId, clientId);
-        return order === undefined ? bitgetUnknown : bitgetDone(rowOf(order));
+        return order === undefined ? bitgetUnknownOrder : bitgetSuccess(rowOf(order));
       }
       case 'trade/fills': {
         const fills = book.orders.filter(isFilled);
@@ -63,11 +63,11 @@ export function unifiedBitgetAnswers(book: ExchangeBook) {
           feeDetail: [],
           createdTime: String(time),
         }));
-        return bitgetDone({ list, cursor: '' });
+        return bitgetSuccess({ list, cursor: '' });
       }
       case 'trade/unfilled-orders': {
         const list = category === 'SPOT' ? ordersBelow(book.openOrders(), cursor).map(rowOf) : [];
-        return bitgetDone({ list, cursor: list.at(-1)?.orderId ?? '' });
+        return bitgetSuccess({ list, cursor: list.at(-1)?.orderId ?? '' });
       }
     }
     return bitgetAnswer(request);

@@ -33,7 +33,7 @@ const isAsked =
     (orderLinkId === undefined || order.clientId === orderLinkId) &&
     (orderFilter === 'StopOrder' ? order.triggerPrice !== undefined : !hidesStops || order.triggerPrice === undefined);
 
-const done = (result: object) => ({ retCode: 0, retMsg: 'OK', result, time: Date.now() });
+const success = (result: object) => ({ retCode: 0, retMsg: 'OK', result, time: Date.now() });
 
 /** May hold fewer orders than were asked for, with more behind it. */
 const page = (orders: BookOrder[], { cursor = '0', limit = '20' }: Sent) => {
@@ -54,24 +54,24 @@ export const bybitAnswers =
     switch (request.url.pathname) {
       case '/v5/order/create': {
         const amount = { [isMoney ? 'money' : 'quantity']: qty };
-        return done({
+        return success({
           orderId: book.place({ side: sideOf(side), price, triggerPrice, clientId, market, ...amount }).id,
           orderLinkId: clientId,
         });
       }
       case '/v5/order/amend':
         Object.assign(book.find(orderId) ?? {}, { price, quantity: qty });
-        return done({ orderId });
+        return success({ orderId });
       case '/v5/order/cancel':
         return book.cancel(orderId)
-          ? done({ orderId })
+          ? success({ orderId })
           : { retCode: 110_001, retMsg: 'Order does not exist', result: {}, time: Date.now() };
       case '/v5/order/realtime':
-        return done(page(book.openOrders().filter(isAsked(hidesStops, fields)), fields));
+        return success(page(book.openOrders().filter(isAsked(hidesStops, fields)), fields));
       case '/v5/order/history': {
         const { startTime = exchangeTime - weekMs, endTime = Infinity } = fields;
         const ended = book.orders.filter((order) => order.status !== 'open' && order.time >= +startTime && order.time <= +endTime);
-        return done(page(ended.filter(isAsked(hidesStops, fields)), fields));
+        return success(page(ended.filter(isAsked(hidesStops, fields)), fields));
       }
     }
     return bybitAnswer(request);

@@ -7,8 +7,8 @@ import {
   isFilled,
   worthOf,
   sideOf,
-  refused,
-  answering,
+  errorResponse,
+  answerByPath,
   type BookOrder,
   type ExchangeBook,
   type Fields,
@@ -38,7 +38,7 @@ const rowOf = (order: BookOrder): Fields => ({
 
 const idOf = (market: string) => market.replace('/', '-');
 
-const terms = {
+const marketTerms = {
   base_increment: '0.001',
   quote_increment: '0.01',
   price_increment: '0.01',
@@ -51,10 +51,10 @@ const terms = {
 
 const productOf = (market: string, price: string) => {
   const [base, quote] = coinsOf(market);
-  return { ...terms, product_id: idOf(market), price, base_currency_id: base, quote_currency_id: quote };
+  return { ...marketTerms, product_id: idOf(market), price, base_currency_id: base, quote_currency_id: quote };
 };
 
-const usual = { prices: { 'SOL/USDC': '100' }, balances: { USDC: '1000', SOL: '2' } };
+const usualAccount = { prices: { 'SOL/USDC': '100' }, balances: { USDC: '1000', SOL: '2' } };
 
 /** Purchases that wait tie up dollars. */
 function wallet([currency, balance]: [string, string], waiting: BookOrder[]) {
@@ -72,7 +72,7 @@ function wallet([currency, balance]: [string, string], waiting: BookOrder[]) {
 const pathOf = ({ url }: PeerRequest) => url.pathname.replace(/^\/(v2|api\/v3\/brokerage)\//, '');
 
 export function coinbaseAnswers(book: ExchangeBook) {
-  const account = book.account ?? usual;
+  const account = book.account ?? usualAccount;
   const answers: Answers = {
     'GET time': () => ({ data: { epoch: exchangeTime / 1000, iso: new Date(exchangeTime).toISOString() } }),
     'GET currencies': () => ({ data: [] }),
@@ -109,9 +109,9 @@ export function coinbaseAnswers(book: ExchangeBook) {
   };
   return (request: PeerRequest): unknown => {
     const [, id] = /orders\/historical\/(\d+)$/.exec(request.url.pathname) ?? [];
-    if (id === undefined) return answering(answers, pathOf, { data: [] })(request);
+    if (id === undefined) return answerByPath(answers, pathOf, { data: [] })(request);
     const order = book.find(id);
     const words = 'order with this orderID was not found';
-    return order === undefined ? refused(404, { error: 'unknown', error_details: words, message: words }) : { order: rowOf(order) };
+    return order === undefined ? errorResponse(404, { error: 'unknown', error_details: words, message: words }) : { order: rowOf(order) };
   };
 }

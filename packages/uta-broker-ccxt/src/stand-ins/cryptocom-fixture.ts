@@ -7,7 +7,7 @@ import {
   isFilled,
   worthOf,
   sideOf,
-  refused,
+  errorResponse,
   type BookOrder,
   type ExchangeBook,
   type Fields,
@@ -42,13 +42,13 @@ const instrumentOf = (market: string) => {
   return { symbol: idOf(market), inst_type: 'CCY_PAIR', base_ccy: base, quote_ccy: quote, ...steps };
 };
 
-const held = ([name, quantity]: [string, string]) => ({ instrument_name: name, quantity, reserved_qty: '0', market_value: '0' });
+const balanceRowOf = ([name, quantity]: [string, string]) => ({ instrument_name: name, quantity, reserved_qty: '0', market_value: '0' });
 
-const usual = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
+const usualAccount = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
 
 /** Asked for prices, it takes one market or none. */
 export function cryptocomAnswers(book: ExchangeBook) {
-  const account = book.account ?? usual;
+  const account = book.account ?? usualAccount;
   const results: Answers = {
     'public/get-instruments': () => ({ data: Object.keys(account.prices).map(instrumentOf) }),
     'public/get-tickers': ({ instrument_name: id }) => ({
@@ -58,7 +58,7 @@ export function cryptocomAnswers(book: ExchangeBook) {
     }),
     'private/get-currency-networks': () => ({ currency_map: {} }),
     'private/user-balance': () => ({
-      data: [{ instrument_name: 'USD', position_balances: Object.entries(account.balances).map(held) }],
+      data: [{ instrument_name: 'USD', position_balances: Object.entries(account.balances).map(balanceRowOf) }],
     }),
     'private/create-order'({ side, price, quantity, notional, client_oid: clientId }) {
       const order = book.place({ side: sideOf(side), price, quantity, money: notional, clientId });
@@ -83,7 +83,7 @@ export function cryptocomAnswers(book: ExchangeBook) {
     const sent = request.body === '' ? fieldsOf(request) : ((JSON.parse(request.body) as { params?: Record<string, string> }).params ?? {});
     const result = results[method]?.(sent);
     return result === undefined
-      ? refused(400, { id: 1, method, code: 316, message: 'NO_ACTIVE_ORDER' })
+      ? errorResponse(400, { id: 1, method, code: 316, message: 'NO_ACTIVE_ORDER' })
       : { id: 1, method, code: 0, result };
   };
 }

@@ -22,7 +22,7 @@ export interface BookOrder {
   time: number;
 }
 
-type Given = Pick<BookOrder, 'side'> & { [Field in keyof BookOrder]?: BookOrder[Field] | undefined };
+type RequestedBookOrder = Pick<BookOrder, 'side'> & { [Field in keyof BookOrder]?: BookOrder[Field] | undefined };
 
 /** The time at every exchange. */
 export const exchangeTime = 1_893_456_000_000;
@@ -43,7 +43,7 @@ export class ExchangeBook {
     this.account = account;
   }
 
-  place({ side, clientId = '', price, triggerPrice, quantity, money, market }: Given): BookOrder {
+  place({ side, clientId = '', price, triggerPrice, quantity, money, market }: RequestedBookOrder): BookOrder {
     const waits = price !== undefined || triggerPrice !== undefined;
     const count = this.orders.length;
     const filled = waits ? '0' : (quantity ?? new Decimal(money ?? 0).div(100).toFixed());
@@ -83,20 +83,20 @@ export const worthOf = ({ filled }: BookOrder): string => new Decimal(filled).mu
 export const sideOf = (side = ''): BookOrder['side'] => (side.toLowerCase() === 'buy' ? 'buy' : 'sell');
 
 export type Fields = Record<string, unknown>;
-type Sent = Record<string, string>;
-export type Answers = Record<string, (fields: Sent) => unknown>;
+type SentFields = Record<string, string>;
+export type Answers = Record<string, (fields: SentFields) => unknown>;
 
 /** What was sent, whether in the address, as a form or as JSON. */
-export function fieldsOf({ url, body }: PeerRequest): Sent {
+export function fieldsOf({ url, body }: PeerRequest): SentFields {
   const query = Object.fromEntries(url.searchParams);
   if (body === '') return query;
-  return { ...query, ...(body.startsWith('{') ? (JSON.parse(body) as Sent) : Object.fromEntries(new URLSearchParams(body))) };
+  return { ...query, ...(body.startsWith('{') ? (JSON.parse(body) as SentFields) : Object.fromEntries(new URLSearchParams(body))) };
 }
 
-export const refused = (status: number, answer: unknown): Response => Response.json(answer, { status });
+export const errorResponse = (status: number, answer: unknown): Response => Response.json(answer, { status });
 
 /** Answers by method and path, such as "GET openOrders". */
-export const answering =
+export const answerByPath =
   (answers: Answers, pathOf: (request: PeerRequest) => string, otherwise: unknown) =>
   (request: PeerRequest): unknown => {
     const answer = answers[`${request.method} ${pathOf(request)}`];

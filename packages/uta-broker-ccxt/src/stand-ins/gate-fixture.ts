@@ -6,8 +6,8 @@ import {
   isFilled,
   worthOf,
   sideOf,
-  refused,
-  answering,
+  errorResponse,
+  answerByPath,
   type BookOrder,
   type ExchangeBook,
   type Fields,
@@ -49,7 +49,7 @@ const stopOf = (order: BookOrder): Fields => ({
 });
 const isStop = ({ triggerPrice }: BookOrder) => triggerPrice !== undefined;
 
-const terms = {
+const marketTerms = {
   fee: '0.2',
   min_base_amount: '0.001',
   amount_precision: 3,
@@ -58,11 +58,11 @@ const terms = {
 };
 
 const idOf = (market: string) => market.replace('/', '_');
-const usual = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
+const usualAccount = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
 
 /** The spot wallet of a unified account is empty. */
 export function gateAnswers(book: ExchangeBook, { isUnified = false } = {}) {
-  const account = book.account ?? usual;
+  const account = book.account ?? usualAccount;
   const held = Object.entries(account.balances);
   const answers: Answers = {
     'GET spot/time': () => ({ server_time: exchangeTime }),
@@ -70,7 +70,7 @@ export function gateAnswers(book: ExchangeBook, { isUnified = false } = {}) {
     'GET spot/currency_pairs': () =>
       Object.keys(account.prices).map((market) => {
         const [base, quote] = coinsOf(market);
-        return { ...terms, id: idOf(market), base, quote };
+        return { ...marketTerms, id: idOf(market), base, quote };
       }),
     'GET spot/tickers': ({ currency_pair: id }) =>
       tickersOf(account, (market, last) => ({ currency_pair: idOf(market), last })).filter((ticker) => !id || ticker.currency_pair === id),
@@ -80,7 +80,7 @@ export function gateAnswers(book: ExchangeBook, { isUnified = false } = {}) {
     }),
     'GET account/detail': () => ({ user_id: 1, key: { mode: isUnified ? 2 : 1 } }),
     'POST spot/orders'({ side, type, price, amount, text: clientId = '' }) {
-      if (!/^t-[\w.-]{1,28}$/.test(clientId)) return refused(400, { label: 'INVALID_PARAM_VALUE', message: 'invalid text' });
+      if (!/^t-[\w.-]{1,28}$/.test(clientId)) return errorResponse(400, { label: 'INVALID_PARAM_VALUE', message: 'invalid text' });
       const isMoney = type === 'market' && side === 'buy';
       return rowOf(
         book.place({ side: sideOf(side), clientId, [isMoney ? 'money' : 'quantity']: amount, ...(type === 'limit' && { price }) }),
@@ -106,10 +106,10 @@ export function gateAnswers(book: ExchangeBook, { isUnified = false } = {}) {
   return (request: PeerRequest): unknown => {
     const path = request.url.pathname.replace('/api/v4/', '');
     const [, kind, id] = /^spot\/(price_orders|orders)\/(.+)$/.exec(path) ?? [];
-    if (id === undefined) return answering(answers, () => path, [])(request);
+    if (id === undefined) return answerByPath(answers, () => path, [])(request);
     const order = id.startsWith('t-') ? book.find(undefined, id) : book.find(id);
     if (order === undefined || (request.method === 'DELETE' && book.cancel(order.id) === undefined)) {
-      return refused(404, { label: 'ORDER_NOT_FOUND', message: 'Order not found' });
+      return errorResponse(404, { label: 'ORDER_NOT_FOUND', message: 'Order not found' });
     }
     return kind === 'orders' ? rowOf(order) : stopOf(order);
   };

@@ -31,7 +31,7 @@ export function hyperliquidAnswers(book: ExchangeBook) {
       action?: { type: string; orders?: HyperliquidOrder[]; cancels?: { o: number }[] };
       oid?: number | string;
     };
-    const done = (statuses: unknown[]) => ({ status: 'ok', response: { type: action?.type, data: { statuses } } });
+    const success = (statuses: unknown[]) => ({ status: 'ok', response: { type: action?.type, data: { statuses } } });
     if (action?.orders !== undefined) {
       const statuses = action.orders.map(({ b: buys, p: price, s: quantity, c: clientId, t: { limit } }) => {
         const order = book.place({ side: buys ? 'buy' : 'sell', quantity, clientId, ...(limit?.tif !== 'Ioc' && { price }) });
@@ -39,11 +39,11 @@ export function hyperliquidAnswers(book: ExchangeBook) {
           ? { filled: { oid: Number(order.id), totalSz: quantity, avgPx: '100' } }
           : { resting: { oid: Number(order.id) } };
       });
-      return done(statuses);
+      return success(statuses);
     }
     if (action?.cancels !== undefined) {
       const unknown = { error: 'Order was never placed, already canceled, or filled.' };
-      return done(action.cancels.map(({ o }) => (book.cancel(String(o)) ? 'success' : unknown)));
+      return success(action.cancels.map(({ o }) => (book.cancel(String(o)) ? 'success' : unknown)));
     }
     if (type === 'frontendOpenOrders') return book.openOrders().map(rowOf);
     if (type?.startsWith('userFills')) {

@@ -7,7 +7,7 @@ import {
   worthOf,
   sideOf,
   fieldsOf,
-  answering,
+  answerByPath,
   type BookOrder,
   type ExchangeBook,
   type Fields,
@@ -37,8 +37,8 @@ const rowOf = (order: BookOrder): Fields => ({
   oflags: order.money === undefined ? 'fciq' : 'viqc,fciq',
 });
 
-const table = (orders: BookOrder[]) => Object.fromEntries(orders.map((order) => [order.id, rowOf(order)]));
-const only = (orders: BookOrder[], clientId?: string) => orders.filter((order) => !clientId || order.clientId === clientId);
+const rowsById = (orders: BookOrder[]) => Object.fromEntries(orders.map((order) => [order.id, rowOf(order)]));
+const ordersOfClientId = (orders: BookOrder[], clientId?: string) => orders.filter((order) => !clientId || order.clientId === clientId);
 
 const idOf = (market: string) => market.replace('/', '').replace('BTC', 'XBT');
 
@@ -47,11 +47,11 @@ const pairOf = (market: string, status: string) => {
   return { altname: idOf(market), wsname: market, base, quote, pair_decimals: 2, lot_decimals: 3, ordermin: '0.01', status };
 };
 
-const usual = { prices: { 'SOL/USD': '100' }, balances: { ZUSD: '1000', SOL: '2' } };
+const usualAccount = { prices: { 'SOL/USD': '100' }, balances: { ZUSD: '1000', SOL: '2' } };
 
 /** The markets that are `suspended` have a price only when they are asked for by name. */
 export function krakenAnswers(book: ExchangeBook, suspended: string[] = []) {
-  const account = book.account ?? usual;
+  const account = book.account ?? usualAccount;
   let lastNonce = 0;
   const results: Answers = {
     'GET Time': () => ({ unixtime: exchangeTime / 1000 }),
@@ -73,23 +73,23 @@ export function krakenAnswers(book: ExchangeBook, suspended: string[] = []) {
       const order = book.place({ side: sideOf(type), price, clientId, [isMoney ? 'money' : 'quantity']: volume });
       return { descr: { order: `${type} ${volume} SOLUSD @ ${ordertype} ${price ?? ''}`.trim() }, txid: [order.id] };
     },
-    'POST OpenOrders': ({ cl_ord_id: clientId }) => ({ open: table(only(book.openOrders(), clientId)) }),
+    'POST OpenOrders': ({ cl_ord_id: clientId }) => ({ open: rowsById(ordersOfClientId(book.openOrders(), clientId)) }),
     'POST ClosedOrders': ({ cl_ord_id: clientId }) => ({
-      closed: table(
-        only(
+      closed: rowsById(
+        ordersOfClientId(
           book.orders.filter(({ status }) => status !== 'open'),
           clientId,
         ).slice(-50),
       ),
     }),
-    'POST QueryOrders': ({ txid }) => (book.find(txid) === undefined ? undefined : table([book.find(txid)!])),
+    'POST QueryOrders': ({ txid }) => (book.find(txid) === undefined ? undefined : rowsById([book.find(txid)!])),
     'POST CancelOrder': ({ txid }) => (book.cancel(txid) === undefined ? undefined : { count: 1 }),
   };
   return (request: PeerRequest): unknown => {
     const nonce = Number(fieldsOf(request)['nonce'] ?? Infinity);
     if (nonce <= lastNonce) return { error: ['EAPI:Invalid nonce'] };
     if (request.method === 'POST') lastNonce = nonce;
-    const result = answering(results, ({ url }) => url.pathname.split('/').at(-1)!, undefined)(request);
+    const result = answerByPath(results, ({ url }) => url.pathname.split('/').at(-1)!, undefined)(request);
     return result === undefined ? { error: ['EOrder:Unknown order'] } : { error: [], result };
   };
 }

@@ -4,7 +4,7 @@ import {
   worthOf,
   isFilled,
   sideOf,
-  answering,
+  answerByPath,
   type BookOrder,
   type ExchangeBook,
   type Fields,
@@ -101,7 +101,7 @@ function kucoin(mode: string, isNew: boolean, data: Answers) {
     ...data,
   };
   return (request: PeerRequest): unknown => {
-    const answer = answering(answers, pathOf, [])(request);
+    const answer = answerByPath(answers, pathOf, [])(request);
     return answer === undefined ? unknownOrder : { code: '200000', data: answer };
   };
 }

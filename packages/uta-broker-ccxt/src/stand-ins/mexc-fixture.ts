@@ -1,5 +1,5 @@
 import { binanceLike, binanceRow } from './binance-fixture.ts';
-import { refused, answering, type BookOrder, type ExchangeBook, type Fields } from './exchange-book-fixture.ts';
+import { errorResponse, answerByPath, type BookOrder, type ExchangeBook, type Fields } from './exchange-book-fixture.ts';
 
 const rowOf = ({ timeInForce: _force, ...row }: Fields, { id }: BookOrder) => ({ ...row, orderId: id });
 
@@ -16,6 +16,6 @@ export function mexcAnswers(book: ExchangeBook) {
   answers['GET openOrders'] = (fields) =>
     fields['symbol']
       ? list(fields)
-      : refused(400, { code: 700_004, msg: "Mandatory parameter 'symbol' was not sent, was empty/null, or malformed." });
-  return answering(answers, ({ url }) => url.pathname.replace('/api/v3/', ''), { success: true, code: 0, data: [] });
+      : errorResponse(400, { code: 700_004, msg: "Mandatory parameter 'symbol' was not sent, was empty/null, or malformed." });
+  return answerByPath(answers, ({ url }) => url.pathname.replace('/api/v3/', ''), { success: true, code: 0, data: [] });
 }
