@@ -45,6 +45,13 @@ export const useClosedAccounts = () => useQuery({ ...storedQuery, select: ({ set
 /** How much of trading is switched on, and whether the environment fixes it. */
 export const useTradingMode = () => useGet<Pick<TradingModePolicy, 'mode' | 'envLocked'>>(['trading', 'mode'], '/trading/status');
 
+/** Whether the owner uses accounts that are not connected because he has switched trading off. */
+export function useIsTradingOff(): boolean {
+  const { data: policy } = useTradingMode();
+  const { data: stored = [] } = useStoredAccounts();
+  return policy?.mode === 'lite' && stored.some(({ enabled }) => enabled);
+}
+
 /** A setting of an account as the owner entered it, or the default of its broker's preset. */
 function settingOf(name: string, stored: UTAConfig | undefined, presets: Preset[]): unknown {
   const preset = presets.find(({ id }) => id === stored?.presetId);

@@ -30,9 +30,12 @@ const phrases: [pattern: RegExp, words: string][] = [
   // The ledger looks at an order before it goes out.
   [/^closePosition: no open position found for (.*)\. Refresh positions before retrying\.$/, 'Nothing was sent: you hold no $1 any more.'],
   [/^(?:placeOrder|modifyOrder|closePosition|cancelOrder)(?: \([A-Z ]+\))?: (?!.*\(orders were sent\b)(.*)$/s, 'Nothing was sent: $1'],
-  [/^Trading mode is readonly$/, 'Nothing was sent: Brivora only looks at your accounts. You change that in Settings, Trading.'],
+  [/^Trading mode is readonly(?:;.*)?$/, 'Nothing was sent: Brivora only looks at your accounts. You change that in Settings, Trading.'],
   [/^.* is no exchange that this engine knows$/, 'No exchange is known by this name. Look how it is written.'],
-  [/^UTA disabled$/, 'Trading is switched off. You change that in Settings, Trading.'],
+  [
+    /^(?:UTA disabled|Lite mode keeps UTA disconnected\..*|Trading mode is lite;.*)$/,
+    'Trading is switched off. You change that in Settings, Trading.',
+  ],
   [/^A wallet write is already in progress$/, 'Nothing was sent: another order for this account is on its way. Try again in a moment.'],
   [
     /^(?:Nothing was sent: )?Account "(.*)" is disabled due to configuration error\.$/,

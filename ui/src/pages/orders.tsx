@@ -2,11 +2,13 @@ import { Problem } from '../answer.tsx';
 import { OrderCards } from '../orders/order-cards.tsx';
 import { Empty } from '../empty.tsx';
 import { OrdersAtBrokers } from '../orders/working-orders.tsx';
-import { usePendingCommits } from '../trading-queries.ts';
+import { TradingIsOff } from '../trading/idle-accounts.tsx';
+import { useIsTradingOff, usePendingCommits } from '../trading-queries.ts';
 
 /** The commits that wait for the owner's word, and the orders that brokers have. */
 export function Orders() {
   const { data, error } = usePendingCommits();
+  const isOff = useIsTradingOff();
   return (
     <>
       <header class="title">
@@ -16,7 +18,8 @@ export function Orders() {
       <div class="order-cards">
         <OrderCards />
       </div>
-      {data?.length === 0 && (
+      {isOff && <TradingIsOff />}
+      {data?.length === 0 && !isOff && (
         <Empty icon="orders">What agents want to trade appears here. Nothing goes to a broker until you send it.</Empty>
       )}
       <OrdersAtBrokers />

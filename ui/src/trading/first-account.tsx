@@ -3,7 +3,8 @@ import { useAction } from '../action.tsx';
 import { LoadingOutline, Problem } from '../answer.tsx';
 import { post } from '../api.ts';
 import { leaveGuide } from '../appearance.ts';
-import { useClosedAccounts } from '../trading-queries.ts';
+import { TradingIsOff } from './idle-accounts.tsx';
+import { useClosedAccounts, useIsTradingOff, useStoredAccounts } from '../trading-queries.ts';
 
 /** Opens a paper account, and leads to where its first order is typed. */
 export function useOpenPaperAccount() {
@@ -19,12 +20,15 @@ export function useOpenPaperAccount() {
   );
 }
 
-/** In the place of what the owner has, while that is nothing. */
+/** In the place of what the owner has, while no account tells of any. */
 export function FirstAccount() {
   const open = useOpenPaperAccount();
   const closed = useClosedAccounts().data;
+  const { data: stored = [] } = useStoredAccounts();
+  const isOff = useIsTradingOff();
   if (closed === undefined) return <LoadingOutline />;
-  if (closed.length > 0) return null;
+  if (isOff) return <TradingIsOff />;
+  if (closed.length + stored.length > 0) return null;
   return (
     <section class="card worth nothing" aria-label="What you own">
       <p>What you own appears here. A paper account needs no key and moves no money.</p>

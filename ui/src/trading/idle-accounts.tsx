@@ -2,7 +2,7 @@ import type { ComponentChildren, JSX } from 'preact';
 import { Answer } from '../answer.tsx';
 import { plain } from '@corvask/base/plain-words.ts';
 import { Reconnect } from './reconnect.tsx';
-import { useStartFailures, useStoredAccounts, useTradingMode, type Account } from '../trading-queries.ts';
+import { useStartFailures, useIsTradingOff, useStoredAccounts, type Account } from '../trading-queries.ts';
 
 interface IdleAccountsProps {
   running: readonly Account[];
@@ -12,10 +12,17 @@ interface IdleAccountsProps {
   children: ComponentChildren;
 }
 
+export const TradingIsOff = () => (
+  <p>
+    Trading is switched off, so your accounts are not connected. What you own and what you have ordered is still at the broker.{' '}
+    <a href="/settings/trading">Change that</a>
+  </p>
+);
+
 /** The accounts that the owner has and that the trading service does not run, with the way to change that. */
 export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.Element {
   const stored = useStoredAccounts();
-  const { data: policy } = useTradingMode();
+  const isOff = useIsTradingOff();
   const failures = useStartFailures();
   const Heading = id === undefined ? 'h2' : 'h1';
   return (
@@ -24,13 +31,7 @@ export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.
         const storedAccounts = accounts.filter((account) => id === undefined || account.id === id);
         const idle = storedAccounts.filter((account) => !running.some((one) => one.id === account.id));
         if (idle.length === 0) return storedAccounts.length === 0 && running.length === 0 ? children : null;
-        if (policy?.mode === 'lite' && idle.some(({ enabled }) => enabled)) {
-          return (
-            <p>
-              Trading is switched off, so your accounts are not connected. <a href="/settings/trading">Change that</a>
-            </p>
-          );
-        }
+        if (isOff && idle.some(({ enabled }) => enabled)) return <TradingIsOff />;
         return idle.map(({ id: idleId, label = idleId, enabled }) => {
           const failure = failures.find((one) => one.id === idleId);
           return (
