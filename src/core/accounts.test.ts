@@ -15,7 +15,7 @@ import { seal, unseal, type SealedEnvelope } from './sealing.ts';
 const list = 'data/config/accounts.json';
 const accountConfig = (id: string, more: object = {}) => utaConfigSchema.parse({ id, presetId: 'mock-simulator', ...more });
 type Home = Awaited<ReturnType<typeof tempHome>>;
-const stored = async (home: Home, file = list) => {
+const readSealedFile = async (home: Home, file = list) => {
   const envelope = JSON.parse(await readFile(home.path(file), 'utf8')) as SealedEnvelope;
   expect((await stat(home.path(file))).mode & 0o777).toBe(0o600);
   return unseal(envelope, home.root);
@@ -24,7 +24,7 @@ const stored = async (home: Home, file = list) => {
 test('the first read makes an empty sealed list; changes at the same moment all land', async () => {
   await using home = await tempHome();
   expect(await readUTAsConfig(home.root)).toEqual([]);
-  expect(await stored(home)).toEqual([]);
+  expect(await readSealedFile(home)).toEqual([]);
   const ids = Array.from({ length: 8 }, (_, index) => `account-${index}`);
   await Promise.all(ids.map((id) => writeUTAsConfig((accounts) => [...accounts, accountConfig(id)], home.root)));
   expect((await readUTAsConfig(home.root)).map(({ id }) => id)).toEqual(ids);
@@ -34,7 +34,7 @@ test('a plain list is sealed when it is read', async () => {
   await using home = await tempHome({ [list]: [{ id: 'a', presetId: 'okx', presetConfig: { apiKey: 'clear' }, other: 1 }] });
   const accounts = await readUTAsConfig(home.root);
   expect(accounts).toEqual([accountConfig('a', { presetId: 'okx', presetConfig: { apiKey: 'clear' } })]);
-  expect(await stored(home)).toEqual(accounts);
+  expect(await readSealedFile(home)).toEqual(accounts);
 });
 
 const limit = { type: 'max-position-size', options: { maxPercentOfEquity: 10 } };
@@ -151,8 +151,8 @@ test.for([
   using told = vi.spyOn(console, 'warn').mockReturnValue();
   const expected = accountConfig('old', { label: 'Old', guards: [{ type: 'g' }], enabled: false, presetId, presetConfig });
   expect(await readUTAsConfig(home.root)).toEqual([accountConfig('new'), expected]);
-  expect(await stored(home)).toEqual([accountConfig('new'), expected]);
-  expect(await stored(home, `${list}.backup-pre-preset`)).toHaveLength(4);
+  expect(await readSealedFile(home)).toEqual([accountConfig('new'), expected]);
+  expect(await readSealedFile(home, `${list}.backup-pre-preset`)).toHaveLength(4);
   expect(told.mock.calls).toEqual([
     [
       `accounts.json: migrated 1 legacy record(s) to preset shape (backup: ${home.path(list)}.backup-pre-preset).` +

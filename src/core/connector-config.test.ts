@@ -25,14 +25,14 @@ test('a home without connectors shows the whole catalogue, and the first change 
   expect((await mutatePublicConnectorAdapter('telegram', { enabled: false }, home.root)).adapterChanged).toBe(false);
   expect(await readdir(home.path('data'))).toEqual(['state']);
   const change = { enabled: true, set: { inboxPush: false }, setSecrets: { botToken: ` ${token}\n` } };
-  const shown = { enabled: true, settings: { inboxPush: false }, configuredSecrets: ['botToken'] };
+  const telegramSettings = { enabled: true, settings: { inboxPush: false }, configuredSecrets: ['botToken'] };
   expect(await mutatePublicConnectorAdapter('telegram', change, home.root)).toEqual({
     serviceEnabled: true,
     serviceChanged: true,
     adapterChanged: true,
-    adapter: shown,
+    adapter: telegramSettings,
   });
-  expect((await readPublicConnectorConfig(home.root)).adapters['telegram']).toEqual(shown);
+  expect((await readPublicConnectorConfig(home.root)).adapters['telegram']).toEqual(telegramSettings);
   expect((await readConnectorConfig(home.root)).adapters['telegram']?.settings['botToken']).toBe(token);
   expect(await readFile(home.path(connectors), 'utf8')).not.toContain('inboxPush');
   expect((await stat(home.path(connectors))).mode & 0o777).toBe(0o600);

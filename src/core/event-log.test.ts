@@ -3,10 +3,11 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { createEventLog } from './event-log.ts';
 
-const stored = (...numbers: number[]) => numbers.map((seq) => `${JSON.stringify({ seq, ts: seq, type: 'a', payload: {} })}\n`).join('');
+const storedLines = (...numbers: number[]) =>
+  numbers.map((seq) => `${JSON.stringify({ seq, ts: seq, type: 'a', payload: {} })}\n`).join('');
 
 test('numbers go on from the highest one, below what a crash or a stranger left', async () => {
-  await using home = await tempHome({ 'log/e.jsonl': `${stored(1, 2, 7, 3)}null\n{"type":"odd"}\n\n{"seq":8,"ts":1,"ty` });
+  await using home = await tempHome({ 'log/e.jsonl': `${storedLines(1, 2, 7, 3)}null\n{"type":"odd"}\n\n{"seq":8,"ts":1,"ty` });
   const log = await createEventLog({ logPath: home.path('log/e.jsonl') });
   const entries = await Promise.all([log.append('b', { text: 'ü\n' }), log.append('b', 2)]);
   expect(entries).toEqual([

@@ -15,7 +15,7 @@ interface Run {
 
 const isRun = (line: unknown): line is Run => typeof (line as Run | null)?.id === 'string';
 
-async function opened(path: string, more: Partial<RecordLogOptions<Run>> = {}) {
+async function openLog(path: string, more: Partial<RecordLogOptions<Run>> = {}) {
   const { logger, taken } = recordedLogger();
   const log = await RecordLog.open<Run>({
     path,
@@ -30,7 +30,7 @@ async function opened(path: string, more: Partial<RecordLogOptions<Run>> = {}) {
 }
 
 const ids = (runs: Iterable<Run>) => Array.from(runs, ({ id }) => id).join('');
-const shown = (log: RecordLog<Run>) => [
+const contentsOf = (log: RecordLog<Run>) => [
   ids(log.newest({ limit: 9 })),
   ids(log.newest({ list: 'x', limit: 9 })),
   log.count(),
@@ -41,7 +41,7 @@ const isWanted = ({ id }: Run) => id !== 'i' && id !== 'b';
 
 test('whoever follows `before` through a list gets each wanted record once, and learns where it ends', async () => {
   await using home = await tempHome();
-  const { log } = await opened(home.path('runs.jsonl'));
+  const { log } = await openLog(home.path('runs.jsonl'));
   await Promise.all(Array.from('abcdefghij').map((id, at) => log.put({ id, at: Math.floor(at / 2), of: at % 5 === 0 ? 'x' : 'y' })));
   const pages = [log.pageOf({ list: 'y', limit: 3, isWanted })];
   for (let { before } = pages[0]!; before !== undefined; { before } = pages.at(-1)!)
@@ -51,7 +51,7 @@ test('whoever follows `before` through a list gets each wanted record once, and 
 
 test('a page past any end is empty, and no reason to make the index anew', async () => {
   await using home = await tempHome();
-  const { log, taken } = await opened(home.path('runs.jsonl'));
+  const { log, taken } = await openLog(home.path('runs.jsonl'));
   await log.put({ id: 'a', at: 1, of: 'x' });
   expect([1, 2, 1e300].map((page) => ids(log.page('x', { page }).entries))).toEqual(['a', '', '']);
   expect(taken()).toEqual([]);
@@ -60,17 +60,17 @@ test('a page past any end is empty, and no reason to make the index anew', async
 test('records are found by id and in their lists, whatever has become of them and of the index', async () => {
   await using home = await tempHome();
   const path = home.path('runs.jsonl');
-  const { log } = await opened(path, { portionBytes: 60 });
+  const { log } = await openLog(path, { portionBytes: 60 });
   const puts = ['a', 'b', 'c', 'd'].map((id, at) => log.put({ id, at, of: at % 2 === 0 ? 'x' : 'y' }));
-  expect(shown(log)).toEqual(['dcba', 'ca', 4, 2]); // at once
+  expect(contentsOf(log)).toEqual(['dcba', 'ca', 4, 2]); // at once
   await Promise.all(puts);
-  expect(shown(log)).toEqual(['dcba', 'ca', 4, 2]);
+  expect(contentsOf(log)).toEqual(['dcba', 'ca', 4, 2]);
   await log.put({ id: 'a', at: 9, of: 'y' });
   expect(await log.remove('d')).toBe(true);
   expect(await log.remove('d')).toBe(false);
   await log.put({ id: 'e', at: 5, of: 'x' });
   const now = ['aecb', 'ec', 4, 2];
-  expect(shown(log)).toEqual(now);
+  expect(contentsOf(log)).toEqual(now);
   expect([log.get('a'), log.get('d')]).toEqual([{ id: 'a', at: 9, of: 'y' }, undefined]);
   expect(ids(log.newest({ before: 'e', limit: 1 }))).toBe('c');
   expect(ids(log.newest({ list: 'x', before: 'e', limit: 5 }))).toBe('c');
@@ -81,19 +81,19 @@ test('records are found by id and in their lists, whatever has become of them an
   expect(await readFile(path, 'utf8')).not.toContain('"d"');
   await log.close();
 
-  expect(shown((await opened(path)).log)).toEqual(now);
+  expect(contentsOf((await openLog(path)).log)).toEqual(now);
   await writeFile(home.path('runs.index'), 'nonsense'.repeat(1000));
   await rm(home.path('runs.index-wal'), { force: true });
-  const damaged = await opened(path);
-  expect(shown(damaged.log)).toEqual(now);
+  const damaged = await openLog(path);
+  expect(contentsOf(damaged.log)).toEqual(now);
   expect(damaged.taken()).toHaveLength(1);
   await rm(home.path('runs.index'));
-  expect(shown((await opened(path)).log)).toEqual(now);
+  expect(contentsOf((await openLog(path)).log)).toEqual(now);
 });
 
 test('a list has an end while records go back in it, as after a clock that was ahead', async () => {
   await using home = await tempHome();
-  const { log } = await opened(home.path('runs.jsonl'));
+  const { log } = await openLog(home.path('runs.jsonl'));
   for (const [id, at] of [
     ['a', 8],
     ['b', 9],
@@ -117,12 +117,12 @@ test.for([
   for (const isRunning of [true, false]) {
     await using home = await tempHome();
     const path = home.path('runs.jsonl');
-    let { log } = await opened(path);
+    let { log } = await openLog(path);
     await log.put({ id: 'a', at: 1, of: 'x' });
     await log.put({ id: 'b', at: 2, of: 'x' });
     if (!isRunning) await log.close();
     await change(path);
-    if (!isRunning) ({ log } = await opened(path));
+    if (!isRunning) ({ log } = await openLog(path));
     await log.put({ id: 'd', at: 4, of: 'x' });
     log.newest({ limit: 9 }); // may find that something is wrong
     await log.put({ id: 'd', at: 4, of: 'x' });
@@ -148,13 +148,13 @@ test.for<[what: string, change: (path: string) => Promise<unknown>, notice: stri
 ])('the owner is told of lost records: a log %s', async ([, change, notice]) => {
   await using home = await tempHome();
   const path = home.path('runs.jsonl');
-  const { log } = await opened(path);
+  const { log } = await openLog(path);
   for (const [at, id] of ['a', 'b', 'c', 'd', 'a'].entries()) await log.put({ id, at, of: 'x' });
   await log.close();
   await change(path);
   const notices = [];
   for (let start = 1; start <= 2; start += 1) {
-    const next = await opened(path);
+    const next = await openLog(path);
     next.log.newest({ limit: 9 });
     await next.log.put({ id: 'z', at: 9, of: 'x' });
     await next.log.close();
@@ -169,7 +169,7 @@ test('a copy that was made beside a running process has all records at once, and
   await using home = await tempHome();
   const [path, copy] = [home.path('runs.jsonl'), home.path('copy/runs.jsonl')];
   await mkdir(home.path('copy'));
-  const { log } = await opened(path);
+  const { log } = await openLog(path);
   const putMany = (from: number) => Promise.all(Array.from({ length: 3000 }, (_, at) => log.put({ id: `${from}-${at}`, at, of: 'x' })));
   await putMany(0);
   await copyFile(home.path('runs.index'), home.path('copy/runs.index'));
@@ -182,7 +182,7 @@ test('a copy that was made beside a running process has all records at once, and
   await log.close();
   for (const name of torn) await copyFile(home.path('backup', name), home.path(name)); // into the very files of the original
   for (const place of [copy, path]) {
-    const { log: copied } = await opened(place);
+    const { log: copied } = await openLog(place);
     expect([copied.count(), copied.count('x'), copied.newest({ limit: 99_999 }).length]).toEqual([24000, 24000, 24000]);
   }
 });
@@ -194,7 +194,7 @@ test.skipIf(process.platform === 'win32').for(['mkdir', 'mkfifo'])(
     const path = home.path('runs.jsonl');
     execFileSync(command, [path]);
     for (const id of ['a', 'b']) {
-      const { log, taken } = await opened(path);
+      const { log, taken } = await openLog(path);
       expect(taken()).toMatchObject([{ msg: 'record_log.not_readable' }]);
       await log.put({ id, at: 1, of: 'x' });
       expect(ids(log.newest({ limit: 9 }))).toBe(id === 'a' ? 'a' : 'ba');
@@ -206,19 +206,19 @@ test.skipIf(process.platform === 'win32').for(['mkdir', 'mkfifo'])(
 test('a portion that comes late changes nothing that later ones say', async () => {
   await using home = await tempHome();
   const path = home.path('runs.jsonl');
-  const { log } = await opened(path, { portionBytes: 1 });
+  const { log } = await openLog(path, { portionBytes: 1 });
   for (const at of [1, 2]) await log.put({ id: 'a', at, of: 'x' });
   await log.close();
   await rename(path, home.path('elsewhere'));
-  await (await opened(path)).log.close();
+  await (await openLog(path)).log.close();
   await rename(home.path('elsewhere'), path);
-  expect((await opened(path)).log.get('a')).toMatchObject({ at: 2 });
+  expect((await openLog(path)).log.get('a')).toMatchObject({ at: 2 });
 });
 
 test('a kill takes and doubles nothing while the index goes to the disk late', async () => {
   await using home = await tempHome();
   const path = home.path('runs.jsonl');
-  const { log } = await opened(path, { indexesLate: true });
+  const { log } = await openLog(path, { indexesLate: true });
   await log.put({ id: 'a', at: 0, of: 'x' });
   await log.close();
   const killed = `
@@ -233,7 +233,7 @@ test('a kill takes and doubles nothing while the index goes to the disk late', a
   const { stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', killed], { encoding: 'utf8' });
   expect(stderr).toBe('');
   expect((await stat(home.path('runs.index-wal'))).size).toBeLessThan(300_000); // some 2 MB with a commit for each
-  const { log: next, taken } = await opened(path, { indexesLate: true });
+  const { log: next, taken } = await openLog(path, { indexesLate: true });
   expect([next.count(), next.count('x'), next.ids().length, next.get('a')?.at]).toEqual([121, 60, 121, 200]);
   expect(taken()).toEqual([]);
   await next.close();
@@ -242,24 +242,24 @@ test('a kill takes and doubles nothing while the index goes to the disk late', a
 test('an index that cannot be written is made in memory', async () => {
   await using home = await tempHome();
   const path = home.path('runs.jsonl');
-  const { log } = await opened(path);
+  const { log } = await openLog(path);
   await log.put({ id: 'a', at: 1, of: 'x' });
   await log.close();
   await appendFile(path, '{"id":"b","at":2,"of":"x"}\n');
   using other = new DatabaseSync(home.path('runs.index'));
   other.exec('BEGIN IMMEDIATE');
-  expect(shown((await opened(path)).log)).toEqual(['ba', 'ba', 2, 2]);
+  expect(contentsOf((await openLog(path)).log)).toEqual(['ba', 'ba', 2, 2]);
 });
 
 test('what the disk refuses counts all the same, and goes out with the next record', async () => {
   await using home = await tempHome();
   const path = home.path('runs.jsonl');
   await symlink('/dev/full', path);
-  const { log } = await opened(path);
+  const { log } = await openLog(path);
   await expect(log.put({ id: 'a', at: 1, of: 'x' })).rejects.toThrow('the disk is full');
   expect(log.get('a')).toMatchObject({ at: 1 });
   await rm(path);
   await log.put({ id: 'b', at: 2, of: 'x' });
   expect(ids(log.newest({ limit: 9 }))).toBe('ba');
-  expect(ids((await opened(path)).log.newest({ limit: 9 }))).toBe('ba');
+  expect(ids((await openLog(path)).log.newest({ limit: 9 }))).toBe('ba');
 });

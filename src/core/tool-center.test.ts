@@ -2,13 +2,14 @@ import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { defineTool, ToolCenter } from './tool-center.ts';
 
-const named = (description?: string) => defineTool({ ...(description && { description }), inputSchema: z.object({}), execute: () => null });
+const toolWith = (description?: string) =>
+  defineTool({ ...(description && { description }), inputSchema: z.object({}), execute: () => null });
 
 test('a name registered again keeps its place, and disabled tools are hidden from MCP only', async () => {
   const disabled: string[] = [];
   const center = new ToolCenter(async () => disabled);
-  center.register({ one: named(), two: named() }, 'first');
-  center.register({ one: named('x'.repeat(250)), three: named() }, 'second');
+  center.register({ one: toolWith(), two: toolWith() }, 'first');
+  center.register({ one: toolWith('x'.repeat(250)), three: toolWith() }, 'second');
   disabled.push('two', 'unknown');
 
   expect(center.getInventory()).toEqual([

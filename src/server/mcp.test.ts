@@ -54,13 +54,13 @@ test('MCP clients list the tools that are not switched off, and call them', asyn
     inputSchema: { type: 'object', properties, required: ['count'] },
   };
   expect((await mcp.ask('/mcp', 'tools/list')).result.tools).toMatchObject([described]);
-  const called = async (name: string, args: object) => mcp.ask('/mcp', 'tools/call', { name, arguments: args });
-  expect((await called('double', { count: '4' })).result).toEqual({ content: [{ type: 'text', text: '8' }] });
-  expect((await called('double', { many: 4 })).result).toMatchObject({
+  const callTool = async (name: string, args: object) => mcp.ask('/mcp', 'tools/call', { name, arguments: args });
+  expect((await callTool('double', { count: '4' })).result).toEqual({ content: [{ type: 'text', text: '8' }] });
+  expect((await callTool('double', { many: 4 })).result).toMatchObject({
     isError: true,
     content: [{ text: expect.stringContaining('many') }],
   });
-  expect((await called('searchContracts', { count: 1 })).error.message).toContain('searchContracts');
+  expect((await callTool('searchContracts', { count: 1 })).error.message).toContain('searchContracts');
 });
 
 test('those of a workspace know who calls, and foreign pages reach none', async () => {

@@ -451,13 +451,13 @@ test('an order is staged once, however its commit ends', async () => {
   expect(await agent.call('tradingCommit', { message: 'm' })).toEqual({ ok: false, message: 'No staged operations to commit.' });
 });
 
-const refused = 'Validation failed: must be a positive numeric string (e.g. "0.001", "150")';
+const quantityRefusal = 'Validation failed: must be a positive numeric string (e.g. "0.001", "150")';
 test.for<[args: object, answer: unknown]>([
-  [{ totalQuantity: '0' }, refused],
-  [{ totalQuantity: '-1' }, refused],
-  [{ totalQuantity: '0x1F' }, refused],
-  [{ totalQuantity: '1_0' }, refused],
-  [{ totalQuantity: 'Infinity' }, refused],
+  [{ totalQuantity: '0' }, quantityRefusal],
+  [{ totalQuantity: '-1' }, quantityRefusal],
+  [{ totalQuantity: '0x1F' }, quantityRefusal],
+  [{ totalQuantity: '1_0' }, quantityRefusal],
+  [{ totalQuantity: 'Infinity' }, quantityRefusal],
   [{ totalQuantity: '1e-9', commitMessage: '' }, { operation: { order: { totalQuantity: '1e-9' } } }],
   [
     { totalQuantity: '', cashQty: '50' },

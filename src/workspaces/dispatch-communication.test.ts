@@ -5,7 +5,7 @@ type Request = Omit<Parameters<typeof buildDispatchCommunication>[0], 'target'>;
 const target = { workspaceId: 'w', resumeId: 'r', agent: 'claude' };
 const trigger = { kind: 'issue', workspaceId: 'w', issueId: 'i' } as const;
 const desk = { connectorId: 'telegram' };
-const asked = { conversation: { source: { kind: 'workspace', workspaceId: 'w2' } } } as const;
+const questionFromWorkspace = { conversation: { source: { kind: 'workspace', workspaceId: 'w2' } } } as const;
 const about = (commentId?: string): Request => ({
   inquiry: { subject: { kind: 'issue', workspaceId: 'w', issueId: 'i', relation: 'owner', commentId } },
 });
@@ -36,7 +36,11 @@ test.for<[string, Request, object]>([
     { reply: { kind: 'issue-comment' } },
   ],
   ['an inquiry', { ...about(), desk }, { reply: { kind: 'caller' } }],
-  ['another workspace', { ...asked, trigger }, { origin: { kind: 'workspace', workspaceId: 'w2' }, reply: { kind: 'issue-run' } }],
+  [
+    'another workspace',
+    { ...questionFromWorkspace, trigger },
+    { origin: { kind: 'workspace', workspaceId: 'w2' }, reply: { kind: 'issue-run' } },
+  ],
 ])('a run asked for by %s', ([, request, expected]) => {
   const communication = buildDispatchCommunication({ target, ...request });
   expect(communication).toMatchObject({ version: 1, target, ...expected });

@@ -76,17 +76,17 @@ test('records are added, changed and removed, and the next start finds what was 
   expect([...next.each()].toSorted(byId)).toEqual([record('a', { createdAt: '2025', sourceRunId: 'run-1' }), record('b')]);
 });
 
-const named = (id: string, name: string, agent = 'claude') => record(id, { name, agent });
+const recordNamed = (id: string, name: string, agent = 'claude') => record(id, { name, agent });
 
 test('the next short name counts the agent’s own names alone', async () => {
   await using home = await tempHome({
     'sessions/w1.json': roster(
       4,
-      named('1', 'c1'),
-      named('2', 'c3'),
-      named('3', 'c7', 'cursor'),
-      named('4', 'c9a', 'cursor'),
-      named('5', 'C8', 'cursor'),
+      recordNamed('1', 'c1'),
+      recordNamed('2', 'c3'),
+      recordNamed('3', 'c7', 'cursor'),
+      recordNamed('4', 'c9a', 'cursor'),
+      recordNamed('5', 'C8', 'cursor'),
     ),
   });
   const registry = await SessionRegistry.load(home.root, logger);

@@ -53,12 +53,12 @@ async function openConfig({
 
 const vault = (credentials: object, more: object = {}) => ({ 'data/config/ai-provider-manager.json': { credentials, ...more } });
 const key = 'sk-a-long-stored-key';
-const stored = (wires: object, more: object = {}) => ({ vendor: 'custom', authType: 'api-key', apiKey: key, wires, ...more });
+const storedCredential = (wires: object, more: object = {}) => ({ vendor: 'custom', authType: 'api-key', apiKey: key, wires, ...more });
 
 test('no answer tells a key, and a masked one that comes back keeps it', async () => {
   await using settings = await openConfig({
     files: {
-      ...vault({ 'custom-1': stored({ anthropic: '' }) }, { apiKeys: { openai: key } }),
+      ...vault({ 'custom-1': storedCredential({ anthropic: '' }) }, { apiKeys: { openai: key } }),
       'data/config/market-data.json': { providerKeys: { fred: key } },
       'data/config/crypto.json': { provider: { type: 'ccxt', exchange: 'okx', apiSecret: key } },
     },
@@ -178,7 +178,9 @@ test('a credential is added, edited and deleted', async () => {
   expect(await edit({ ...moved, apiKey: key })).toEqual([200, { slug: 'deepseek-1' }]);
   expect(await now()).toMatchObject({ apiKey: key, label: 'Work', baseUrl: 'https://b.example', lastModel: 'm' });
   await edit({ apiKey: '', label: '', baseUrl: '', wires: {} });
-  expect(await now()).toEqual(stored({ anthropic: 'https://a.example', 'openai-chat': '' }, { vendor: 'deepseek', lastModel: 'm' }));
+  expect(await now()).toEqual(
+    storedCredential({ anthropic: 'https://a.example', 'openai-chat': '' }, { vendor: 'deepseek', lastModel: 'm' }),
+  );
   expect(await settings.call('PUT', '/credentials/constructor', {})).toEqual([400, { error: 'Error: Unknown credential: "constructor"' }]);
 
   expect(await settings.call('DELETE', '/credentials/deepseek-1')).toEqual([200, { success: true }]);
@@ -188,8 +190,8 @@ test('a credential is added, edited and deleted', async () => {
 
 test('a credential that is renamed or trades places with another does not lose its key without a word', async () => {
   const credentials = {
-    'custom-1': stored({ anthropic: '' }),
-    'custom-2': stored({ anthropic: 'https://b.example' }, { apiKey: 'sk-another-one' }),
+    'custom-1': storedCredential({ anthropic: '' }),
+    'custom-2': storedCredential({ anthropic: 'https://b.example' }, { apiKey: 'sk-another-one' }),
   };
   await using settings = await openConfig({ files: vault(credentials) });
   const [, config] = await settings.call('GET', '/');
@@ -202,7 +204,7 @@ test('a credential that is renamed or trades places with another does not lose i
 });
 
 test('edits of one credential at the same moment all count, and none brings a deleted one back', async () => {
-  await using settings = await openConfig({ files: vault({ 'custom-1': stored({ anthropic: '' }) }) });
+  await using settings = await openConfig({ files: vault({ 'custom-1': storedCredential({ anthropic: '' }) }) });
   const edit = (body: object) => settings.call('PUT', '/credentials/custom-1', body);
   await Promise.all([edit({ apiKey: 'new-key' }), edit({ label: 'Work' }), edit({ lastModel: 'm' })]);
   expect(await readCredentials(settings.home.root)).toMatchObject({ 'custom-1': { apiKey: 'new-key', label: 'Work', lastModel: 'm' } });
@@ -214,7 +216,7 @@ test('a credential is tested and asked for models, and its stored key stays with
   await using endpoint = await modelEndpoint({ apiKey: key, text: 'Hello' });
   await using elsewhere = await modelEndpoint({ apiKey: key });
   const baseUrl = `${endpoint.url}/v1`;
-  await using settings = await openConfig({ files: vault({ 'custom-1': stored({ 'openai-chat': baseUrl }) }) });
+  await using settings = await openConfig({ files: vault({ 'custom-1': storedCredential({ 'openai-chat': baseUrl }) }) });
   const attempt = async (body: object) => (await settings.call('POST', '/credentials/test', body))[1];
   const wire = { wireShape: 'openai-chat', baseUrl, apiKey: '****-key' };
   expect(await attempt({ ...wire, model: 'm' })).toEqual({ ok: true, response: 'Hello' });
@@ -248,9 +250,9 @@ test.for<[path: string, status: number, answer: object]>([
   ['cursor-1/models', 200, { discoverySupported: false, source: 'bundled', fetchedAt: null }],
 ])('GET /credentials/%s: %i', async ([path, status, answer]) => {
   const credentials = {
-    'custom-1': stored({ anthropic: '' }),
-    'custom-2': stored({ anthropic: '' }, { apiKey: ' ' }),
-    'cursor-1': stored({}, { vendor: 'cursor' }),
+    'custom-1': storedCredential({ anthropic: '' }),
+    'custom-2': storedCredential({ anthropic: '' }, { apiKey: ' ' }),
+    'cursor-1': storedCredential({}, { vendor: 'cursor' }),
   };
   await using settings = await openConfig({ files: vault(credentials) });
   expect(await settings.call('GET', `/credentials/${path}`)).toMatchObject([status, answer]);
@@ -268,8 +270,8 @@ test('the first steps can be tried with a stand-in key, which a setting can chan
 });
 
 const credentials = {
-  'custom-1': stored({ anthropic: '', 'openai-chat': '' }),
-  'deepseek-1': stored({ 'openai-chat': '' }, { vendor: 'deepseek' }),
+  'custom-1': storedCredential({ anthropic: '', 'openai-chat': '' }),
+  'deepseek-1': storedCredential({ 'openai-chat': '' }, { vendor: 'deepseek' }),
 };
 
 test('defaults for new workspaces keep what their agent needs, and guard the credentials that they name', async () => {

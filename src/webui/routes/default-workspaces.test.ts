@@ -7,13 +7,13 @@ import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registr
 import { defaultWorkspaceRoutes } from './default-workspaces.ts';
 import { createUpdateRoutes } from './updates.ts';
 
-const made = (template: string, id = template): WorkspaceMeta => ({ id, tag: id, dir: '', createdAt: '', template });
+const workspaceFrom = (template: string, id = template): WorkspaceMeta => ({ id, tag: id, dir: '', createdAt: '', template });
 
 async function desk(...templates: string[]) {
   const home = await tempHome();
-  const workspaces = templates.map((template, index) => made(template, `w${index}`));
+  const workspaces = templates.map((template, index) => workspaceFrom(template, `w${index}`));
   const make = (template: string) => async (): Promise<WorkspaceResolution> => {
-    const workspace = workspaces.find((each) => each.template === template) ?? made(template);
+    const workspace = workspaces.find((each) => each.template === template) ?? workspaceFrom(template);
     if (!workspaces.includes(workspace)) workspaces.push(workspace);
     return { ok: true, workspace };
   };

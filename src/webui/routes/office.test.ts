@@ -50,7 +50,7 @@ async function office(files: Record<string, unknown> = {}) {
   };
 }
 
-const refused = (status: number, error: string) => [status, expect.objectContaining({ error, message: expect.any(String) as string })];
+const refusal = (status: number, error: string) => [status, expect.objectContaining({ error, message: expect.any(String) as string })];
 
 test('the day is opened and worked on', async () => {
   await using at = await office();
@@ -59,7 +59,7 @@ test('the day is opened and worked on', async () => {
   const defer = { type: 'defer-duty', dayKey, shiftId: 9, dutyId: 'a' };
   expect(await at.call('POST', '/day/commands', defer)).toMatchObject([200, { applied: false, reason: 'stale-shift', revision: 1 }]);
   for (const body of ['{', {}, { ...defer, more: 1 }]) {
-    expect(await at.call('POST', '/day/commands', body)).toEqual(refused(400, 'invalid_office_day_request'));
+    expect(await at.call('POST', '/day/commands', body)).toEqual(refusal(400, 'invalid_office_day_request'));
   }
 });
 
@@ -74,12 +74,12 @@ test('a report is carried until the owner has decided', async () => {
   await using at = await office();
   const id = await at.report();
   const followUp = { inboxEntryId: id, issueWorkspaceId: 'desk', issueId: 'gold' };
-  expect(await at.decide(id, 'maintain-plan')).toEqual(refused(409, 'routine_follow_up_decision_missing'));
+  expect(await at.decide(id, 'maintain-plan')).toEqual(refusal(409, 'routine_follow_up_decision_missing'));
   expect(await at.put(id)).toMatchObject([200, { followUp, created: true }]);
   await at.inboxStore.markRead(id);
   expect(await at.put(id)).toMatchObject([200, { followUp, created: false }]);
-  expect(await at.decide(id, 'evidence-unavailable')).toEqual(refused(409, 'routine_follow_up_evidence_available'));
-  expect(await at.decide(id, 'revise-plan', { note: ' ' })).toEqual(refused(400, 'invalid_routine_follow_up_decision'));
+  expect(await at.decide(id, 'evidence-unavailable')).toEqual(refusal(409, 'routine_follow_up_evidence_available'));
+  expect(await at.decide(id, 'revise-plan', { note: ' ' })).toEqual(refusal(400, 'invalid_routine_follow_up_decision'));
   expect(await at.decide(id, 'revise-plan', { note: ' Less ' })).toMatchObject([
     200,
     { decision: { ...followUp, note: 'Less' }, created: true },
@@ -87,8 +87,8 @@ test('a report is carried until the owner has decided', async () => {
   // Whatever has become of the report since.
   await at.inboxStore.delete(id);
   expect(await at.decide(id, 'revise-plan', { note: 'Less' })).toMatchObject([200, { created: false }]);
-  expect(await at.decide(id, 'revise-plan', { note: 'More' })).toEqual(refused(409, 'routine_follow_up_decision_conflict'));
-  expect(await at.put(id)).toEqual(refused(409, 'routine_follow_up_no_longer_active'));
+  expect(await at.decide(id, 'revise-plan', { note: 'More' })).toEqual(refusal(409, 'routine_follow_up_decision_conflict'));
+  expect(await at.put(id)).toEqual(refusal(409, 'routine_follow_up_no_longer_active'));
   expect(await at.call('GET', '/routine-follow-ups')).toMatchObject([200, { followUps: [], decisions: [{ outcome: 'revise-plan' }] }]);
 });
 
@@ -97,10 +97,10 @@ test('without the report or its schedule there is nothing to judge', async () =>
   const ids = [await at.report(), await at.report()] as const;
   for (const id of ids) await at.put(id);
   await at.inboxStore.delete(ids[0]);
-  expect(await at.put(ids[0])).toEqual(refused(404, 'inbox_entry_not_found'));
+  expect(await at.put(ids[0])).toEqual(refusal(404, 'inbox_entry_not_found'));
   await rm(at.home.path('desk/.nerith/issues/gold.md'));
   for (const id of ids) {
-    expect(await at.decide(id, 'maintain-plan')).toEqual(refused(409, 'routine_follow_up_evidence_unavailable'));
+    expect(await at.decide(id, 'maintain-plan')).toEqual(refusal(409, 'routine_follow_up_evidence_unavailable'));
     expect(await at.decide(id, 'evidence-unavailable')).toMatchObject([200, { created: true }]);
   }
 });
@@ -109,11 +109,11 @@ test('only unread reports of scheduled runs can be carried', async () => {
   await using at = await office();
   const read = await at.report();
   await at.inboxStore.markRead(read);
-  expect(await at.put(read)).toEqual(refused(409, 'routine_report_already_reviewed'));
-  expect(await at.put(await at.report({ kind: 'interactive' }))).toEqual(refused(422, 'not_a_routine_report'));
-  expect(await at.put(await at.report({ issueId: undefined }))).toEqual(refused(422, 'not_a_routine_report'));
-  expect(await at.put(await at.report({ issueId: 'silver' }))).toEqual(refused(422, 'routine_issue_not_scheduled'));
-  expect(await at.put(await at.report({ issueId: 'lead' }))).toEqual(refused(404, 'routine_issue_not_found'));
+  expect(await at.put(read)).toEqual(refusal(409, 'routine_report_already_reviewed'));
+  expect(await at.put(await at.report({ kind: 'interactive' }))).toEqual(refusal(422, 'not_a_routine_report'));
+  expect(await at.put(await at.report({ issueId: undefined }))).toEqual(refusal(422, 'not_a_routine_report'));
+  expect(await at.put(await at.report({ issueId: 'silver' }))).toEqual(refusal(422, 'routine_issue_not_scheduled'));
+  expect(await at.put(await at.report({ issueId: 'lead' }))).toEqual(refusal(404, 'routine_issue_not_found'));
 });
 
 test('the floor shows every room, now or as it was', async () => {

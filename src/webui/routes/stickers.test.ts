@@ -33,12 +33,12 @@ async function desk() {
   };
   return { home, router, call: routeClient(router), importing, operationGuard, [Symbol.asyncDispose]: home[Symbol.asyncDispose] };
 }
-const named = { id: 'own', name: 'Own', version: '1' };
+const packManifest = { id: 'own', name: 'Own', version: '1' };
 
 test("the owner's images become a pack, and a chat workspace gets it as it was previewed", async () => {
   await using its = await desk();
   const { call, home } = its;
-  expect(await its.importing([['hi.png', PNG]], { ...named, 'description:hi.png': 'waves' })).toMatchObject([
+  expect(await its.importing([['hi.png', PNG]], { ...packManifest, 'description:hi.png': 'waves' })).toMatchObject([
     200,
     { id: 'own', source: 'imported', stickers: [{ file: 'hi.png', description: 'waves' }] },
   ]);
@@ -57,7 +57,7 @@ test("the owner's images become a pack, and a chat workspace gets it as it was p
   await writeFile(home.path('chat/sticker'), '');
   expect(await call('POST', '/workspaces/chat/apply', { ...wish, digest })).toMatchObject([400, {}]);
   await using fresh = await desk();
-  await fresh.importing([['hi.png', PNG]], { ...named, 'description:hi.png': 'waves' });
+  await fresh.importing([['hi.png', PNG]], { ...packManifest, 'description:hi.png': 'waves' });
   expect(await fresh.call('POST', '/workspaces/chat/apply', { ...wish, digest })).toMatchObject([200, { enabled: true, packId: 'own' }]);
   expect(await fresh.call('POST', '/workspaces/chat/apply', { ...wish, digest })).toEqual([
     400,
@@ -68,9 +68,9 @@ test("the owner's images become a pack, and a chat workspace gets it as it was p
 test('what is no set of small images is refused, and so is a workspace that is busy or has no stickers', async () => {
   await using its = await desk();
   const refused = [400, { error: 'Select 1–100 PNG/WebP images, up to 512 KiB each' }];
-  expect(await its.importing([['big.png', Buffer.alloc(600 << 10)]], named)).toEqual(refused);
-  expect(await its.importing([], { ...named, files: 'text' })).toEqual(refused);
-  expect((await its.importing([['huge.png', Buffer.alloc(35 << 20)]], named))[0]).toBe(413);
+  expect(await its.importing([['big.png', Buffer.alloc(600 << 10)]], packManifest)).toEqual(refused);
+  expect(await its.importing([], { ...packManifest, files: 'text' })).toEqual(refused);
+  expect((await its.importing([['huge.png', Buffer.alloc(35 << 20)]], packManifest))[0]).toBe(413);
   expect(await its.importing([['a.png', PNG]], { id: 'own' })).toMatchObject([400, {}]);
   const wish = { enabled: true, packId: 'own' };
   expect(await its.call('POST', '/workspaces/rules/preview', wish)).toEqual([404, { error: 'Chat Workspace not found' }]);

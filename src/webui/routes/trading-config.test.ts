@@ -47,8 +47,8 @@ async function openAccounts({
       { home: home.root, appHome: home.root, env: {} },
     ),
   );
-  const stored = () => readUTAsConfig(home.root);
-  return { home, call, calls, stored, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  const storedAccounts = () => readUTAsConfig(home.root);
+  return { home, call, calls, storedAccounts, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
 test('no answer tells a key, and masked ones that come back keep the stored ones', async () => {
@@ -58,7 +58,9 @@ test('no answer tells a key, and masked ones that come back keep the stored ones
   expect(listed.utas).toMatchObject([{ id: 'okx-1', label: 'My OKX', presetConfig: masked }]);
   const edited = { ...listed.utas[0], readOnly: true, presetConfig: { ...masked, secret: 'a-new-secret' } };
   expect(await accounts.call('PUT', '/uta/okx-1', edited)).toMatchObject([200, { readOnly: true, presetConfig: masked }]);
-  expect(await accounts.stored()).toMatchObject([{ readOnly: true, presetConfig: { ...okx.presetConfig, secret: 'a-new-secret' } }]);
+  expect(await accounts.storedAccounts()).toMatchObject([
+    { readOnly: true, presetConfig: { ...okx.presetConfig, secret: 'a-new-secret' } },
+  ]);
   expect(accounts.calls).toEqual(['reconnect okx-1']);
 });
 
@@ -70,10 +72,10 @@ test.for<[stored: { id: string; presetId: string }, edit: object, status: number
   [{ id: 'paper', presetId: 'mock-simulator' }, { ephemeral: true }, 400, 'An account cannot become a throwaway one'],
 ])('%o cannot become %o', async ([account, edit, status, error]) => {
   await using accounts = await openAccounts({ accounts: [account] });
-  const before = await accounts.stored();
+  const before = await accounts.storedAccounts();
   const answer = await accounts.call('PUT', `/uta/${account.id}`, { ...account, ...edit });
   expect(answer).toMatchObject([status, { error: expect.stringContaining(error) }]);
-  expect([await accounts.stored(), accounts.calls]).toEqual([before, []]);
+  expect([await accounts.storedAccounts(), accounts.calls]).toEqual([before, []]);
 });
 
 test('an account goes to another broker with keys of its own, and out of service before the answer', async () => {
@@ -99,7 +101,7 @@ test('new accounts: one for each brokerage account, any number of simulators', a
     [201, { enabled: true, presetConfig: { cash: 5 } }],
     [201, { label: 'Two' }],
   ]);
-  const ids = (await accounts.stored()).map(({ id }) => id);
+  const ids = (await accounts.storedAccounts()).map(({ id }) => id);
   expect(new Set(ids).size).toBe(3);
   expect(accounts.calls).toEqual(['added', `reconnect ${ids[1]}`, 'added', `reconnect ${ids[2]}`]);
   for (const [body, status, error] of [
@@ -111,7 +113,7 @@ test('new accounts: one for each brokerage account, any number of simulators', a
   ] as const) {
     expect(await accounts.call('POST', '/uta', body)).toMatchObject([status, { error: expect.stringContaining(error) }]);
   }
-  expect(await accounts.stored()).toHaveLength(3);
+  expect(await accounts.storedAccounts()).toHaveLength(3);
 });
 
 const demo = { apiKey: key, secret: key, password: 'abc' };
@@ -137,7 +139,7 @@ test.for<[stored: object, given: { presetId: string; presetConfig: object }, sta
 ])('beside %o, %o is answered with %i', async ([stored, given, status]) => {
   await using accounts = await openAccounts({ accounts: [stored] });
   expect((await accounts.call('POST', '/uta', given))[0]).toBe(status);
-  expect(await accounts.stored()).toHaveLength(status === 201 ? 2 : 1);
+  expect(await accounts.storedAccounts()).toHaveLength(status === 201 ? 2 : 1);
 });
 
 test('an edit cannot make two accounts of one brokerage account, and leaves those alone that are', async () => {
@@ -148,7 +150,7 @@ test('an edit cannot make two accounts of one brokerage account, and leaves thos
     { error: 'A UTA already exists for this broker identity', existing: { id: 'okx-1', label: 'My OKX', presetId: 'okx' } },
   ]);
   expect((await accounts.call('PUT', '/uta/twin', { ...okx, id: 'twin', label: 'Twin' }))[0]).toBe(200);
-  expect(await accounts.stored()).toMatchObject([okx, { label: 'Twin' }, bitget]);
+  expect(await accounts.storedAccounts()).toMatchObject([okx, { label: 'Twin' }, bitget]);
 });
 
 test('what is nested too deeply to be read again is not stored', async () => {
@@ -164,7 +166,7 @@ test('a throwaway account outlives the start of the service that it causes, and 
   const [, made] = await accounts.call('POST', '/uta', { presetId: 'mock-simulator', ephemeral: true });
   const { id } = made as { id: string };
   await eventually(() => expect(accounts.calls).toEqual(['added', `reconnect ${id}`, `reconnect ${id}`]));
-  expect(await accounts.stored()).toMatchObject([{ id, ephemeral: true }]);
+  expect(await accounts.storedAccounts()).toMatchObject([{ id, ephemeral: true }]);
   const data = accounts.home.path('data/trading', id);
   await mkdir(data, { recursive: true });
   expect(await accounts.call('DELETE', `/uta/${id}`)).toEqual([200, { success: true, ephemeral: true }]);

@@ -25,8 +25,8 @@ async function desk({ created, defaultTemplate }: { created?: WorkspaceCreateRes
     publicMeta: async ({ id }: { id: string }) => ({ id }),
   };
   const call = routeClient(workspacesRoutes({ service, home: home.root, log: recordedLogger().logger }));
-  const stored = async (name: string) => JSON.parse(await readFile(home.path('ws/.nerith', name), 'utf8')) as unknown;
-  return { home, call, requests, stored, [Symbol.asyncDispose]: home[Symbol.asyncDispose] };
+  const readStored = async (name: string) => JSON.parse(await readFile(home.path('ws/.nerith', name), 'utf8')) as unknown;
+  return { home, call, requests, readStored, [Symbol.asyncDispose]: home[Symbol.asyncDispose] };
 }
 
 test('a workspace is made from the template that is named, else from the default one', async () => {
@@ -58,14 +58,14 @@ test.for([
 test('a name is set, taken away and refused by itself', async () => {
   await using its = await desk();
   expect(await its.call('PATCH', '/desk/metadata', { displayName: ' New ' })).toEqual([200, { workspace: { id: 'desk' } }]);
-  expect(await its.stored('workspace.json')).toEqual({ displayName: 'New', description: 'Old' });
+  expect(await its.readStored('workspace.json')).toEqual({ displayName: 'New', description: 'Old' });
   await its.call('PATCH', '/desk/metadata', { displayName: null });
-  expect(await its.stored('workspace.json')).toEqual({ description: 'Old' });
+  expect(await its.readStored('workspace.json')).toEqual({ description: 'Old' });
   for (const body of [{ displayName: ' ' }, { description: 'New', defaultAgent: 'pi' }, { description: 5 }]) {
     expect(await its.call('PATCH', '/desk/metadata', body)).toMatchObject([400, { error: 'invalid_metadata' }]);
   }
   expect(await its.call('PATCH', '/a.b/metadata', {})).toEqual([404, { error: 'not_found' }]);
-  expect(await its.stored('workspace.json')).toEqual({ description: 'Old' });
+  expect(await its.readStored('workspace.json')).toEqual({ description: 'Old' });
 });
 
 const none = { defaultAgent: null, agents: {} };
@@ -88,5 +88,5 @@ test('what agents start with is set for both modes at once', async () => {
   ] as const) {
     expect(await its.call('PUT', '/desk/runtime-settings', body)).toMatchObject([400, { error }]);
   }
-  expect(await its.stored('settings.json')).toMatchObject({ runtime: { headless } });
+  expect(await its.readStored('settings.json')).toMatchObject({ runtime: { headless } });
 });

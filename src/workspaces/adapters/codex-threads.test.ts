@@ -6,7 +6,7 @@ import { scriptedProgram } from '#test/scripted-cli.ts';
 import { createCodexAdapter } from './codex.ts';
 
 /** Codex with that provider, asked for a thread of the provider "openai". */
-const asked = (provider: string | null): CliStep[] => [
+const threadRead = (provider: string | null): CliStep[] => [
   { expect: { method: 'initialize' } },
   { answer: { id: '$.id', result: {} } },
   { expect: { method: 'initialized' } },
@@ -18,11 +18,11 @@ const asked = (provider: string | null): CliStep[] => [
 const fork: CliStep = { expect: { method: 'thread/fork', params: { threadId: 'old', modelProvider: 'mine' } } };
 
 test.for<[string, CliStep[], string]>([
-  ['the same provider', asked(null), 'old'],
-  ['another one', [...asked('mine'), fork, { answer: { id: '$.id', result: { thread: { id: 'new' } } } }], 'new'],
+  ['the same provider', threadRead(null), 'old'],
+  ['another one', [...threadRead('mine'), fork, { answer: { id: '$.id', result: { thread: { id: 'new' } } } }], 'new'],
   [
     'another one that it refuses',
-    [...asked('mine'), fork, { answer: { id: '$.id', error: { code: -32600, message: 'no rollout found' } } }],
+    [...threadRead('mine'), fork, { answer: { id: '$.id', error: { code: -32600, message: 'no rollout found' } } }],
     'Error: Codex cannot take this conversation over to another AI access: no rollout found',
   ],
 ])('a conversation goes on with %s', async ([, steps, outcome]) => {

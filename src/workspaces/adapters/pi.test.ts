@@ -137,11 +137,11 @@ describe('project trust', () => {
   ])('with %s', async ([, before, after]) => {
     await using home = await tempHome({ 'ws/file': '', 'home/.pi/agent/auth.json': '{}' });
     await symlink(home.path('ws'), home.path('link'));
-    const named = (text: string) => text.replace('WS', home.path('ws')).replace('ROOT', home.root);
+    const withPaths = (text: string) => text.replace('WS', home.path('ws')).replace('ROOT', home.root);
     const file = home.path('home/.pi/agent/trust.json');
-    if (before !== undefined) await writeFile(file, named(before));
+    if (before !== undefined) await writeFile(file, withPaths(before));
     await create(home.path('home')).lifecycle?.prepareWorkspace?.({ wsId: 'w', cwd: home.path('link'), launcherRepoRoot: '' });
-    expect((await readFile(file, 'utf8')).replaceAll(/\s/g, '')).toBe(named(after));
+    expect((await readFile(file, 'utf8')).replaceAll(/\s/g, '')).toBe(withPaths(after));
   });
 
   test('many launches at once keep all that they add', async () => {

@@ -11,7 +11,7 @@ const stopped = (after: number) => ({
 });
 
 /** A Session that began with a prompt in a terminal, after an execution that left no record of a conversation. */
-async function begun(execution: Partial<SessionExecutionRecord>, asksFirst = false) {
+async function beginWithPrompt(execution: Partial<SessionExecutionRecord>, asksFirst = false) {
   const home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '' });
   const service = await headlessService(home.root);
   const adapter = service.adapters.resolve('claude');
@@ -31,7 +31,7 @@ test.for<[string, Partial<SessionExecutionRecord>, boolean]>([
   ['still asked its first questions', stopped(60_000), true],
   ['never ran', { reason: 'startup-failed' }, false],
 ])('an agent that %s is told the first prompt again', async ([, execution, asksFirst]) => {
-  await using it = await begun(execution, asksFirst);
+  await using it = await beginWithPrompt(execution, asksFirst);
   expect(it.conversations.unreadFirstPrompt(it.session.resumeId)).toBe('Buy one share');
   it.executions.admission.assertAllowed(it.session.resumeId);
 });
@@ -41,7 +41,7 @@ test.for<[string, Partial<SessionExecutionRecord>]>([
   ['ran while the clock was put back', { startedAt: START, finishedAt: START - 50_000, events: [] }],
   ['was at work when the journal was lost', { phase: 'interrupted', reason: 'orphaned-owner' }],
 ])('the first prompt of an agent that %s and left no record is never said again by itself', async ([, execution]) => {
-  await using it = await begun(execution);
+  await using it = await beginWithPrompt(execution);
   const { conversations, session, executions, records, desk } = it;
   const { admission } = executions;
   expect(conversations.unreadFirstPrompt(session.resumeId)).toBeUndefined();
@@ -60,7 +60,7 @@ test.for<[string, Partial<SessionExecutionRecord>]>([
 });
 
 test('the first prompt of a Session from an earlier release is not said again either', async () => {
-  await using it = await begun({ reason: 'startup-failed' });
+  await using it = await beginWithPrompt({ reason: 'startup-failed' });
   const { conversations, session, desk } = it;
   const { id: recordId, resumeId } = session;
   const ended = {

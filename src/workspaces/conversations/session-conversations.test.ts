@@ -5,7 +5,7 @@ import type { SessionRecord } from '../session-record.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 
 /** Sessions of an agent that lists its conversations, but doesn't say which one a terminal is in. */
-async function opened() {
+async function openService() {
   const home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '' });
   const service = await headlessService(home.root);
   const { adapters, executions, coordinator } = service;
@@ -46,7 +46,7 @@ async function opened() {
 }
 
 test('a Session goes on with the conversation that only it can have begun, and never with another one', async () => {
-  await using it = await opened();
+  await using it = await openService();
   const { conversations, desk, enter, leave, begin } = it;
   begin('by-hand', Date.now() - 60_000);
   const first = await enter();
@@ -70,7 +70,7 @@ test('a Session goes on with the conversation that only it can have begun, and n
 });
 
 test('where several began at once, the first prompts tell whose conversation is whose, and one that was never taken is said again', async () => {
-  await using it = await opened();
+  await using it = await openService();
   const { conversations, desk, enter, leave, begin } = it;
   const [first, second, early] = [await enter('Buy "A"\nnow'), await enter('Sell B'), await enter('Look at C')];
   begin('Sell B');
@@ -90,7 +90,7 @@ test('where several began at once, the first prompts tell whose conversation is 
 });
 
 test('a first prompt that was taken is not said again after the clock was put back, and one by hand is nobody’s', async () => {
-  await using it = await opened();
+  await using it = await openService();
   const { conversations, desk, enter, leave, begin } = it;
   const [first, second] = [await enter('Buy A'), await enter('Sell B')];
   begin('Buy A', Date.now() - 60_000);
@@ -105,7 +105,7 @@ test('a first prompt that was taken is not said again after the clock was put ba
 });
 
 test('a first prompt that an agent takes while it is ended for a chat is not said again there', async () => {
-  await using it = await opened();
+  await using it = await openService();
   const { conversations, desk, enter, begin } = it;
   const session = await enter('Buy A', () => begin('Buy A'));
   expect([await conversations.identifyConversation(desk, session), conversations.unreadFirstPrompt(session.resumeId)]).toEqual([
@@ -120,7 +120,7 @@ test('a first prompt that an agent takes while it is ended for a chat is not sai
 });
 
 test('a Session that may have a conversation begins another one only when its owner allows it', async () => {
-  await using it = await opened();
+  await using it = await openService();
   const { conversations, desk, enter, leave, begin, executions, adapters } = it;
   const { admission } = executions;
   const [first, second] = [await enter('Go'), await enter('Go')];
@@ -145,7 +145,7 @@ test('a Session that may have a conversation begins another one only when its ow
 });
 
 test('a Session doesn’t go on with another one’s conversation, however much has run elsewhere since', async () => {
-  await using it = await opened();
+  await using it = await openService();
   const { conversations, desk, enter, leave, begin, executions } = it;
   const [first, second] = [await enter(), await enter()];
   begin('of the second');

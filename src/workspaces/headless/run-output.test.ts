@@ -21,7 +21,7 @@ const decoders: HeadlessDecoders = {
 
 const quiet: HeadlessDecoders = { ...decoders, keepHeadlessDiagnosticLine: (line) => !line.startsWith('grow') };
 
-function opened(options: Partial<RunOutputOptions> = {}) {
+function openOutput(options: Partial<RunOutputOptions> = {}) {
   const clock = manualClock();
   const { logger: log, taken } = recordedLogger();
   const snapshots: HeadlessStructuredOutput[] = [];
@@ -31,7 +31,7 @@ function opened(options: Partial<RunOutputOptions> = {}) {
 
 test('lines are read whole, however they arrive', async () => {
   const ids: string[] = [];
-  const { output, told, print, taken } = opened({ onAgentSessionId: (id) => ids.push(id) });
+  const { output, told, print, taken } = openOutput({ onAgentSessionId: (id) => ids.push(id) });
   for (const byte of Buffer.from('id one\r\n\nsay Grüße 🙂\nbroken\nid two\n')) output.stdout(Buffer.from([byte]));
   print(`tool ${'x'.repeat(300_000)}`);
   print(' and\ntool a');
@@ -45,14 +45,14 @@ test('lines are read whole, however they arrive', async () => {
 });
 
 test('a reply is also found by adapters that know no events', async () => {
-  const { output, told, print } = opened({ decoders: { extractHeadlessAssistantText: (line) => line.split(':')[1] } });
+  const { output, told, print } = openOutput({ decoders: { extractHeadlessAssistantText: (line) => line.split(':')[1] } });
   print('noise\nreply: Yes\nreply: \n');
   expect((await output.finish()).structured).toMatchObject({ assistantText: 'Yes', blocks: [] });
   expect(told.length).toBe(2);
 });
 
 test('a reply that grows word by word is told once a second, and anything else at once', async () => {
-  const { output, clock, told, print } = opened();
+  const { output, clock, told, print } = openOutput();
   const texts = () => told.splice(0).map(({ assistantText, blocks }) => [assistantText, blocks.length]);
   print('grow a\ngrow b\n');
   expect(texts()).toEqual([]);
@@ -69,7 +69,7 @@ test('a reply that grows word by word is told once a second, and anything else a
 test('the files of a run hold what it printed and what that means, for their owner alone', async () => {
   await using home = await tempHome();
   const files = headlessLogPaths(home.path('logs'), 'run-1');
-  const { output, print } = opened({ files, decoders: quiet });
+  const { output, print } = openOutput({ files, decoders: quiet });
   print('tool a\n\ngrow b\n');
   output.stderr(Buffer.from('warning\n'));
   output.note('The agent was not found');
@@ -86,7 +86,7 @@ test('the files of a run hold what it printed and what that means, for their own
 test('a log ends at 16 MB and says so, while the end stays in memory', async () => {
   await using home = await tempHome();
   const files = headlessLogPaths(home.path('logs'), 'run-1');
-  const { output } = opened({ files });
+  const { output } = openOutput({ files });
   const half = Buffer.alloc(8 << 20, '.');
   for (const bytes of [half, half]) output.stderr(bytes);
   for (const word of ['one', 'two', '🙂']) output.stderr(Buffer.from(word));
@@ -100,7 +100,7 @@ test('a log ends at 16 MB and says so, while the end stays in memory', async () 
 test('after its log is full, it still takes what the agent says, each line once', async () => {
   await using home = await tempHome();
   const files = headlessLogPaths(home.path('logs'), 'run-1');
-  const { output, print } = opened({ files });
+  const { output, print } = openOutput({ files });
   output.stdout(Buffer.alloc((16 << 20) - 15, '.'));
   print('\nsay logged\nsay cut\ntool a\nsay after\n');
   print('tool b\nsay last\n');
@@ -111,7 +111,7 @@ test('after its log is full, it still takes what the agent says, each line once'
 
 test('a run goes on without files that cannot be written', async () => {
   await using home = await tempHome({ logs: 'a file' });
-  const { output, print, taken } = opened({ files: headlessLogPaths(home.path('logs'), 'run-1') });
+  const { output, print, taken } = openOutput({ files: headlessLogPaths(home.path('logs'), 'run-1') });
   print('say a\n');
   expect(await output.finish()).toMatchObject({ stdoutTail: 'say a\n', structured: { assistantText: 'a' } });
   expect(new Set(taken().map(({ msg }) => msg))).toEqual(new Set(['headless.log_write_failed', 'headless.structured_write_failed']));

@@ -39,7 +39,7 @@ test('a failure is told in few words, and without keys', () => {
   expect(message.length).toBeLessThan(360);
 });
 
-function opened(options: Partial<RuntimeReadinessOptions> = {}) {
+function openReadiness(options: Partial<RuntimeReadinessOptions> = {}) {
   const installed: Record<string, AgentAvailability> = {
     claude: { installed: true, path: '/bin/claude', fingerprint: '1' },
     pi: { installed: false, path: null, fingerprint: null },
@@ -61,7 +61,7 @@ function opened(options: Partial<RuntimeReadinessOptions> = {}) {
 }
 
 test('agents are tried once for all who ask, and the outcome holds', async () => {
-  const { readiness, trials, status } = opened();
+  const { readiness, trials, status } = openReadiness();
   expect(readiness.snapshot()).toMatchObject({ agents: { claude: { status: 'unknown' } }, overallReady: false, checkedAt: null });
   const all = readiness.probe();
   const one = readiness.probe('claude');
@@ -92,7 +92,7 @@ test('agents are tried once for all who ask, and the outcome holds', async () =>
 });
 
 test('what was installed anew is untried, whatever an old trial says', async () => {
-  const { installed, readiness, trials, status } = opened();
+  const { installed, readiness, trials, status } = openReadiness();
   const old = readiness.probe('claude');
   installed['claude'] = { installed: true, path: '/bin/claude', fingerprint: '2' };
   expect(status()).toBe('unknown');

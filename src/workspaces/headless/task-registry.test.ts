@@ -11,7 +11,7 @@ const { logger, taken } = recordedLogger();
 const target = { workspaceId: 'w', resumeId: 'r', agent: 'claude' };
 const input: HeadlessTaskInput = { resumeId: 'r', wsId: 'w', agent: 'claude', prompt: 'go', startedAt: 5 };
 const trigger = { kind: 'issue', workspaceId: 'w', issueId: 'i' } as const;
-const stored = (taskId: string, more: object) => ({ taskId, ...input, status: 'done', ...more });
+const storedTask = (taskId: string, more: object) => ({ taskId, ...input, status: 'done', ...more });
 const subject = (more: object = {}): InquirySubject => ({ kind: 'issue', workspaceId: 'w', issueId: 'i', relation: 'owner', ...more });
 const inquiry = (about: InquirySubject) => ({ subject: about, question: '?', resolution: { mode: 'exact' } as const });
 const progressOf = (text: string, at = 1) => projectTurnProgress({ ...parseHeadlessOutputText({ text: '' }), assistantText: text }, at);
@@ -76,13 +76,13 @@ test('runs that a stopped runtime left behind are interrupted, and foreign commu
   const communication = buildDispatchCommunication({ target });
   const foreign = buildDispatchCommunication({ target: { ...target, agent: 'codex' } });
   const tasks = [
-    stored('a', { status: 'running', progress: progressOf('half'), communication }),
-    stored('b', { communication: foreign, terminalDelivery: { message: 'm', state: 'pending' }, custom: 1 }),
+    storedTask('a', { status: 'running', progress: progressOf('half'), communication }),
+    storedTask('b', { communication: foreign, terminalDelivery: { message: 'm', state: 'pending' }, custom: 1 }),
     'not a task',
   ];
   await using home = await tempHome({ 't.json': { version: 1, tasks } });
   const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
-  const expected = [stored('a', { status: 'interrupted', finishedAt: 5, communication }), stored('b', { custom: 1 })];
+  const expected = [storedTask('a', { status: 'interrupted', finishedAt: 5, communication }), storedTask('b', { custom: 1 })];
   expect(registry.list({ limit: 100 })).toEqual(expected.toReversed());
   expect(taken()).toMatchObject([{ msg: 'headless.communication_invalid', taskId: 'b' }, { msg: 'list_takeover.set_aside' }]);
   const next = await HeadlessTaskRegistry.load(home.path('t.json'), logger);

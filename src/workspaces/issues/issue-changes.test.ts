@@ -61,7 +61,7 @@ test.for<[IssueInput, string | RegExp]>([
   expect(await readdir(home.root)).toEqual([]);
 });
 
-const stored = `---
+const storedText = `---
 # The owner's own words.
 title: "T" # as on the board
 status: todo # for now
@@ -81,14 +81,14 @@ Look.
 `;
 
 test('a change keeps every other word of the file', async () => {
-  await using home = await workspace({ a: stored });
+  await using home = await workspace({ a: storedText });
   expect(await updateIssueFields(home.root, 'a', { status: 'in_progress', priority: 'high', catchUp: false })).toMatchObject({
     ok: true,
     previous: { status: 'todo' },
     issue: { status: 'in_progress', priority: 'high', when: { catchUp: false } },
   });
   expect(await home.read('a')).toBe(
-    stored
+    storedText
       .replace('todo', 'in_progress')
       .replace('mine: 1', 'mine: 1, catchUp: false')
       .replace('[a, b]\n---\n', '[ a, b ]\npriority: high\n---\n\n'),
@@ -106,7 +106,7 @@ test.for<[IssuePatch, Record<string, unknown>]>([
   [{ when: { kind: 'every', every: '4h', mine: 1 } }, { when: { kind: 'every', every: '4h' } }],
   [{ what: ' New\r\nword ' }, { what: 'New\nword' }],
 ])('%j', async ([patch, expected]) => {
-  await using home = await workspace({ a: stored });
+  await using home = await workspace({ a: storedText });
   const changed = await updateIssueFields(home.root, 'a', patch);
   if (!changed.ok) throw new Error(JSON.stringify(changed));
   const found: Record<string, unknown> = { ...changed.issue };
@@ -129,10 +129,10 @@ test.for<[IssuePatch, string | RegExp]>([
   [{ what: ' ' }, 'what must be non-empty markdown'],
   [{ what: 'One\n## Comments\nTwo' }, /^what cannot have a line "## Comments"/],
 ])('%j is refused and changes nothing', async ([patch, error]) => {
-  await using home = await workspace({ a: stored });
+  await using home = await workspace({ a: storedText });
   const refused = await updateIssueFields(home.root, 'a', patch);
   expect(refused).toEqual({ ok: false, reason: 'invalid', error: typeof error === 'string' ? error : expect.stringMatching(error) });
-  expect(await home.read('a')).toBe(stored);
+  expect(await home.read('a')).toBe(storedText);
 });
 
 test('an older file comes out in the form of today, with its comments', async () => {
@@ -181,7 +181,7 @@ test('every text reads back as it was written', async () => {
 test('carriage returns without end cost no more than any other text', async () => {
   const returns = `a${'\r'.repeat(200_000)}b`;
   expect(cleanWhat(`${returns}\r\r\n`)).toBe(returns);
-  await using home = await workspace({ a: stored });
+  await using home = await workspace({ a: storedText });
   for (const write of [createIssue(home.root, { title: 'b', what: returns }), updateIssueFields(home.root, 'a', { what: returns })]) {
     expect(await write).toMatchObject({ ok: false, reason: 'invalid' });
   }
@@ -190,9 +190,9 @@ test('carriage returns without end cost no more than any other text', async () =
 const isTodo = ({ status }: IssueRecord) => status === 'todo';
 
 test('changes at once all count, and what an agent saves meanwhile too', async () => {
-  await using home = await workspace({ a: stored });
+  await using home = await workspace({ a: storedText });
   const path = home.path(issuePath('a'));
-  const saves = [stored.replace('Look.', 'Look twice.'), stored.replace('Look.', 'Look twice.').replace('9 * * *', '8 * * *')];
+  const saves = [storedText.replace('Look.', 'Look twice.'), storedText.replace('Look.', 'Look twice.').replace('9 * * *', '8 * * *')];
   const expected = () => {
     const save = saves.shift();
     if (save !== undefined) writeFileSync(path, save);
@@ -212,17 +212,17 @@ test('changes at once all count, and what an agent saves meanwhile too', async (
 
 test('a file that is cut while a program saves it is waited for', async () => {
   await using home = await workspace({ a: '' });
-  setTimeout(() => writeFileSync(home.path(issuePath('a')), stored), 5);
+  setTimeout(() => writeFileSync(home.path(issuePath('a')), storedText), 5);
   expect(await updateIssueFields(home.root, 'a', { status: 'done' })).toMatchObject({ ok: true, issue: { what: 'Look.' } });
 });
 
 test('a file of an old editor keeps its letters', async () => {
   await using home = await workspace({ a: '' });
-  const latin = Buffer.from(stored.replace('Look.', 'Prüfen.'), 'latin1');
+  const latin = Buffer.from(storedText.replace('Look.', 'Prüfen.'), 'latin1');
   writeFileSync(home.path(issuePath('a')), latin);
   expect(await updateIssueFields(home.root, 'a', { status: 'done' })).toMatchObject({ error: expect.stringContaining('UTF-8') });
   expect(await readFile(home.path(issuePath('a')))).toEqual(latin);
-  writeFileSync(home.path(issuePath('a')), stored.replace('Look.', 'A \uFFFD.'));
+  writeFileSync(home.path(issuePath('a')), storedText.replace('Look.', 'A \uFFFD.'));
   expect(await updateIssueFields(home.root, 'a', { status: 'done' })).toMatchObject({ ok: true, issue: { what: 'A \uFFFD.' } });
 });
 

@@ -64,7 +64,7 @@ export interface ThreadFile {
   part?: number | undefined;
 }
 
-const refused = (problem: string, error: unknown) => ({ ok: false, error: `${problem}: ${errorMessage(error)}` }) as const;
+const refusal = (problem: string, error: unknown) => ({ ok: false, error: `${problem}: ${errorMessage(error)}` }) as const;
 
 /** Oldest first; undefined when there is more than `maxBytes`. Never throws: an agent may have put anything in the file's place. */
 export async function readIssueThread({
@@ -80,10 +80,10 @@ export async function readIssueThread({
     stored = parseForeignJson(json, MAX_VALUES);
   } catch (error) {
     if (error instanceof UnfitFileError && error.code === 'file_too_large') return undefined;
-    return refused(error instanceof SyntaxError ? 'invalid comments JSON' : 'invalid comments sidecar', error);
+    return refusal(error instanceof SyntaxError ? 'invalid comments JSON' : 'invalid comments sidecar', error);
   }
   const thread = issueCommentsFileSchema.safeParse(stored);
-  if (!thread.success) return refused('invalid comments sidecar', thread.error);
+  if (!thread.success) return refusal('invalid comments sidecar', thread.error);
   if (thread.data.issueId !== issueId) return { ok: false, error: `comments sidecar belongs to ${thread.data.issueId}` };
   return { ok: true, comments: thread.data.comments };
 }

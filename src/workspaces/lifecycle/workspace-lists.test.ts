@@ -27,8 +27,8 @@ async function launcher(files: Record<string, unknown> = {}) {
   const home = await tempHome(files);
   const { logger: log, taken } = recordedLogger();
   const open = (launcherRoot = home.root) => openWorkspaceLists({ launcherRoot, hasSessions: (id) => !id.startsWith('copy'), log });
-  const stored = async (file: string) => JSON.parse(await readFile(home.path(file), 'utf8')) as { workspaces: Record<string, unknown>[] };
-  return { home, log, taken, open, stored, [Symbol.asyncDispose]: home[Symbol.asyncDispose] };
+  const readList = async (file: string) => JSON.parse(await readFile(home.path(file), 'utf8')) as { workspaces: Record<string, unknown>[] };
+  return { home, log, taken, open, readList, [Symbol.asyncDispose]: home[Symbol.asyncDispose] };
 }
 
 const REGISTRY = 'workspaces.json';
@@ -37,8 +37,8 @@ const CATALOG = 'state/workspace-catalog.json';
 test('a fresh home gets empty files, and what is added is there after a restart', async () => {
   await using root = await launcher();
   const first = await root.open();
-  expect(await root.stored(REGISTRY)).toEqual({ version: 1, workspaces: [] });
-  expect(await root.stored(CATALOG)).toEqual({ version: 1, workspaces: [] });
+  expect(await root.readList(REGISTRY)).toEqual({ version: 1, workspaces: [] });
+  expect(await root.readList(CATALOG)).toEqual({ version: 1, workspaces: [] });
 
   const added = ['a', 'b', 'a', 'c'].map((id, index) =>
     first.registry.add(workspace(id, `203${index}`)).catch((error: Error) => error.message),
@@ -106,7 +106,7 @@ test('a workspace goes through its life in the catalogue, in the order of the ch
     catalog.markDeparted('a', '2031'),
     catalog.markAbsorbed({ id: 'a', targetWorkspaceId: 'b', commit: 'c0ffee', at: '2032' }),
   ]);
-  expect((await root.stored(CATALOG)).workspaces[0]).toMatchObject({
+  expect((await root.readList(CATALOG)).workspaces[0]).toMatchObject({
     lifecycle: 'departed',
     departedAt: '2031',
     updatedAt: '2032',
@@ -116,7 +116,7 @@ test('a workspace goes through its life in the catalogue, in the order of the ch
   });
   await catalog.beginRestoring('a');
   await catalog.markActive({ ...meta, tag: 'tag-a-2' }, '2033');
-  const back = (await root.stored(CATALOG)).workspaces[0] ?? {};
+  const back = (await root.readList(CATALOG)).workspaces[0] ?? {};
   expect(back).toMatchObject({ lifecycle: 'active', tag: 'tag-a-2', restoredAt: '2033', departedDir: '/gone/a' });
   expect(Object.keys(back).filter((name) => name.startsWith('absorb'))).toEqual([]);
 
@@ -152,11 +152,11 @@ test('a home that was copied names its own directories, not those of the old one
 
   await cp(root.home.path('old'), root.home.path('new'), { recursive: true });
   await root.open(root.home.path('new'));
-  expect((await root.stored('new/workspaces.json')).workspaces.map(({ dir }) => dir)).toEqual([
+  expect((await root.readList('new/workspaces.json')).workspaces.map(({ dir }) => dir)).toEqual([
     root.home.path('new/workspaces/a'),
     '/elsewhere',
   ]);
-  expect((await root.stored('new/state/workspace-catalog.json')).workspaces[0]).toMatchObject({
+  expect((await root.readList('new/state/workspace-catalog.json')).workspaces[0]).toMatchObject({
     activeDir: root.home.path('new/workspaces/b'),
     departedDir: root.home.path('new/departed-workspaces/b'),
   });
@@ -243,7 +243,7 @@ test.for<[what: string, files: Record<string, (list: Stored) => unknown>, notice
 ])('%s: each workspace is where its directory is', async ([, files, notice]) => {
   await using root = await usedLauncher();
   for (const [file, change] of Object.entries(files)) {
-    const changed = change(await root.stored(file));
+    const changed = change(await root.readList(file));
     await writeFile(root.home.path(file), typeof changed === 'string' ? changed : JSON.stringify(changed));
   }
   const before = root.taken().length;

@@ -88,14 +88,14 @@ test('only the exact duty of a piece of evidence is done with its review', async
 });
 
 const shift = { id: 1, openedAt: 1, slots: ['a'], order: ['a'], cleared: false };
-const stored = { dayKey: '2030-06-01', timeZone, openedAt: 1, updatedAt: 1, shift, seenDutyIds: ['a'], evidenceReceipts: [] };
+const storedDay = { dayKey: '2030-06-01', timeZone, openedAt: 1, updatedAt: 1, shift, seenDutyIds: ['a'], evidenceReceipts: [] };
 
 test.for<[what: string, content: unknown]>([
   ['no JSON', '{'],
-  ['a revision before its shift', { version: 1, revision: 0, day: stored }],
-  ['a cleared shift with pending duties', { version: 1, revision: 1, day: { ...stored, shift: { ...shift, cleared: true } } }],
-  ['a duty that was never admitted', { version: 1, revision: 1, day: { ...stored, seenDutyIds: [] } }],
-  ['an unknown time zone', { version: 1, revision: 1, day: { ...stored, timeZone: 'Mars/Olympus' } }],
+  ['a revision before its shift', { version: 1, revision: 0, day: storedDay }],
+  ['a cleared shift with pending duties', { version: 1, revision: 1, day: { ...storedDay, shift: { ...shift, cleared: true } } }],
+  ['a duty that was never admitted', { version: 1, revision: 1, day: { ...storedDay, seenDutyIds: [] } }],
+  ['an unknown time zone', { version: 1, revision: 1, day: { ...storedDay, timeZone: 'Mars/Olympus' } }],
 ])('a file with %s is kept aside, and a new day can begin', async ([, content]) => {
   await using home = await tempHome({ 'data/office/day.json': content });
   const before = await readFile(home.path('data/office/day.json'), 'utf8');

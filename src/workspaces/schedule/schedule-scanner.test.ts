@@ -289,17 +289,17 @@ test('why a run does not start is known until one does', async () => {
     return { taskId: 'run', resumeId: 'resume' };
   };
   await using home = await scheduler({ 'a/strict': daily(', catchUp: false'), 'a/late': every4h }, { dispatch });
-  const refused = () => ['strict', 'late'].map((id) => home.markers.marks('a', id).refused);
+  const refusals = () => ['strict', 'late'].map((id) => home.markers.marks('a', id).refused);
   await home.at(HOUR);
   await home.at(HOUR + MINUTE);
-  expect(refused()).toEqual(Array.from({ length: 2 }, () => 'Unknown credential: "gone"'));
+  expect(refusals()).toEqual(Array.from({ length: 2 }, () => 'Unknown credential: "gone"'));
   refusal = undefined;
   await home.at(HOUR + 2 * MINUTE);
   await home.scanner.runIssueNow('a', 'strict');
-  expect(refused()).toEqual([undefined, undefined]);
+  expect(refusals()).toEqual([undefined, undefined]);
   refusal = new HeadlessCapacityError(8);
   await home.at(25 * HOUR);
-  expect(refused()).toEqual(['headless capacity reached (8 tasks running)', undefined]); // the other one is tried again
+  expect(refusals()).toEqual(['headless capacity reached (8 tasks running)', undefined]); // the other one is tried again
 });
 
 test('an Issue runs once at a time', async () => {

@@ -14,7 +14,7 @@ import { SessionWaits } from './session-waits.ts';
 
 const origin = { kind: 'user', entry: 'headless-api' } as const;
 
-async function opened() {
+async function openService() {
   const home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '' });
   const service = await headlessService(home.root);
   return Object.assign(service, {
@@ -30,7 +30,7 @@ async function opened() {
 const nothing = { places: 0, sessions: [], takeovers: [], workspaces: [], active: [] };
 
 test('a turn is recorded, runs as itself in its workspace and ends once', async () => {
-  await using service = await opened();
+  await using service = await openService();
   const { home, headlessTasks, resumeRegistry, activityJournal } = service;
   const { taskId, resumeId } = await service.dispatch('echo session: n-1; echo "$0 $VD_RUN_ID $BRIVORA_SIGNATURE"; pwd');
   expect(headlessTasks.get(taskId)).toMatchObject({ status: 'running', resumeId });
@@ -72,7 +72,7 @@ test.skipIf(process.platform === 'win32')('what agents are asked and say is kept
 const talk = 'echo session: n-1; echo "$0"';
 
 test('a Session whose agent has lost what was said asks its owner once before it begins anew', async () => {
-  await using service = await opened();
+  await using service = await openService();
   const { executions, headlessTasks } = service;
   const adapter = service.adapters.resolve('claude');
   let isThere = false;
@@ -103,7 +103,7 @@ test('a Session whose agent has lost what was said asks its owner once before it
 });
 
 test('a Session goes on, one turn at a time, and as soon as the one before is over', async () => {
-  await using service = await opened();
+  await using service = await openService();
   const { headlessTasks, dispatches } = service;
   const first = await service.dispatch(talk);
   await eventually(() => expect(headlessTasks.get(first.taskId)?.status).toBe('done'));
@@ -122,14 +122,14 @@ test.for<[string, string, object, Partial<HeadlessDispatchRequest>?]>([
   ['an error that is told', 'echo error: No money left', { status: 'failed', exitCode: 0, error: 'No money left' }],
   ['its time limit', 'sleep 60', { status: 'failed', killed: true }, { timeoutMs: 50 }],
 ])('a turn that ends with %s has failed, and nothing stays held', async ([, prompt, expected, request]) => {
-  await using service = await opened();
+  await using service = await openService();
   const { taskId } = await service.dispatch(prompt, request);
   expect(await service.remainingClaims()).toEqual(nothing);
   expect(service.headlessTasks.get(taskId)).toMatchObject(expected);
 });
 
 test('an agent that is not there is told as such', async () => {
-  await using service = await opened();
+  await using service = await openService();
   const adapter: CliAdapter = { ...service.adapters.resolve('pi'), composeHeadlessCommand: () => ['/bin/no-agent'] };
   const { taskId } = await service.dispatch('', { adapter });
   expect(await service.remainingClaims()).toEqual(nothing);
@@ -138,7 +138,7 @@ test('an agent that is not there is told as such', async () => {
 });
 
 test('forty turns at once: eight run, the others are refused, and each that was started ends', async () => {
-  await using service = await opened();
+  await using service = await openService();
   const { registry, headlessTasks, resumeRegistry } = service;
   const started = await Promise.allSettled(
     Array.from({ length: 40 }, (_, index) =>
@@ -154,7 +154,7 @@ test('forty turns at once: eight run, the others are refused, and each that was 
 });
 
 test('a turn waits while something else is done to its workspace, a caller who waits does not', async () => {
-  await using service = await opened();
+  await using service = await openService();
   const { guard, headlessRuns, headlessTasks, resumeRegistry, adapters, desk: workspace } = service;
   const upgrade = guard.acquire('desk', 'template-upgrade');
   const { taskId } = await service.dispatch('echo done');
@@ -175,7 +175,7 @@ test('a turn waits while something else is done to its workspace, a caller who w
 });
 
 test('a turn that its owner interrupts is told as that', async () => {
-  await using service = await opened();
+  await using service = await openService();
   const { executions, headlessTasks } = service;
   const { taskId, resumeId } = await service.dispatch('echo session: n-1; sleep 60');
   await service.dispatches.hasConversation({ taskId, resumeId });
@@ -186,7 +186,7 @@ test('a turn that its owner interrupts is told as that', async () => {
 });
 
 test('a Session that cannot go on is not started, and nothing is left of the attempt', async () => {
-  await using service = await opened();
+  await using service = await openService();
   const { resumeRegistry, headlessTasks, registry, adapters } = service;
   const { resumeId } = await service.dispatch(talk);
   const silent = await service.dispatch('echo done');
@@ -208,7 +208,7 @@ test('a Session that cannot go on is not started, and nothing is left of the att
 });
 
 test('a run whose record cannot be completed at its start is over at once', async () => {
-  await using service = await opened();
+  await using service = await openService();
   const { resumeId } = await service.dispatch(talk);
   await service.remainingClaims();
   service.resumeRegistry.ensure = () => Promise.reject(new Error('the disk is full'));
@@ -218,7 +218,7 @@ test('a run whose record cannot be completed at its start is over at once', asyn
 });
 
 test('an answer to a comment is written down as soon as there is room again', async () => {
-  await using service = await opened();
+  await using service = await openService();
   const { home, desk } = service;
   await mkdir(home.path('desk/.nerith/issues'), { recursive: true });
   await writeFile(home.path('desk/.nerith/issues/gold.md'), '---\ntitle: Gold\nstatus: todo\n---\nBuy.');
@@ -236,7 +236,7 @@ test('an answer to a comment is written down as soon as there is room again', as
 });
 
 test('a terminal is closed only with its owner’s approval, and not for a turn that has no place', async () => {
-  await using service = await opened();
+  await using service = await openService();
   const { executions, places, headlessTasks } = service;
   const { resumeId } = await service.dispatch(talk);
   await service.remainingClaims();

@@ -13,10 +13,10 @@ import { createRuntimeActivity } from './runtime-activity.ts';
 import { createRuntimeReplacement } from './session-runtime.ts';
 
 const origin = { kind: 'user', entry: 'web-open' } as const;
-const spoken = scriptedAdapter('claude');
+const scriptedAgent = scriptedAdapter('claude');
 const adapter: CliAdapter = {
-  ...spoken,
-  capabilities: { ...spoken.capabilities, web: { wire: 'acp', permissionPrompts: false, freshSession: true } },
+  ...scriptedAgent,
+  capabilities: { ...scriptedAgent.capabilities, web: { wire: 'acp', permissionPrompts: false, freshSession: true } },
   sessionRuntime: {
     project(_context, { binding }) {
       if (binding.model === 'none') throw new Error('no such model');

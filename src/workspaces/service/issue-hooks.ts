@@ -42,10 +42,11 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
 
     resolveResumeWorkspace(resumeId) {
       const identity = resumeRegistry.get(resumeId);
-      const refused = (reason: ResumeObstacle) => new HeadlessResumeError(reason, `assigned Session Workspace is unavailable: ${resumeId}`);
-      if (!isAvailable(identity)) throw refused(resumeObstacle(identity) ?? 'not_found');
+      const resumeError = (reason: ResumeObstacle) =>
+        new HeadlessResumeError(reason, `assigned Session Workspace is unavailable: ${resumeId}`);
+      if (!isAvailable(identity)) throw resumeError(resumeObstacle(identity) ?? 'not_found');
       const workspace = registry.get(identity.wsId);
-      if (workspace === undefined) throw refused('retired');
+      if (workspace === undefined) throw resumeError('retired');
       return workspace;
     },
 

@@ -12,7 +12,7 @@ import { createIssueViews } from './issue-views.ts';
 const every4h = 'when: { kind: every, every: 4h }';
 const issue = (settings: string, what = 'echo session: n-1') => `---\n${settings}\n---\n\n${what}\n`;
 
-async function viewed(files: Record<string, string>) {
+async function openViews(files: Record<string, string>) {
   const home = await tempHome({ 'lab/README.md': '', 'desk/README.md': '', ...files });
   const service = await headlessService(home.root);
   const { log, registry, adapters } = service;
@@ -37,7 +37,7 @@ async function viewed(files: Record<string, string>) {
 }
 
 test('the board shows the Issues of all workspaces, and whether their schedules will run', async () => {
-  await using views = await viewed({
+  await using views = await openViews({
     'desk/.nerith/issues/chat.md': issue(`title: Chat\nconnectorDesk: telegram\n${every4h}`),
     'desk/.nerith/issues/half.md': '---',
     'desk/.nerith/issues/other.md': issue(`title: Other\nagent: pi\n${every4h}`),
@@ -65,17 +65,17 @@ test('the board shows the Issues of all workspaces, and whether their schedules 
   expect(await views.resolveIssuesByName(' ')).toEqual([]);
 });
 
-const told = (rows: { wsId: string; status: string }[]) => rows.map(({ wsId, status }) => `${wsId} ${status}`);
+const statusesOf = (rows: { wsId: string; status: string }[]) => rows.map(({ wsId, status }) => `${wsId} ${status}`);
 
 test('a workspace whose Issues cannot be listed is told, one without Issues is empty', async () => {
-  await using views = await viewed({ 'desk/.nerith/issues': 'no directory' });
-  expect(told((await views.issuesSnapshot()).workspaces)).toEqual(['desk invalid', 'lab ok']);
-  expect(told((await views.scheduleSnapshot()).workspaces)).toEqual(['desk invalid', 'lab absent']);
+  await using views = await openViews({ 'desk/.nerith/issues': 'no directory' });
+  expect(statusesOf((await views.issuesSnapshot()).workspaces)).toEqual(['desk invalid', 'lab ok']);
+  expect(statusesOf((await views.scheduleSnapshot()).workspaces)).toEqual(['desk invalid', 'lab absent']);
   expect(await views.issueDetail('desk', 'a')).toBeUndefined();
 });
 
 test('an Issue is shown with its runs, its Session, its reports and who changed it', async () => {
-  await using views = await viewed({ 'desk/.nerith/issues/a.md': issue(`title: T\n${every4h}`, 'exit 1') });
+  await using views = await openViews({ 'desk/.nerith/issues/a.md': issue(`title: T\n${every4h}`, 'exit 1') });
   const { runs, service, inboxStore, home } = views;
   expect(await views.issueDetail('desk', 'a')).toMatchObject({ runs: [], issue: { automationHealth: { state: 'due' } } });
   const { taskId } = await runs.runNow('desk', 'a');

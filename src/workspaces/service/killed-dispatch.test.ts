@@ -59,8 +59,8 @@ test.for([
     const service = await headlessService(home.root);
     const talk = `${before}echo First; echo More; echo Last words; until [ -e ../go ]; do sleep 0.05; done`;
     const { taskId } = await service.dispatch(talk);
-    const said = () => service.headlessTasks.liveOutput(taskId)?.assistantText;
-    await expect.poll(said).toBe('Last words');
+    const replySoFar = () => service.headlessTasks.liveOutput(taskId)?.assistantText;
+    await expect.poll(replySoFar).toBe('Last words');
     const file = `state/headless-logs/${taskId}.structured.json`;
     expect(existsSync(home.path(file))).toBe(false);
 
@@ -73,7 +73,7 @@ test.for([
     expect(restored.blocks.slice(-3)).toMatchObject([{ text: 'First' }, { text: 'More' }, { text: 'Last words' }]);
     await writeFile(home.path('go'), '');
     await service.remainingClaims();
-    expect(said()).toBeUndefined();
+    expect(replySoFar()).toBeUndefined();
     expect(await readFile(home.path(file), 'utf8')).toContain('Last words');
   },
 );

@@ -16,7 +16,7 @@ const conversation: ConversationDispatch = {
 };
 const task = (taskId: string, startedAt: number) => ({ taskId, startedAt, wsId: 'w2', resumeId: 'r2', agent: 'claude' });
 
-async function opened() {
+async function openLog() {
   const home = await tempHome();
   const path = home.path('state/agent-conversations.jsonl');
   const { logger: log, taken } = recordedLogger();
@@ -30,7 +30,7 @@ async function opened() {
 }
 
 test('a turn is told from its beginning to its end, by this runtime and the next', async () => {
-  await using at = await opened();
+  await using at = await openLog();
   const log = await at.open();
   expect(log.query()).toEqual({ entries: [], total: 0, page: 1, pageSize: 50, totalPages: 1 });
   void log.recordDispatch(task('run-1', 5), conversation);
@@ -63,7 +63,7 @@ test('a turn is told from its beginning to its end, by this runtime and the next
 });
 
 test('a line cut short costs no other line', async () => {
-  await using at = await opened();
+  await using at = await openLog();
   await (await at.open()).recordDispatch(task('run-1', 1), conversation);
   const [line = ''] = (await readFile(at.path, 'utf8')).split('\n');
   await appendFile(
@@ -75,7 +75,7 @@ test('a line cut short costs no other line', async () => {
 });
 
 test('turns come in pages', async () => {
-  await using at = await opened();
+  await using at = await openLog();
   const log = await at.open();
   await Promise.all(Array.from({ length: 120 }, (_, index) => log.recordDispatch(task(`run-${index}`, index), conversation)));
   const pages = [{}, { page: 3 }, { pageSize: 500 }, { page: -1, pageSize: 0 }].map((request) => log.query(request));
@@ -88,7 +88,7 @@ test('turns come in pages', async () => {
 });
 
 test('a run goes on when its turn cannot be recorded', async () => {
-  await using at = await opened();
+  await using at = await openLog();
   const log = await at.open();
   await symlink('/dev/full', at.path);
   await log.recordDispatch(task('run-1', 1), conversation);

@@ -45,8 +45,9 @@ async function delivering() {
     return task;
   };
   /** What the chat got since the last call, without what is always the same. */
-  const got = (taskId: string) => sent.splice(0).map(({ id, phase, text }) => [id.replace(taskId, '*'), phase, ...(text ? [text] : [])]);
-  return { ...opened, open, turn, got, sent, connector, clock, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  const newMessages = (taskId: string) =>
+    sent.splice(0).map(({ id, phase, text }) => [id.replace(taskId, '*'), phase, ...(text ? [text] : [])]);
+  return { ...opened, open, turn, newMessages, sent, connector, clock, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
 const output = (...texts: string[]) => {
@@ -58,7 +59,7 @@ const text = (said: string) => JSON.stringify({ type: 'text', text: said });
 
 test('the owner sees that his agent works, what it says on the way and its answer, each once', async () => {
   await using chat = await delivering();
-  const { delivery, tasks, turn, got, sent, connector, clock } = chat;
+  const { delivery, tasks, turn, newMessages, sent, connector, clock } = chat;
   const task = await turn();
   await delivery.sendActivity(task);
   expect(sent).toMatchObject([{ adapterId: 'telegram', conversationId: task.taskId, workspaceId: 'w1', activityLeaseMs: 60_000 }]);
@@ -70,7 +71,7 @@ test('the owner sees that his agent works, what it says on the way and its answe
   await clock.advance(20_000);
   await delivery.reconcile();
   const id = expect.stringMatching(/^desk-progress-\*-[\w-]{12}$/) as string;
-  expect(got(task.taskId)).toEqual([
+  expect(newMessages(task.taskId)).toEqual([
     ['turn-*-accepted', 'accepted'],
     [id, 'progress', 'Looking.'],
     ['turn-*-accepted-3', 'accepted'],
@@ -80,33 +81,33 @@ test('the owner sees that his agent works, what it says on the way and its answe
   await delivery.sendResult(task, ` ${'x'.repeat(40_000)} `);
   await delivery.sendResult(task);
   await delivery.reconcile();
-  expect(got(task.taskId)).toEqual([['turn-*-final', 'final', 'x'.repeat(32_768)]]);
+  expect(newMessages(task.taskId)).toEqual([['turn-*-final', 'final', 'x'.repeat(32_768)]]);
   expect(task.terminalDelivery?.state).toBe('accepted');
 });
 
 test('a failure is told, and a turn that no chat carries is not', async () => {
   await using chat = await delivering();
-  const { delivery, turn, got } = chat;
+  const { delivery, turn, newMessages } = chat;
   const task = await turn({ status: 'failed' });
   await delivery.sendResult(task, 'half an answer');
-  expect(got(task.taskId)).toEqual([['turn-*-failed', 'failed', 'The Agent could not complete this reply: failed.']]);
+  expect(newMessages(task.taskId)).toEqual([['turn-*-failed', 'failed', 'The Agent could not complete this reply: failed.']]);
   const silent = await turn({ isDesk: false });
   await delivery.sendActivity(silent);
   await delivery.sendResult(await turn({ isDesk: false, status: 'done' }), 'Hi');
   await delivery.reconcile();
-  expect(got(silent.taskId)).toEqual([]);
+  expect(newMessages(silent.taskId)).toEqual([]);
 });
 
 test('who has asked gets a word when there is no answer, and what is left of one that a restart has cut off', async () => {
   await using chat = await delivering();
-  const { delivery, turn, got } = chat;
+  const { delivery, turn, newMessages } = chat;
   const silent = await turn({ status: 'done', isQuestion: true });
   await delivery.sendResult(silent, null);
-  expect(got(silent.taskId)).toEqual([['turn-*-final', 'final', 'The Agent has finished, and gave no answer.']]);
+  expect(newMessages(silent.taskId)).toEqual([['turn-*-final', 'final', 'The Agent has finished, and gave no answer.']]);
   const cutOff = { hasAssistantReply: true, assistantPreview: 'Sold', blockCount: 1, toolCalls: 0, toolFailures: 0 };
   const { taskId } = await turn({ status: 'done', isQuestion: true, output: cutOff });
   await (await chat.open()).delivery.reconcile();
-  expect(got(taskId)).toEqual([['turn-*-final', 'final', expect.stringMatching(/^Sold\n\n\(Brivora was restarted/)]]);
+  expect(newMessages(taskId)).toEqual([['turn-*-final', 'final', expect.stringMatching(/^Sold\n\n\(Brivora was restarted/)]]);
 });
 
 test.for<[string, Error, state: string, next: string[][], then: string]>([
@@ -122,7 +123,7 @@ test.for<[string, Error, state: string, next: string[][], then: string]>([
   ['that the connector refuses is given up', new ConnectorRefusedError(404, { error: 'no such chat' }), 'closed', [], 'closed'],
 ])('an answer %s, also after a restart', async ([, failure, state, next, then]) => {
   await using chat = await delivering();
-  const { delivery, turn, got, connector } = chat;
+  const { delivery, turn, newMessages, connector } = chat;
   const task = await turn({ status: 'done' });
   const { taskId } = task;
   connector.failure = failure;
@@ -132,7 +133,7 @@ test.for<[string, Error, state: string, next: string[][], then: string]>([
   await restarted.reconcile();
   connector.failure = undefined;
   await restarted.reconcile();
-  expect(got(taskId)).toEqual(next);
+  expect(newMessages(taskId)).toEqual(next);
   expect(tasks.get(taskId)?.terminalDelivery?.state).toBe(then);
 });
 

@@ -45,7 +45,7 @@ function handDriver() {
   return { driver, started, completed, stops, launch: () => launch };
 }
 
-async function opened(files: Record<string, unknown> = {}, recorded: (record: SessionExecutionRecord) => unknown = () => undefined) {
+async function openManager(files: Record<string, unknown> = {}, recorded: (record: SessionExecutionRecord) => unknown = () => undefined) {
   const home = await tempHome(files);
   const clock = manualClock();
   const { logger, taken } = recordedLogger();
@@ -62,9 +62,18 @@ async function opened(files: Record<string, unknown> = {}, recorded: (record: Se
       clock,
     });
   const manager = await open();
-  const stored = async () =>
+  const storedExecutions = async () =>
     (JSON.parse(await readFile(home.path('state/session-executions.json'), 'utf8')) as { records: SessionExecutionRecord[] }).records;
-  return { home, clock, taken, projected, open, manager, stored, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  return {
+    home,
+    clock,
+    taken,
+    projected,
+    open,
+    manager,
+    storedExecutions,
+    [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
+  };
 }
 
 /** Starts with a driver that needs no hand. */
@@ -76,8 +85,8 @@ async function running(manager: SessionExecutionManager, changes?: Partial<Sessi
 }
 
 test('an execution goes from start to end, in the journal, the roster and the failure count', async () => {
-  await using at = await opened();
-  const { manager, stored } = at;
+  await using at = await openManager();
+  const { manager, storedExecutions } = at;
   expect(await manager.stop('amber-fox', 'user-stop')).toBe(false);
   for (const failed of [true, true, false, true, true]) {
     const { completed, driver, started } = handDriver();
@@ -88,9 +97,9 @@ test('an execution goes from start to end, in the journal, the roster and the fa
     await eventually(() => expect(manager.current('amber-fox')).toBeNull());
   }
   await eventually(async () =>
-    expect((await stored()).map(({ phase }) => phase)).toEqual(['failed', 'failed', 'ended', 'failed', 'failed']),
+    expect((await storedExecutions()).map(({ phase }) => phase)).toEqual(['failed', 'failed', 'ended', 'failed', 'failed']),
   );
-  expect((await stored())[2]).toMatchObject({
+  expect((await storedExecutions())[2]).toMatchObject({
     reason: 'child-exit:0',
     events: [{ phase: 'starting' }, { phase: 'running' }, { phase: 'ended' }],
   });
@@ -102,13 +111,13 @@ test('an execution goes from start to end, in the journal, the roster and the fa
   expect((await stat(at.home.path('state/session-executions.json'))).mode & 0o777).toBe(0o600);
   await eventually(async () =>
     expect(await readFile(at.home.path('state/session-executions.json'), 'utf8')).toBe(
-      JSON.stringify({ version: 1, records: await stored() }, null, 2),
+      JSON.stringify({ version: 1, records: await storedExecutions() }, null, 2),
     ),
   );
 });
 
 test('of two starts at once one is refused, and other Sessions are free', async () => {
-  await using at = await opened();
+  await using at = await openManager();
   const { manager } = at;
   const first = running(manager);
   await expect(running(manager)).rejects.toMatchObject({ code: 'session_busy' });
@@ -119,8 +128,8 @@ test('of two starts at once one is refused, and other Sessions are free', async 
 test.for(['before the launch', 'during the launch', 'with a process that comes up all the same'] as const)(
   'a stop %s ends the start',
   async (when) => {
-    await using at = await opened();
-    const { manager, stored } = at;
+    await using at = await openManager();
+    const { manager, storedExecutions } = at;
     const hand = handDriver();
     const start = manager.start(request(), hand.driver);
     const refused = expect(start).rejects.toMatchObject({ code: 'startup_interrupted' });
@@ -135,19 +144,19 @@ test.for(['before the launch', 'during the launch', 'with a process that comes u
     expect(hand.stops).toEqual(
       Array.from({ length: { before: 0, during: 1, with: 2 }[when.split(' ')[0] as 'before'] }, () => 'user-stop'),
     );
-    expect(await stored()).toMatchObject([{ phase: 'ended', reason: 'user-stop' }]);
+    expect(await storedExecutions()).toMatchObject([{ phase: 'ended', reason: 'user-stop' }]);
     await running(manager);
   },
 );
 
 test('a start that fails is cleaned up; while that is impossible, the Session stays occupied', async () => {
-  await using at = await opened();
-  const { manager, stored } = at;
+  await using at = await openManager();
+  const { manager, storedExecutions } = at;
   const failing = (stop: () => Promise<void>) =>
     manager.start(request(), { start: () => Promise.reject(new Error('no such program')), stop });
   await expect(failing(async () => undefined)).rejects.toThrow('no such program');
   await expect(failing(() => Promise.reject(new Error('not permitted')))).rejects.toThrow('no such program');
-  expect(await stored()).toMatchObject([
+  expect(await storedExecutions()).toMatchObject([
     { phase: 'failed', reason: 'startup-failed' },
     { phase: 'stopping', reason: 'startup-cleanup-failed', stopError: 'Error: not permitted' },
   ]);
@@ -155,8 +164,8 @@ test('a start that fails is cleaned up; while that is impossible, the Session st
 });
 
 test('an unconfirmed stop keeps the Session occupied, and a second one works', async () => {
-  await using at = await opened();
-  const { manager, clock, stored } = at;
+  await using at = await openManager();
+  const { manager, clock, storedExecutions } = at;
   const hand = await running(manager);
   let hangs = true;
   hand.driver.stop = () => (hangs ? new Promise(() => undefined) : Promise.resolve());
@@ -167,16 +176,16 @@ test('an unconfirmed stop keeps the Session occupied, and a second one works', a
   expect(await outcomes).toMatchObject([{ reason: { code: 'exit_unconfirmed' } }, { reason: { code: 'exit_unconfirmed' } }]);
   hand.completed.resolve({ reason: 'child-exit:0', failed: false }); // without a word on whether its children are gone too
   await expect(running(manager)).rejects.toMatchObject({ code: 'session_busy' });
-  expect((await stored())[0]).toMatchObject({ phase: 'stopping', stopError: expect.stringContaining('unconfirmed') });
+  expect((await storedExecutions())[0]).toMatchObject({ phase: 'stopping', stopError: expect.stringContaining('unconfirmed') });
   hangs = false;
   expect(await manager.stop('amber-fox', 'user-stop')).toBe(true);
-  const [record] = await stored();
+  const [record] = await storedExecutions();
   expect(record).toMatchObject({ phase: 'ended', reason: 'user-stop' });
   expect(record).not.toHaveProperty('stopError');
 });
 
 test('an interrupt by the owner cools the Session down and drops who waits for it', async () => {
-  await using at = await opened();
+  await using at = await openManager();
   const { manager, clock } = at;
   await running(manager);
   const { executionId } = manager.current('amber-fox')!;
@@ -196,8 +205,8 @@ test('an interrupt by the owner cools the Session down and drops who waits for i
 });
 
 test('with a directory that cannot be written nothing starts, what runs can be stopped, and later all goes on', async () => {
-  await using at = await opened();
-  const { manager, home, stored } = at;
+  await using at = await openManager();
+  const { manager, home, storedExecutions } = at;
   const hand = await running(manager);
   await rename(home.path('state'), home.path('away'));
   await writeFile(home.path('state'), '');
@@ -211,12 +220,12 @@ test('with a directory that cannot be written nothing starts, what runs can be s
   await rm(home.path('state'));
   await rename(home.path('away'), home.path('state'));
   await running(manager, { resumeId: 'blue-owl', recordId: 'r2' });
-  expect((await stored()).map(({ phase }) => phase)).toEqual(['ended', 'failed', 'failed', 'failed', 'running']);
+  expect((await storedExecutions()).map(({ phase }) => phase)).toEqual(['ended', 'failed', 'failed', 'failed', 'running']);
 });
 
 test('a one-shot run gives its result once its end is recorded', async () => {
-  await using at = await opened();
-  const { manager, stored } = at;
+  await using at = await openManager();
+  const { manager, storedExecutions } = at;
   const run = (result: () => Promise<string>, isReady: boolean) =>
     manager.run(
       request({ surface: 'headless' }),
@@ -227,7 +236,7 @@ test('a one-shot run gives its result once its end is recorded', async () => {
       (text) => ({ reason: text, failed: false, cause: text }),
     );
   expect(await run(async () => 'child-exit:0', true)).toBe('child-exit:0');
-  expect(await stored()).toMatchObject([{ phase: 'ended', reason: 'child-exit:0' }]);
+  expect(await storedExecutions()).toMatchObject([{ phase: 'ended', reason: 'child-exit:0' }]);
   await expect(run(async () => 'no program', false)).rejects.toThrow('Process did not start: no program');
 
   const retry = vi.fn(async () => undefined);
@@ -240,7 +249,7 @@ test('a one-shot run gives its result once its end is recorded', async () => {
 });
 
 test('a runtime that ends stops everything and starts nothing more', async () => {
-  await using at = await opened();
+  await using at = await openManager();
   const { manager } = at;
   const first = await running(manager);
   const slow = handDriver();
@@ -256,7 +265,7 @@ test('a runtime that ends stops everything and starts nothing more', async () =>
 
 test('a process that is stopped while its start is being recorded still has its result', async () => {
   const recording = Promise.withResolvers<void>();
-  await using at = await opened({}, ({ phase }) => (phase === 'running' ? recording.promise : undefined));
+  await using at = await openManager({}, ({ phase }) => (phase === 'running' ? recording.promise : undefined));
   const ended = at.manager.run(
     request({ surface: 'headless' }),
     async ({ ready, signal }) => {
@@ -273,7 +282,7 @@ test('a process that is stopped while its start is being recorded still has its 
 });
 
 test.skipIf(process.platform === 'win32')('an agent that takes its time is killed before the runtime itself would be', async () => {
-  await using at = await opened();
+  await using at = await openManager();
   const { manager, clock } = at;
   const run = manager.run(
     request({ surface: 'headless' }),
@@ -295,7 +304,7 @@ test.skipIf(process.platform === 'win32')('an agent that takes its time is kille
 });
 
 test('what an earlier runtime left is closed at the next start', async () => {
-  await using at = await opened();
+  await using at = await openManager();
   await expect(stat(at.home.path('state/session-executions.json'))).rejects.toThrow();
   await running(at.manager);
   at.projected.length = 0;
@@ -310,9 +319,9 @@ test('what an earlier runtime left is closed at the next start', async () => {
 });
 
 test('old executions leave the file that every step writes, and are still listed', async () => {
-  await using at = await opened();
+  await using at = await openManager();
   await running(at.manager);
-  const [record] = await at.stored();
+  const [record] = await at.storedExecutions();
   const finished = (index: number) => ({
     ...record!,
     executionId: `e${index}`,
@@ -323,7 +332,7 @@ test('old executions leave the file that every step writes, and are still listed
   const path = at.home.path('state/session-executions.json');
   await writeFile(path, JSON.stringify({ version: 1, records: [record, ...Array.from({ length: 240 }, (_, index) => finished(index))] }));
   const next = await at.open();
-  expect((await at.stored()).length).toBe(20);
+  expect((await at.storedExecutions()).length).toBe(20);
   expect((await next.list(undefined, 100)).length).toBe(100);
   expect((await next.list('odd', Infinity)).map(({ requestedAt }) => requestedAt)).toEqual(
     Array.from({ length: 120 }, (_, index) => index * 2 + 1),
@@ -336,7 +345,7 @@ test('old executions leave the file that every step writes, and are still listed
 });
 
 test('never do two agents run in one Session, whatever comes together', async () => {
-  await using at = await opened();
+  await using at = await openManager();
   const { manager } = at;
   let seed = 7;
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below;
@@ -397,5 +406,5 @@ test('never do two agents run in one Session, whatever comes together', async ()
   await manager.stopAll('plugin-shutdown');
   expect(faults).toEqual([]);
   expect(agents.size).toBe(0);
-  expect((await at.stored()).filter(({ phase }) => phase !== 'ended' && phase !== 'failed')).toEqual([]);
+  expect((await at.storedExecutions()).filter(({ phase }) => phase !== 'ended' && phase !== 'failed')).toEqual([]);
 });

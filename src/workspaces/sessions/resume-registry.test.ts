@@ -9,7 +9,7 @@ import { SessionDossiers } from './session-dossiers.ts';
 
 const native: SessionRuntimeBinding = { version: 1, credential: { source: 'native' } };
 const vault: SessionRuntimeBinding = { version: 1, credential: { source: 'vault', credentialSlug: 'work' } };
-const stored = (resumeId: string, more = {}) => ({
+const storedIdentity = (resumeId: string, more = {}) => ({
   resumeId,
   wsId: 'w1',
   agent: 'claude',
@@ -21,7 +21,7 @@ const stored = (resumeId: string, more = {}) => ({
 const dossier = (resumeId: string, more: object) => ({ version: 1, resumeId, agent: 'claude', ...more });
 const session = { wsId: 'w1', agent: 'claude' };
 
-async function opened({ records, ...files }: Record<string, unknown> = {}) {
+async function openHome({ records, ...files }: Record<string, unknown> = {}) {
   const registryFile = records === undefined ? {} : { 'state/resume-identities.json': { version: 1, records } };
   const home = await tempHome({ 'w1/x': '', 'w2/x': '', ...registryFile, ...files });
   const path = home.path('state/resume-identities.json');
@@ -34,7 +34,7 @@ async function opened({ records, ...files }: Record<string, unknown> = {}) {
 }
 
 test('an identity is made once, grows with its Session and outlives the runtime', async () => {
-  await using at = await opened();
+  await using at = await openHome();
   const { load, clock, file } = at;
   const registry = await load();
   const metadata = { createdBy: { kind: 'interactive', surface: 'spawn' } } as const;
@@ -45,7 +45,12 @@ test('an identity is made once, grows with its Session and outlives the runtime'
   await registry.bindAgentSessionId(resumeId, 'native-1');
   await registry.bindAgentSessionId('resume-unknown', 'native-1');
   await registry.setDisplayName({ resumeId, wsId: 'w1' }, 'Bob');
-  const record = { ...stored(resumeId, { createdAt: 0, updatedAt: 5 }), agentSessionId: 'native-1', latestTaskId: 'run-1', metadata };
+  const record = {
+    ...storedIdentity(resumeId, { createdAt: 0, updatedAt: 5 }),
+    agentSessionId: 'native-1',
+    latestTaskId: 'run-1',
+    metadata,
+  };
   expect(JSON.parse((await file()).trim().split('\n').at(-1)!)).toEqual(record);
   const known = { ...record, runtimeBinding: vault, displayName: 'Bob' };
   expect(registry.get(resumeId)).toEqual(known);
@@ -53,14 +58,17 @@ test('an identity is made once, grows with its Session and outlives the runtime'
 });
 
 test('a Session belongs to one agent in one workspace, with one access', async () => {
-  await using at = await opened({ records: ['a', 'b'].map((id) => stored(id)), 'w1/sessions/a.json': dossier('a', { ai: vault }) });
+  await using at = await openHome({
+    records: ['a', 'b'].map((id) => storedIdentity(id)),
+    'w1/sessions/a.json': dossier('a', { ai: vault }),
+  });
   const registry = await at.load();
   const before = await at.file();
-  const refused = (changes: object, code: string) =>
+  const expectRefusal = (changes: object, code: string) =>
     expect(registry.ensure({ ...session, resumeId: 'a', ...changes })).rejects.toMatchObject({ code });
-  await refused({ wsId: 'w2' }, 'wrong_owner');
-  await refused({ agent: 'pi' }, 'wrong_owner');
-  await refused({ runtimeBinding: native }, 'binding_conflict');
+  await expectRefusal({ wsId: 'w2' }, 'wrong_owner');
+  await expectRefusal({ agent: 'pi' }, 'wrong_owner');
+  await expectRefusal({ runtimeBinding: native }, 'binding_conflict');
   expect(await at.file()).toBe(before);
   expect(await registry.ensure({ ...session, resumeId: 'b', runtimeBinding: native })).toMatchObject({ runtimeBinding: native });
   expect(at.dossiers.read({ ...session, resumeId: 'b' })).toMatchObject({ ai: native });
@@ -73,8 +81,8 @@ test('a Session belongs to one agent in one workspace, with one access', async (
 });
 
 test('a broken dossier stops its own Session alone, which never goes on with another login', async () => {
-  await using at = await opened({
-    records: ['a', 'b'].map((id) => stored(id)),
+  await using at = await openHome({
+    records: ['a', 'b'].map((id) => storedIdentity(id)),
     'w1/sessions/a.json': '{ "version": 1,',
     'w1/sessions/b.json': dossier('b', { ai: vault }),
   });
@@ -92,8 +100,8 @@ test('a broken dossier stops its own Session alone, which never goes on with ano
 });
 
 test('what agents change in dossiers is taken over, except that they cannot take an access away', async () => {
-  await using at = await opened({
-    records: ['a', 'b', 'c'].map((id) => stored(id)),
+  await using at = await openHome({
+    records: ['a', 'b', 'c'].map((id) => storedIdentity(id)),
     ...Object.fromEntries(['a', 'b', 'c'].map((id) => [`w1/sessions/${id}.json`, dossier(id, { ai: vault })])),
   });
   const registry = await at.load();
@@ -120,7 +128,7 @@ test.for<[SessionPresence, SessionPresence, boolean]>([
   ['deleted', 'archived', true],
   ['deleted', 'active', false],
 ])('from %s to %s: %s', async ([presence, next, allowed]) => {
-  await using at = await opened({ records: [stored('a', { presence })] });
+  await using at = await openHome({ records: [storedIdentity('a', { presence })] });
   const registry = await at.load();
   const change = registry.setPresence({ resumeId: 'a', wsId: 'w1', presence: next });
   if (allowed) expect(sessionPresence(await change)).toBe(next);
@@ -132,8 +140,8 @@ test.for<[SessionPresence, SessionPresence, boolean]>([
 });
 
 test('the Sessions of a workspace rest while it is away, and come back as they were', async () => {
-  await using at = await opened({
-    records: [stored('a', { presence: 'archived' }), stored('b'), stored('c', { wsId: 'w2', updatedAt: 2 })],
+  await using at = await openHome({
+    records: [storedIdentity('a', { presence: 'archived' }), storedIdentity('b'), storedIdentity('c', { wsId: 'w2', updatedAt: 2 })],
   });
   const registry = await at.load();
   const before = registry.list(undefined, 100);
@@ -153,15 +161,18 @@ test('the Sessions of a workspace rest while it is away, and come back as they w
   }
   await registry.recallWorkspace('w1');
   const next = await at.load();
-  expect([next.get('a'), next.get('b')]).toEqual([stored('a', { updatedAt: 0, presence: 'archived' }), stored('b', { updatedAt: 0 })]);
+  expect([next.get('a'), next.get('b')]).toEqual([
+    storedIdentity('a', { updatedAt: 0, presence: 'archived' }),
+    storedIdentity('b', { updatedAt: 0 }),
+  ]);
 });
 
 test.for<[string, unknown, string[]]>([
   ['another shape', { version: 1, records: {} }, []],
-  ['a record that is of no use', { version: 1, records: [{ resumeId: 'a' }, stored('b')] }, ['b']],
+  ['a record that is of no use', { version: 1, records: [{ resumeId: 'a' }, storedIdentity('b')] }, ['b']],
   ['nothing', '', []],
 ])('an older registry with %s does not stop the start, and is kept', async ([, content, known]) => {
-  await using at = await opened({ 'state/resume-identities.json': content });
+  await using at = await openHome({ 'state/resume-identities.json': content });
   const before = await readFile(at.path, 'utf8');
   expect((await at.load()).list(undefined, 100).map(({ resumeId }) => resumeId)).toEqual(known);
   const kept = (await readdir(at.home.path('state'))).find((name) => /\.json\.(unreadable|taken-over)-/.test(name)) ?? '';

@@ -9,7 +9,7 @@ const execution = (executionId: string, resumeId = 'amber-fox') => ({ executionI
 
 const owner: ExecutionOrigin = { kind: 'user', entry: 'session-interrupt' };
 
-async function opened() {
+async function openAdmission() {
   const home = await tempHome();
   const clock = manualClock();
   const program = { fingerprint: 'old' };
@@ -33,7 +33,7 @@ async function opened() {
 }
 
 test('cooldowns lapse by themselves, and the last one tells when', async () => {
-  await using at = await opened();
+  await using at = await openAdmission();
   const { admission, clock, refusal } = at;
   expect(refusal()).toBeUndefined();
   await admission.addCooldown('amber-fox', 'e1', owner);
@@ -56,7 +56,7 @@ test('cooldowns lapse by themselves, and the last one tells when', async () => {
 });
 
 test('after failures in a row a message of the owner lets a Session start again, unless more stands against it', async () => {
-  await using at = await opened();
+  await using at = await openAdmission();
   const { admission, refusal, clock } = at;
   const fail = async () => {
     for (const id of ['e1', 'e2', 'e3']) await admission.recordOutcome(execution(id), true, 'child-exit:1');
@@ -71,7 +71,7 @@ test('after failures in a row a message of the owner lets a Session start again,
 });
 
 test('the third failure in a row blocks a Session until the owner releases it, also after a restart', async () => {
-  await using at = await opened();
+  await using at = await openAdmission();
   const { admission, refusal } = at;
   for (const failed of [true, true, false, true, true]) await admission.recordOutcome(execution('e1'), failed, 'child-exit:1');
   expect(refusal()).toBeUndefined();
@@ -91,7 +91,7 @@ test('the third failure in a row blocks a Session until the owner releases it, a
 });
 
 test('what a program refused to start goes on once that is updated, and one answer is enough for what could not be read', async () => {
-  await using at = await opened();
+  await using at = await openAdmission();
   const { admission, program, refusal } = at;
   const sessions = { refused: ['r1'], unread: ['u1', 'u2'] } as const;
   for (const [misfit, ids] of Object.entries(sessions))
@@ -109,7 +109,7 @@ test('what a program refused to start goes on once that is updated, and one answ
 });
 
 test('only a user changes what blocks a Session', async () => {
-  await using at = await opened();
+  await using at = await openAdmission();
   const { admission } = at;
   const agent: ExecutionOrigin = { kind: 'session', entry: 'session-interrupt' };
   const refused = { code: 'user_required' };

@@ -10,7 +10,7 @@ const native: SessionRuntimeBinding = { version: 1, credential: { source: 'nativ
 const vault: SessionRuntimeBinding = { version: 1, credential: { source: 'vault', credentialSlug: 'work' }, model: 'opus' };
 const dossier = (more: object) => ({ version: 1, resumeId: 'resume-a', agent: 'claude', ...more });
 
-async function opened(files: Record<string, unknown> = {}) {
+async function openDossiers(files: Record<string, unknown> = {}) {
   const home = await tempHome({ 'w1/x': '', ...files });
   const file = home.path('w1/.nerith/sessions/resume-a.json');
   const dossiers = new SessionDossiers(() => [{ root: home.path('w1'), directory: '.nerith/sessions' }]);
@@ -18,7 +18,7 @@ async function opened(files: Record<string, unknown> = {}) {
 }
 
 test('a Session keeps the access that it began with until somebody changes it', async () => {
-  await using at = await opened();
+  await using at = await openDossiers();
   const { dossiers, text, file } = at;
   expect(await dossiers.setDisplayName(owner, ' ')).toBeUndefined();
   expect(dossiers.read(owner)).toBeUndefined();
@@ -44,7 +44,7 @@ test.for<[string, unknown, string]>([
   ['with an access that is none', dossier({ ai: null }), 'Session AI config'],
   ['far too large', dossier({ displayName: 'x'.repeat(70_000) }), 'too large'],
 ])('a dossier %s is told and left as it is, until the owner chooses an access anew', async ([, content, message]) => {
-  await using at = await opened({ 'w1/.nerith/sessions/resume-a.json': content });
+  await using at = await openDossiers({ 'w1/.nerith/sessions/resume-a.json': content });
   const { dossiers, text } = at;
   const before = await text();
   expect(() => dossiers.read(owner)).toThrow(message);
@@ -59,7 +59,7 @@ test.for<[string, unknown, string]>([
 });
 
 test('what others wrote is taken as far as it makes sense', async () => {
-  await using at = await opened({
+  await using at = await openDossiers({
     'w1/.nerith/sessions/resume-a.json': dossier({ displayName: 'x'.repeat(150), ai: { ...vault, model: '' }, more: 1 }),
   });
   const { displayName, ai } = at.dossiers.read(owner) ?? {};
@@ -69,7 +69,7 @@ test('what others wrote is taken as far as it makes sense', async () => {
 });
 
 test('no id and no link leads out of the workspace', async () => {
-  await using at = await opened({ 'elsewhere/sessions/x': '' });
+  await using at = await openDossiers({ 'elsewhere/sessions/x': '' });
   const { home, dossiers } = at;
   for (const resumeId of ['', '..', 'a/b', 'a\\b', 'a\0']) {
     expect(() => dossiers.read({ ...owner, resumeId })).toThrow('invalid Session resumeId');

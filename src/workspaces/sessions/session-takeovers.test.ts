@@ -12,7 +12,7 @@ const target = { workspaceId: 'w1', recordId: 'r1', resumeId: 'amber-fox' };
 
 type Holder = Pick<SessionExecutionRecord, 'surface'> & Partial<SessionExecutionRecord>;
 
-async function opened(first?: Holder) {
+async function openTakeovers(first?: Holder) {
   const home = await tempHome();
   const clock = manualClock();
   const stops: string[] = [];
@@ -70,7 +70,7 @@ test.for<[string, Holder | undefined, approved: boolean, waited: boolean, Partia
   ['a busy conversation', busy, false, true, { state: 'waiting-idle', blocker: 'working' }],
   ['a busy conversation', busy, true, true, { state: 'waiting-idle', blocker: 'working' }],
 ])('held by %s (%o), approved %s, waited %s', async ([, holder, approved, waited, expected]) => {
-  await using session = await opened(holder);
+  await using session = await openTakeovers(holder);
   const { takeovers, clock, stops, request } = session;
   const { asked } = await session.ask();
   if (approved) await takeovers.decide(request().id, 'approve');
@@ -87,7 +87,7 @@ test.for<[string, Holder | undefined, approved: boolean, waited: boolean, Partia
 });
 
 test('what the owner does in the Session puts the takeover off, and a clock that is set back does not', async () => {
-  await using session = await opened(idle);
+  await using session = await openTakeovers(idle);
   await session.ask();
   await session.clock.advance(50_000);
   session.takeovers.noteOwnerActivity('amber-fox');
@@ -99,7 +99,7 @@ test('what the owner does in the Session puts the takeover off, and a clock that
 });
 
 test('requests for one Session are served one after another, whatever becomes of the first', async () => {
-  await using session = await opened();
+  await using session = await openTakeovers();
   const { takeovers } = session;
   const first = await session.ask();
   const release = await first.asked;
@@ -118,7 +118,7 @@ test('requests for one Session are served one after another, whatever becomes of
 });
 
 test('the holder is looked at again once the decision is written', async () => {
-  await using session = await opened(idle);
+  await using session = await openTakeovers(idle);
   const { at, clock, takeovers } = session;
   await session.ask();
   await clock.advance(59_750);
@@ -133,7 +133,7 @@ test('the holder is looked at again once the decision is written', async () => {
 });
 
 test('a request ends with a word to whoever made it', async () => {
-  await using session = await opened(terminal);
+  await using session = await openTakeovers(terminal);
   const { takeovers, request, at } = session;
   const rejected = await session.ask();
   await takeovers.decide(request().id, 'reject');
@@ -169,7 +169,7 @@ test('a request ends with a word to whoever made it', async () => {
 });
 
 test('an interrupt while the holder is being stopped leaves the Session to nobody', async () => {
-  await using session = await opened(idle);
+  await using session = await openTakeovers(idle);
   const { takeovers, at } = session;
   const stopped = Promise.withResolvers<void>();
   at.stop = () => stopped.promise;
@@ -185,7 +185,7 @@ test('an interrupt while the holder is being stopped leaves the Session to nobod
 });
 
 test('with a file that cannot be written nobody is stopped and no Session stays locked', async () => {
-  await using session = await opened(idle);
+  await using session = await openTakeovers(idle);
   const { takeovers, home, clock } = session;
   const { asked } = await session.ask();
   await rename(home.path('state'), home.path('away'));
@@ -198,7 +198,7 @@ test('with a file that cannot be written nobody is stopped and no Session stays 
 });
 
 test('refuses a Session that wants itself and more than a hundred at once; a restart ends them all', async () => {
-  await using session = await opened(terminal);
+  await using session = await openTakeovers(terminal);
   const { takeovers } = session;
   await expect(takeovers.acquire(target, { ...issue, resumeId: 'amber-fox' }, 60)).rejects.toMatchObject({ code: 'own_takeover' });
   const eager = { ...issue, resumeId: 'eager-bee' };

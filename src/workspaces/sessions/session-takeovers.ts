@@ -104,7 +104,7 @@ export class SessionTakeovers {
   #requests: TakeoverRequest[];
   /** Those that are not over, in the order in which they came. */
   #waiters: Waiter[] = [];
-  #closed = false;
+  #isClosed = false;
   #stopTimer: (() => void) | undefined;
 
   private constructor(options: TakeoverOptions, { idleSeconds, requests }: z.infer<typeof fileSchema>) {
@@ -163,7 +163,7 @@ export class SessionTakeovers {
     needs?: TurnNeeds,
   ): Promise<ReleaseSession> {
     this.#options.assertAllowed(resumeId);
-    if (this.#closed) throw new TakeoverError('takeover_unavailable');
+    if (this.#isClosed) throw new TakeoverError('takeover_unavailable');
     if (origin.resumeId === resumeId) throw new TakeoverError('own_takeover');
     const sameAsker = this.#waiters.filter(({ request }) => origin.resumeId !== undefined && request.origin.resumeId === origin.resumeId);
     if (this.#waiters.length >= MAX_WAITING || sameAsker.length >= MAX_REQUESTS_PER_SESSION) throw new TakeoverError('takeover_queue_full');
@@ -220,7 +220,7 @@ export class SessionTakeovers {
   }
 
   async close(): Promise<void> {
-    this.#closed = true;
+    this.#isClosed = true;
     const waiters = this.#waiters;
     for (const waiter of waiters) {
       waiter.request.decision = 'shutdown';

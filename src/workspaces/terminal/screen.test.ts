@@ -25,7 +25,7 @@ function openScreen(attributes?: TerminalViewAttributes) {
 }
 
 /** All that a page shows of this output, and how its mouse and keys talk. */
-async function shown(output: string) {
+async function renderedScreen(output: string) {
   const terminal = new emulator.Terminal({ cols: 20, rows: 5, scrollback: 100, allowProposedApi: true });
   await new Promise<void>((done) => terminal.write(output, done));
   const { active } = terminal.buffer;
@@ -55,7 +55,7 @@ test.for<[what: string, output: string]>([
   // However the output is cut.
   for (const byte of Buffer.from(output)) screen.write(Buffer.of(byte));
   for (const next of ['', 'more\r\n', '\x1b[?1049lmore\r\n']) {
-    expect(await shown(screen.draw() + next)).toEqual(await shown(output + next));
+    expect(await renderedScreen(screen.draw() + next)).toEqual(await renderedScreen(output + next));
   }
 });
 

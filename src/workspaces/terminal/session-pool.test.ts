@@ -20,11 +20,11 @@ class Client extends EventEmitter implements TerminalClientSocket {
   bufferedAmount = 0;
   frozen = false;
   output = Buffer.alloc(0);
-  readonly told: Record<string, unknown>[] = [];
-  closed: unknown[] | undefined;
+  readonly controlMessages: Record<string, unknown>[] = [];
+  closeReason: unknown[] | undefined;
 
   send(data: Uint8Array | string, _options: { binary: boolean }, done?: () => void): void {
-    if (typeof data === 'string') this.told.push(JSON.parse(data) as Record<string, unknown>);
+    if (typeof data === 'string') this.controlMessages.push(JSON.parse(data) as Record<string, unknown>);
     else this.output = Buffer.concat([this.output, data]);
     if (this.frozen) this.bufferedAmount += data.length;
     else if (done) setImmediate(done);
@@ -32,7 +32,7 @@ class Client extends EventEmitter implements TerminalClientSocket {
 
   close(code: number, reason: string): void {
     if (Buffer.byteLength(reason) > 123) throw new RangeError('A WebSocket refuses this');
-    this.closed ??= [code, reason];
+    this.closeReason ??= [code, reason];
     this.readyState = 3;
   }
 
@@ -44,9 +44,9 @@ class Client extends EventEmitter implements TerminalClientSocket {
     this.emit('message', Buffer.from(JSON.stringify(message)), false);
   }
 
-  hears = (type: string) => eventually(() => expect(this.told.map((message) => message['type'])).toContain(type));
+  hears = (type: string) => eventually(() => expect(this.controlMessages.map((message) => message['type'])).toContain(type));
   sees = (text: string) => eventually(() => expect(this.output.toString().slice(-100_000)).toContain(text));
-  ends = () => eventually(() => expect(this.closed).toBeDefined());
+  ends = () => eventually(() => expect(this.closeReason).toBeDefined());
 }
 
 const clock = manualClock();
@@ -108,7 +108,7 @@ test('a page that leaves and comes back at any moment misses nothing and gets no
     await eventually(() => expect(client.output.length).toBeGreaterThanOrEqual(enough));
     await client.hears('attached');
     client.emit('close');
-    expect(client.told[0]).toMatchObject({ replayFromSeq: seq, scrollbackTruncated: false });
+    expect(client.controlMessages[0]).toMatchObject({ replayFromSeq: seq, scrollbackTruncated: false });
     parts.push(client.output);
     seq += client.output.length;
   }
@@ -146,9 +146,9 @@ test('one page at a time has a terminal, and only a claim keeps out another clai
     const second = attach(session, undefined, after);
     const [winner, loser] = wins ? [second, first] : [first, second];
     await winner.hears('attached');
-    expect(loser.closed).toEqual(wins ? [4001, 'kicked by new attach'] : [4409, 'session locked by another controller']);
+    expect(loser.closeReason).toEqual(wins ? [4001, 'kicked by new attach'] : [4409, 'session locked by another controller']);
     expect(second.result).toEqual(wins ? { ok: true } : { ok: false, reason: 'locked', owner: { id: 'a', kind: 'unknown' } });
-    expect(winner.closed).toBeUndefined();
+    expect(winner.closeReason).toBeUndefined();
     winner.emit('close');
   }
 });
@@ -166,9 +166,9 @@ test('a program that fails or is killed has failed; a shell that is left has not
     const client = attach(session);
     client.type('\r');
     expect(await session.completed).toEqual({ reason: `child-exit:${code}:${signal ?? 'none'}${words}`, failed });
-    expect(client.told.map(({ type }) => type)).toEqual(['attached', 'lifecycle']);
-    expect(client.told.at(-1)).toEqual({ type: 'lifecycle', kind: 'child-exit', code, signal });
-    expect(client.closed).toEqual([1000, 'disposed: child exited']);
+    expect(client.controlMessages.map(({ type }) => type)).toEqual(['attached', 'lifecycle']);
+    expect(client.controlMessages.at(-1)).toEqual({ type: 'lifecycle', kind: 'child-exit', code, signal });
+    expect(client.closeReason).toEqual([1000, 'disposed: child exited']);
     expect(attach(session).result).toEqual({ ok: false, reason: 'missing' });
   }
   expect(pool.size).toBe(0);
@@ -190,10 +190,10 @@ test('a page that takes nothing holds the program for ten seconds, and never the
   page.type('\r');
   await eventually(() => expect(page.bufferedAmount).toBeGreaterThan(1000));
   await clock.advance(9999);
-  expect(page.closed).toBeUndefined();
+  expect(page.closeReason).toBeUndefined();
   const shown = page.output.length;
   await clock.advance(1);
-  expect(page.closed?.[0]).toBe(1013);
+  expect(page.closeReason?.[0]).toBe(1013);
   const next = attach(flood, shown);
   await eventually(() => expect(next.output.length).toBeGreaterThan(shown + 10_000));
 
@@ -262,7 +262,7 @@ test('a shell that was stopped in an editor shows what it had shown, and is a sh
   const page = attach(session);
   await page.hears('attached');
   expect(page.output.toString()).toBe('$ vim\r\n$ ');
-  expect(page.told[0]).toMatchObject({ kittyKeyboardFlags: 0, replayFromSeq: 0, seq: session.dumpReplayBuffer().length });
+  expect(page.controlMessages[0]).toMatchObject({ kittyKeyboardFlags: 0, replayFromSeq: 0, seq: session.dumpReplayBuffer().length });
 });
 
 test('runs an execution, and ends it with all that it started', async () => {

@@ -108,13 +108,13 @@ export class TerminalViewer {
   #sendBytes(bytes: Uint8Array): void {
     const { socket, highWatermarkBytes } = this.#options;
     this.#sentBytes += bytes.length;
-    socket.send(bytes, { binary: true }, this.#sent);
+    socket.send(bytes, { binary: true }, this.#onSent);
     if (this.#endWait !== undefined || (socket.bufferedAmount < highWatermarkBytes && this.#undrawnBytes < PAUSE_ABOVE_BYTES)) return;
     this.#wait();
     this.#events.onFull();
   }
 
-  readonly #sent = (err?: Error): void => {
+  readonly #onSent = (err?: Error): void => {
     if (err) this.#options.log.warn('session.send_error', { err });
     else if (this.#drawnBytes === undefined) this.#onProgress();
   };
@@ -150,7 +150,7 @@ export class TerminalViewer {
   }
 
   #control(message: ServerControlMessage): void {
-    this.#options.socket.send(JSON.stringify(message), { binary: false }, this.#sent);
+    this.#options.socket.send(JSON.stringify(message), { binary: false }, this.#onSent);
   }
 }
 

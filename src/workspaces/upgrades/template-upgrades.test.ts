@@ -206,7 +206,7 @@ test.for(['before', 'during'] as const)('the lock of a git that began its work %
 });
 
 /** What git refuses in place of taking something out of the index. */
-const refused = (args: readonly string[]) => (args.includes('reset') ? ['reset', '--unknown'] : args);
+const withRefusedReset = (args: readonly string[]) => (args.includes('reset') ? ['reset', '--unknown'] : args);
 
 test('an upgrade that was killed while it saved edits stands in the way of no later one', async () => {
   const { its, next } = await killedUpgrade('before', 'mine');
@@ -214,8 +214,8 @@ test('an upgrade that was killed while it saved edits stands in the way of no la
   expect(await its.status()).toBe('M  AGENTS.md\n');
   // On a full disk, git cannot take it back.
   const git: Git = {
-    exec: (args, ...rest) => its.git.exec(refused(args), ...rest),
-    run: (args, ...rest) => its.git.run(refused(args), ...rest),
+    exec: (args, ...rest) => its.git.exec(withRefusedReset(args), ...rest),
+    run: (args, ...rest) => its.git.run(withRefusedReset(args), ...rest),
   };
   await createTemplateUpgrades({ ...its.options, git }).recover();
   expect(await its.status()).toBe('M  AGENTS.md\n');

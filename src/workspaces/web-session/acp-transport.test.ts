@@ -7,8 +7,8 @@ const greeting = (agentCapabilities: Line = {}): CliStep => ({
   whenever: { method: 'initialize' },
   answer: { id: '$.id', result: { agentCapabilities } },
 });
-const opened: CliStep = { whenever: { method: 'session/new' }, answer: { id: '$.id', result: { sessionId: 'own' } } };
-const refused = (error: unknown): CliStep => ({ whenever: { method: 'session/new' }, answer: { id: '$.id', error } });
+const sessionStart: CliStep = { whenever: { method: 'session/new' }, answer: { id: '$.id', result: { sessionId: 'own' } } };
+const sessionRefusal = (error: unknown): CliStep => ({ whenever: { method: 'session/new' }, answer: { id: '$.id', error } });
 const update = (change: Line, sessionId = 'own'): CliStep => ({
   answer: { jsonrpc: '2.0', method: 'session/update', params: { sessionId, update: change } },
 });
@@ -30,14 +30,14 @@ test.for<[reason: string, steps: CliStep[], agentSessionId?: string]>([
     'old',
   ],
   ['ACP session/new returned no sessionId', [greeting(), { whenever: { method: 'session/new' }, answer: { id: '$.id', result: {} } }]],
-  ['session/new failed: no model', [greeting(), refused({ code: 5, message: 'no model' })]],
+  ['session/new failed: no model', [greeting(), sessionRefusal({ code: 5, message: 'no model' })]],
   [
     'agent requires authentication before it can open a Web session: session/new failed: Log in first',
-    [greeting(), refused('Log in first')],
+    [greeting(), sessionRefusal('Log in first')],
   ],
   [
     'agent requires authentication before it can open a Web session: session/new failed: OAuth expired',
-    [greeting(), refused({ code: 5, message: 'OAuth expired' })],
+    [greeting(), sessionRefusal({ code: 5, message: 'OAuth expired' })],
   ],
 ])('a start that fails says "%s"', async ([reason, steps, agentSessionId]) => {
   const conversation = webConversation(steps, { wire: 'acp', agentSessionId });
@@ -84,7 +84,7 @@ test.for([
   // All in one go: nothing may depend on what comes in which piece.
   const steps = [
     greeting(),
-    opened,
+    sessionStart,
     prompted,
     chunk('user_message', 'x'),
     chunk('agent_message', 'Helper', 'other'),
@@ -102,7 +102,7 @@ test.for([
 });
 
 test('whatever an agent asks is answered once, and nothing it asks keeps the conversation from resting', async () => {
-  const steps = [greeting(), opened, prompted, ask(0), { answer: { id: 'f', method: 'fs/read_text_file' } }, { expect: { id: 'f' } }];
+  const steps = [greeting(), sessionStart, prompted, ask(0), { answer: { id: 'f', method: 'fs/read_text_file' } }, { expect: { id: 'f' } }];
   const failed: CliStep = { answer: { id: 'web-rpc-3', error: { code: 1, message: 'Overloaded' } } };
   const conversation = webConversation([...steps, failed, { expect: { id: 0 } }, ask(1), { expect: { id: 1 } }, ask(2)], { wire: 'acp' });
   await conversation.start();

@@ -8,22 +8,31 @@ import { transcript, webConversation } from '#test/web-conversation.ts';
 
 const wire = 'claude-stream-json';
 const agentSessionId = '11111111-2222-4333-8444-555555555555';
-const prompted: CliStep = { expect: { type: 'user' } };
-const said = (type: 'user' | 'assistant', content: unknown, id?: string): Line => ({ type, message: { ...(id && { id }), content } });
+const promptStep: CliStep = { expect: { type: 'user' } };
+const messageLine = (type: 'user' | 'assistant', content: unknown, id?: string): Line => ({
+  type,
+  message: { ...(id && { id }), content },
+});
 const text = (words: string) => ({ type: 'text', text: words });
 const use = (id: string) => ({ type: 'tool_use', id, name: 'Bash', input: { command: id } });
 const result = (id: string, failed = false) => ({ type: 'tool_result', tool_use_id: id, content: `${id} done`, is_error: failed });
-const begun = (id: string): Line => ({ type: 'stream_event', event: { type: 'message_start', message: { id } } });
+const messageStart = (id: string): Line => ({ type: 'stream_event', event: { type: 'message_start', message: { id } } });
 const delta = (change: Line): Line => ({ type: 'stream_event', event: { type: 'content_block_delta', delta: change } });
-const ended = (more: Line = {}): Line => ({ type: 'result', subtype: 'success', is_error: false, session_id: agentSessionId, ...more });
-const calledOff = ended({ is_error: true, subtype: 'error_during_execution', errors: ['[diagnostic]'] });
-const asked = (id: string, request: Line): CliStep => ({
+const turnEnd = (more: Line = {}): Line => ({ type: 'result', subtype: 'success', is_error: false, session_id: agentSessionId, ...more });
+const calledOff = turnEnd({ is_error: true, subtype: 'error_during_execution', errors: ['[diagnostic]'] });
+const permissionRequest = (id: string, request: Line): CliStep => ({
   answer: { type: 'control_request', request_id: id, request: { subtype: 'can_use_tool', ...request } },
 });
 const events = (...lines: Line[]): CliStep[] => lines.map((answer) => ({ answer }));
 
 const call = (id: string) => ({ type: 'toolCall', id, name: 'Bash', arguments: { command: id } });
-const done = (id: string, isError = false) => ({ role: 'toolResult', toolCallId: id, toolName: 'Bash', content: `${id} done`, isError });
+const toolResult = (id: string, isError = false) => ({
+  role: 'toolResult',
+  toolCallId: id,
+  toolName: 'Bash',
+  content: `${id} done`,
+  isError,
+});
 const answer = (...content: unknown[]) => ({ role: 'assistant', content });
 
 /** Entries as Claude writes them: the uuid of each, the one that it follows, and what else it holds. */
@@ -35,34 +44,34 @@ test.for<[name: string, prompt: string, live: Line[], stored: [string, string | 
     'parallel calls, of which neither all calls nor all results lead on to the end',
     'Go',
     [
-      begun('m1'),
+      messageStart('m1'),
       delta({ type: 'thinking_delta', thinking: 'Hm' }),
       delta({ type: 'text_delta', text: 'I ' }),
       delta({ type: 'text_delta', text: 'wi' }),
-      said('assistant', [text('I will')], 'm1'),
-      ...['a', 'b', 'c'].map((id) => said('assistant', [use(id)], 'm1')),
-      ...[result('a'), result('c', true), result('b')].map((block) => said('user', [block])),
-      said('assistant', [text('Done')], 'm2'),
+      messageLine('assistant', [text('I will')], 'm1'),
+      ...['a', 'b', 'c'].map((id) => messageLine('assistant', [use(id)], 'm1')),
+      ...[result('a'), result('c', true), result('b')].map((block) => messageLine('user', [block])),
+      messageLine('assistant', [text('Done')], 'm2'),
     ],
     [
-      ['1', null, said('user', [text('Go')])],
-      ['2', '1', said('assistant', [text('I will')], 'm1')],
-      ['3', '2', said('assistant', [use('a')], 'm1')],
-      ['4', '3', said('assistant', [use('b')], 'm1')],
-      ['5', '4', said('assistant', [use('c')], 'm1')],
-      ['6', '3', said('user', [result('a')])],
-      ['7', '5', said('user', [result('c', true)])],
-      ['8', '4', said('user', [result('b')])],
+      ['1', null, messageLine('user', [text('Go')])],
+      ['2', '1', messageLine('assistant', [text('I will')], 'm1')],
+      ['3', '2', messageLine('assistant', [use('a')], 'm1')],
+      ['4', '3', messageLine('assistant', [use('b')], 'm1')],
+      ['5', '4', messageLine('assistant', [use('c')], 'm1')],
+      ['6', '3', messageLine('user', [result('a')])],
+      ['7', '5', messageLine('user', [result('c', true)])],
+      ['8', '4', messageLine('user', [result('b')])],
       ['9', '8', { type: 'attachment' }],
-      ['x', '1', said('assistant', [text('An answer that was taken back')], 'm9')],
-      ['y', '9', { ...said('assistant', [text('A helper')], 'm8'), isSidechain: true }],
-      ['z', '9', said('assistant', [text('Done')], 'm2')],
+      ['x', '1', messageLine('assistant', [text('An answer that was taken back')], 'm9')],
+      ['y', '9', { ...messageLine('assistant', [text('A helper')], 'm8'), isSidechain: true }],
+      ['z', '9', messageLine('assistant', [text('Done')], 'm2')],
     ],
     [
       answer({ type: 'text', text: 'I will' }, call('a'), call('b'), call('c')),
-      done('a'),
-      done('c', true),
-      done('b'),
+      toolResult('a'),
+      toolResult('c', true),
+      toolResult('b'),
       answer(text('Done')),
     ],
   ],
@@ -70,41 +79,44 @@ test.for<[name: string, prompt: string, live: Line[], stored: [string, string | 
     'a command of the user, and what the program notes in his name',
     '/greet Bob <b>',
     [
-      said('user', [text('The text of the skill')]),
-      said('assistant', [use('a')], 'm1'),
-      said('user', [result('a')]),
-      said('user', [text('[Request interrupted by user for tool use]')]),
+      messageLine('user', [text('The text of the skill')]),
+      messageLine('assistant', [use('a')], 'm1'),
+      messageLine('user', [result('a')]),
+      messageLine('user', [text('[Request interrupted by user for tool use]')]),
     ],
     [
       [
         '1',
         null,
-        said('user', '<command-message>greet</command-message>\n<command-name>/greet</command-name>\n<command-args>Bob <b></command-args>'),
+        messageLine(
+          'user',
+          '<command-message>greet</command-message>\n<command-name>/greet</command-name>\n<command-args>Bob <b></command-args>',
+        ),
       ],
-      ['2', '1', { ...said('user', [text('The text of the skill')]), isMeta: true }],
-      ['3', '2', said('assistant', [use('a')], 'm1')],
-      ['4', '3', said('user', [result('a')])],
-      ['5', '4', said('user', [text('[Request interrupted by user for tool use]')])],
-      ['6', '5', said('user', '<task-notification>\n…')],
+      ['2', '1', { ...messageLine('user', [text('The text of the skill')]), isMeta: true }],
+      ['3', '2', messageLine('assistant', [use('a')], 'm1')],
+      ['4', '3', messageLine('user', [result('a')])],
+      ['5', '4', messageLine('user', [text('[Request interrupted by user for tool use]')])],
+      ['6', '5', messageLine('user', '<task-notification>\n…')],
     ],
-    [answer(call('a')), done('a')],
+    [answer(call('a')), toolResult('a')],
   ],
   [
     'what was said before Claude compacted it, and what a command of the program printed',
     'Go',
     [
-      said('assistant', [text('Going')], 'm1'),
+      messageLine('assistant', [text('Going')], 'm1'),
       { type: 'system', subtype: 'compact_boundary' },
-      said('user', 'This session is being continued'),
-      said('assistant', [text('Gone')], 'm2'),
-      said('assistant', [text('Cost: $1\n$2')], 'm3'),
+      messageLine('user', 'This session is being continued'),
+      messageLine('assistant', [text('Gone')], 'm2'),
+      messageLine('assistant', [text('Cost: $1\n$2')], 'm3'),
     ],
     [
-      ['1', null, said('user', 'Go')],
-      ['2', '1', said('assistant', [text('Going')], 'm1')],
+      ['1', null, messageLine('user', 'Go')],
+      ['2', '1', messageLine('assistant', [text('Going')], 'm1')],
       ['3', null, { type: 'system', subtype: 'compact_boundary', logicalParentUuid: '2' }],
-      ['4', '3', { ...said('user', 'This session is being continued'), isCompactSummary: true }],
-      ['5', '4', said('assistant', [text('Gone')], 'm2')],
+      ['4', '3', { ...messageLine('user', 'This session is being continued'), isCompactSummary: true }],
+      ['5', '4', messageLine('assistant', [text('Gone')], 'm2')],
       ['6', '5', { type: 'system', subtype: 'local_command', content: '<local-command-stdout>Cost: $1\n$2</local-command-stdout>' }],
     ],
     [
@@ -117,19 +129,19 @@ test.for<[name: string, prompt: string, live: Line[], stored: [string, string | 
   [
     'a call that never ended',
     'Go',
-    [said('assistant', [use('a'), { type: 'image' }, text('')], 'm1')],
+    [messageLine('assistant', [use('a'), { type: 'image' }, text('')], 'm1')],
     [
-      ['1', null, said('user', 'Go')],
-      ['2', '1', said('assistant', [use('a'), { type: 'image' }, text('')], 'm1')],
+      ['1', null, messageLine('user', 'Go')],
+      ['2', '1', messageLine('assistant', [use('a'), { type: 'image' }, text('')], 'm1')],
     ],
     [
       answer(call('a'), { type: 'data', value: { type: 'image' } }),
-      { ...done('a', true), content: 'No result: the turn ended before this call finished.' },
+      { ...toolResult('a', true), content: 'No result: the turn ended before this call finished.' },
     ],
   ],
 ])('shown live and again when it is reopened: %s', async ([, prompt, live, stored, shown]) => {
   const whole = [{ role: 'user', content: expect.anything() }, ...shown];
-  await using conversation = webConversation([prompted, ...events(...live, ended())], { wire });
+  await using conversation = webConversation([promptStep, ...events(...live, turnEnd())], { wire });
   await conversation.start();
   await conversation.prompt(prompt);
   const snapshot = await conversation.until(({ phase }) => phase === 'idle');
@@ -146,9 +158,12 @@ test.for<[name: string, prompt: string, live: Line[], stored: [string, string | 
 
 test('what is nested too deeply to be shown is cut, live and when it is reopened', async () => {
   const deep = `${'['.repeat(50_000)}1${']'.repeat(50_000)}`;
-  const line = JSON.stringify({ uuid: '1', parentUuid: null, ...said('assistant', [use('deep')], 'm1') }).replace('"deep"}', `${deep}}`);
+  const line = JSON.stringify({ uuid: '1', parentUuid: null, ...messageLine('assistant', [use('deep')], 'm1') }).replace(
+    '"deep"}',
+    `${deep}}`,
+  );
   await using home = await tempHome({ [`.claude/projects/w/${agentSessionId}.jsonl`]: line });
-  await using conversation = webConversation([prompted, { print: `${line}\n` }, ...events(ended())], { wire });
+  await using conversation = webConversation([promptStep, { print: `${line}\n` }, ...events(turnEnd())], { wire });
   await conversation.start();
   await conversation.prompt('Go');
   await using again = webConversation([], { wire, agentSessionId, env: { HOME: home.root } });
@@ -174,7 +189,7 @@ test.for<[Line, string | null]>([
   [{ is_error: true, subtype: 'error_max_turns' }, 'error_max_turns'],
   [{ is_error: true, subtype: null }, 'Claude turn failed'],
 ])('a turn that ends with %j tells: %s', async ([end, error]) => {
-  await using conversation = webConversation([prompted, ...events(ended(end)), prompted], { wire });
+  await using conversation = webConversation([promptStep, ...events(turnEnd(end)), promptStep], { wire });
   await conversation.start();
   await expect(conversation.prompt(' \n')).rejects.toThrow('prompt cannot be empty');
   const both = await Promise.allSettled([conversation.prompt('Go'), conversation.prompt('Go')]);
@@ -189,15 +204,15 @@ const interrupted: CliStep[] = [
 ];
 
 test('Claude rests only when neither it nor the owner’s prompt has a turn left', async () => {
-  const helper = { ...said('assistant', [text('A helper')], 'h'), parent_tool_use_id: 'a' };
+  const helper = { ...messageLine('assistant', [text('A helper')], 'h'), parent_tool_use_id: 'a' };
   const steps = [
-    ...events(begun('m1'), delta({ type: 'text_delta', text: 'The build is done' })),
+    ...events(messageStart('m1'), delta({ type: 'text_delta', text: 'The build is done' })),
     ...interrupted,
     ...events(calledOff),
-    prompted,
+    promptStep,
     // It was about to begin a turn of its own when the prompt came.
-    ...events(begun('m2'), helper, ended({ origin: { kind: 'task-notification' } })),
-    ...events(begun('m3'), said('assistant', [text('Hi')], 'm3'), ended()),
+    ...events(messageStart('m2'), helper, turnEnd({ origin: { kind: 'task-notification' } })),
+    ...events(messageStart('m3'), messageLine('assistant', [text('Hi')], 'm3'), turnEnd()),
   ];
   const phases: string[] = [];
   const onActivity = (phase: string) => {
@@ -218,7 +233,7 @@ test('Claude rests only when neither it nor the owner’s prompt has a turn left
 
 test('an abort that Claude does not answer, and a prompt that does not reach it', async () => {
   const clock = manualClock();
-  const conversation = webConversation([prompted, { expect: { type: 'control_request' } }], { wire, clock });
+  const conversation = webConversation([promptStep, { expect: { type: 'control_request' } }], { wire, clock });
   await conversation.start();
   await conversation.prompt('Go');
   const aborted = conversation.abort();
@@ -236,15 +251,15 @@ test('an abort that Claude does not answer, and a prompt that does not reach it'
 
 test('the owner decides about tools, also for helpers that go on after the turn', async () => {
   const steps = [
-    prompted,
-    asked('p1', { tool_name: 'Bash', input: { command: 'ls' }, description: 'List files' }),
+    promptStep,
+    permissionRequest('p1', { tool_name: 'Bash', input: { command: 'ls' }, description: 'List files' }),
     { expect: { type: 'control_response' } },
-    asked('p2', { input: null }),
-    asked('p3', { tool_name: 'Edit', agent_id: 'helper' }),
-    asked('p4', { tool_name: 'Edit', agent_id: 'helper' }),
+    permissionRequest('p2', { input: null }),
+    permissionRequest('p3', { tool_name: 'Edit', agent_id: 'helper' }),
+    permissionRequest('p4', { tool_name: 'Edit', agent_id: 'helper' }),
     { answer: { type: 'control_request', request_id: 'h', request: { subtype: 'hook_callback' } } },
     { expect: { response: { subtype: 'error', request_id: 'h', error: 'Brivora does not handle hook_callback' } } },
-    ...events(ended(), { type: 'control_cancel_request', request_id: 'p4' }),
+    ...events(turnEnd(), { type: 'control_cancel_request', request_id: 'p4' }),
   ] satisfies CliStep[];
   await using conversation = webConversation(steps, { wire });
   await conversation.start();
@@ -276,7 +291,7 @@ test('questions come one after another, and Claude gets all answers at once', as
     { question: 'Which size?' },
   ];
   const input = { questions };
-  await using conversation = webConversation([prompted, asked('q', { tool_name: 'AskUserQuestion', input })], { wire });
+  await using conversation = webConversation([promptStep, permissionRequest('q', { tool_name: 'AskUserQuestion', input })], { wire });
   await conversation.start();
   await conversation.prompt('Go');
   const { requests } = await conversation.until((snapshot) => snapshot.requests.length > 0);

@@ -7,13 +7,13 @@ const answer = (result: Line): CliStep => ({ answer: { id: '$.id', result } });
 const refuse = (message: string): CliStep => ({ answer: { id: '$.id', error: { code: -32600, message } } });
 const tell = (method: string, params: Line = {}, threadId = 'own'): CliStep => ({ answer: { method, params: { threadId, ...params } } });
 const ask = (id: string | number, method: string, params: Line = {}): CliStep => ({ answer: { id, method, params } });
-const greeted: CliStep[] = [{ expect: { method: 'initialize' } }, answer({}), { expect: { method: 'initialized' } }];
-const opened: CliStep[] = [...greeted, { expect: { method: 'thread/start' } }, answer({ thread: { id: 'own' } })];
-const prompted: CliStep = { expect: { method: 'turn/start', params: { threadId: 'own' } } };
-const begun = answer({ turn: { id: 't' } });
-const ended = (turn: Line = { status: 'completed' }, threadId?: string): CliStep => tell('turn/completed', { turn }, threadId);
-const reopened = (provider: string | null, method: string, thread: Line): CliStep[] => [
-  ...greeted,
+const greetingSteps: CliStep[] = [{ expect: { method: 'initialize' } }, answer({}), { expect: { method: 'initialized' } }];
+const openingSteps: CliStep[] = [...greetingSteps, { expect: { method: 'thread/start' } }, answer({ thread: { id: 'own' } })];
+const promptStep: CliStep = { expect: { method: 'turn/start', params: { threadId: 'own' } } };
+const turnStart = answer({ turn: { id: 't' } });
+const turnEnd = (turn: Line = { status: 'completed' }, threadId?: string): CliStep => tell('turn/completed', { turn }, threadId);
+const reopeningSteps = (provider: string | null, method: string, thread: Line): CliStep[] => [
+  ...greetingSteps,
   { expect: { method: 'config/read' } },
   answer({ config: { model_provider: provider } }),
   { expect: { method: 'thread/read', params: { threadId: 'own' } } },
@@ -57,7 +57,7 @@ const result = (toolCallId: string, toolName: string, content: unknown, isError 
   content,
   isError,
 });
-const shown = [
+const shownWork = [
   { role: 'user', content: 'Go\non' },
   {
     role: 'assistant',
@@ -97,22 +97,28 @@ test('a conversation shows the same while it is held and when it is reopened', a
     tell('item/agentMessage/delta', { itemId: '2', delta: 'look.' }),
   ];
   const items = work.flatMap((item) => [tell('item/started', { item }), tell('item/completed', { item })]);
-  await using live = webConversation([...opened, prompted, begun, ...streamed, ...items, ended({ status: 'interrupted' })], codex);
+  await using live = webConversation(
+    [...openingSteps, promptStep, turnStart, ...streamed, ...items, turnEnd({ status: 'interrupted' })],
+    codex,
+  );
   expect(await live.start()).toMatchObject({ phase: 'idle', nativeSessionId: null }); // Codex keeps nothing of it yet
   expect(await live.prompt('Go\non')).toMatchObject({ nativeSessionId: 'own' });
   const conversation = await live.until(({ phase }) => phase === 'idle');
-  expect(transcript(conversation)).toEqual(shown);
+  expect(transcript(conversation)).toEqual(shownWork);
 
   const said = { type: 'userMessage', content: [{ type: 'text', text: 'Go' }, { type: 'image' }, { type: 'text', text: 'on' }] };
   const turns = [{ status: 'interrupted', items: [said, ...work] }];
-  await using again = webConversation(reopened(null, 'thread/resume', { id: 'own', turns }), { ...codex, agentSessionId: 'own' });
+  await using again = webConversation(reopeningSteps(null, 'thread/resume', { id: 'own', turns }), { ...codex, agentSessionId: 'own' });
   const reopenedConversation = await again.start();
-  expect(transcript(reopenedConversation)).toEqual(shown);
+  expect(transcript(reopenedConversation)).toEqual(shownWork);
   expect(reopenedConversation).toMatchObject({ phase: 'idle', nativeSessionId: 'own' });
 });
 
 test('a thread of another provider goes on as a copy', async () => {
-  const steps = reopened('mine', 'thread/fork', { id: 'copy', turns: [{ items: [{ type: 'userMessage', content: [{ text: 'Hi' }] }] }] });
+  const steps = reopeningSteps('mine', 'thread/fork', {
+    id: 'copy',
+    turns: [{ items: [{ type: 'userMessage', content: [{ text: 'Hi' }] }] }],
+  });
   await using conversation = webConversation(steps, { ...codex, agentSessionId: 'own' });
   const snapshot = await conversation.start();
   expect([snapshot.nativeSessionId, transcript(snapshot)]).toEqual(['copy', [{ role: 'user', content: 'Hi' }]]);
@@ -122,15 +128,15 @@ test('a thread of another provider goes on as a copy', async () => {
 const reconnecting = tell('error', { error: { message: 'Reconnecting... 2/5' }, willRetry: true });
 
 test.for<[what: string, steps: CliStep[], error: string | null]>([
-  ['is answered and over at once', [begun, ended()], null],
-  ['is over before its answer comes', [tell('turn/started', { turn: { id: 't' } }), ended(), begun], null],
-  ['got over a fault', [begun, reconnecting, ended()], null],
-  ['tells a fault that stays', [begun, tell('error', { error: { message: 'Full' } }), ended()], 'Full'],
-  ['fails', [begun, reconnecting, ended({ status: 'failed', error: { message: 'No quota' } })], 'No quota'],
-  ['fails without a reason', [begun, ended({ status: 'failed' })], 'Codex turn failed'],
+  ['is answered and over at once', [turnStart, turnEnd()], null],
+  ['is over before its answer comes', [tell('turn/started', { turn: { id: 't' } }), turnEnd(), turnStart], null],
+  ['got over a fault', [turnStart, reconnecting, turnEnd()], null],
+  ['tells a fault that stays', [turnStart, tell('error', { error: { message: 'Full' } }), turnEnd()], 'Full'],
+  ['fails', [turnStart, reconnecting, turnEnd({ status: 'failed', error: { message: 'No quota' } })], 'No quota'],
+  ['fails without a reason', [turnStart, turnEnd({ status: 'failed' })], 'Codex turn failed'],
   ['is refused', [refuse('no model')], 'turn/start failed: no model'],
 ])('a turn that %s leaves the conversation ready for the next', async ([, steps, error]) => {
-  await using conversation = webConversation([...opened, prompted, ...steps, prompted, begun], codex);
+  await using conversation = webConversation([...openingSteps, promptStep, ...steps, promptStep, turnStart], codex);
   await conversation.start();
   await expect(conversation.prompt(' \n')).rejects.toThrow('prompt cannot be empty');
   const [, second] = await Promise.allSettled([conversation.prompt('One'), conversation.prompt('Two')]);
@@ -141,10 +147,10 @@ test.for<[what: string, steps: CliStep[], error: string | null]>([
 });
 
 test('only the thread itself says what it does', async () => {
-  const helper = [tell('item/agentMessage/delta', { itemId: '1', delta: 'Helper' }, 'other'), ended({ status: 'failed' }, 'other')];
-  const steps = [...opened, prompted, begun, ...helper, tell('item/agentMessage/delta', { itemId: '1', delta: 'Own' })];
+  const helper = [tell('item/agentMessage/delta', { itemId: '1', delta: 'Helper' }, 'other'), turnEnd({ status: 'failed' }, 'other')];
+  const steps = [...openingSteps, promptStep, turnStart, ...helper, tell('item/agentMessage/delta', { itemId: '1', delta: 'Own' })];
   const interrupted: CliStep = { expect: { method: 'turn/interrupt', params: { threadId: 'own', turnId: 't' } } };
-  await using conversation = webConversation([...steps, interrupted, answer({}), ended({ status: 'interrupted' })], codex);
+  await using conversation = webConversation([...steps, interrupted, answer({}), turnEnd({ status: 'interrupted' })], codex);
   await conversation.start();
   await conversation.prompt('Go');
   expect(await conversation.until(({ streamingMessage }) => streamingMessage !== null)).toMatchObject({
@@ -159,8 +165,8 @@ test('only the thread itself says what it does', async () => {
 test('a turn whose answer is lost goes on when Codex has begun it', async () => {
   const clock = manualClock();
   const steps = [
-    ...opened,
-    prompted,
+    ...openingSteps,
+    promptStep,
     tell('turn/started', { turn: { id: 't' } }),
     tell('item/agentMessage/delta', { itemId: '1', delta: 'x' }),
   ];
@@ -191,7 +197,7 @@ test('whatever Codex asks is answered once, in the form that it expects', async 
   const answers = Array.from({ length: 6 }, (): CliStep => ({ expect: {} }));
   const late = ask(8, 'item/fileChange/requestApproval');
   const conversation = webConversation(
-    [...opened, prompted, begun, ...steps, ...answers, ended(), { expect: {} }, { expect: {} }, late],
+    [...openingSteps, promptStep, turnStart, ...steps, ...answers, turnEnd(), { expect: {} }, { expect: {} }, late],
     codex,
   );
   await conversation.start();
@@ -247,6 +253,6 @@ test('whatever Codex asks is answered once, in the form that it expects', async 
 });
 
 test('a thread without an id is no conversation', async () => {
-  const conversation = webConversation([...greeted, { expect: { method: 'thread/start' } }, answer({ thread: {} })], codex);
+  const conversation = webConversation([...greetingSteps, { expect: { method: 'thread/start' } }, answer({ thread: {} })], codex);
   await expect(conversation.start()).rejects.toThrow('Codex app-server returned no thread id');
 });

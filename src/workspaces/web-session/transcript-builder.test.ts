@@ -9,7 +9,7 @@ const call = (id: string, name: string, args: unknown) => ({ type: 'toolCall', i
 const unfinished = 'No result: the turn ended before this call finished.';
 
 /** Who said what, without the times. */
-function told(work: (builder: TranscriptBuilder) => void): unknown[] {
+function transcriptOf(work: (builder: TranscriptBuilder) => void): unknown[] {
   const state = new WebSessionState();
   work(new TranscriptBuilder(state, manualClock()));
   expect(state.streamingMessage).toBeNull();
@@ -76,7 +76,7 @@ test.for<[string, (builder: TranscriptBuilder) => void, unknown[]]>([
     ],
   ],
 ])('a transcript shows %s', ([, work, messages]) => {
-  expect(told(work)).toEqual(messages);
+  expect(transcriptOf(work)).toEqual(messages);
 });
 
 test('every change counts once, and a view keeps the lists that it was given', () => {
