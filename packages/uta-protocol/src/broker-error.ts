@@ -44,10 +44,10 @@ const transportWordPattern = /time|out|hang|fetch|abort|gateway|connection/i;
 
 /**
  * Whether a call failed on its way, so that it is not known whether the other side has acted on it. A refusal may repeat what was
- * `asked` for, such as a symbol "TIMEOUT": then its text proves nothing.
+ * asked for, such as a symbol "TIMEOUT". With such a word in `namesInQuestion`, its text proves nothing.
  */
-export function isTransportFailure(thrown: unknown, askedNames = ''): boolean {
-  const isTransportText = (message: string) => transportTextPattern.test(message) && !transportWordPattern.test(askedNames);
+export function isTransportFailure(thrown: unknown, namesInQuestion = ''): boolean {
+  const isTransportText = (message: string) => transportTextPattern.test(message) && !transportWordPattern.test(namesInQuestion);
   for (let error = thrown, depth = 0; error instanceof Error && depth < 5; error = error.cause, depth += 1) {
     const code = errorCode(error);
     if (

@@ -71,7 +71,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     .post(
       '/uta/:id/wallet/stage-modify-order',
       stagingHandler(async (uta, fields, by) => {
-        await uta.checkOrderChange({ modify: fields }, by);
+        await uta.assertChangeFeasible({ modify: fields }, by);
         return uta.stageModifyOrder(fields);
       }),
     )
@@ -86,7 +86,7 @@ export function ledgerRoutes(context: UTARouteContext) {
       '/uta/:id/wallet/stage-cancel-order',
       stagingHandler(async (uta, { orderId }, by) => {
         if (typeof orderId !== 'string' || orderId === '') throw new Error('orderId is required');
-        return uta.stageCancelOrder({ orderId }, await uta.checkOrderChange({ cancel: { orderId } }, by));
+        return uta.stageCancelOrder({ orderId }, await uta.assertChangeFeasible({ cancel: { orderId } }, by));
       }),
     )
     .post('/uta/:id/wallet/commit', async (c) => {

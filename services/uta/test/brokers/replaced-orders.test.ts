@@ -64,7 +64,7 @@ describe.for(venues)('at %s', ([, open]) => {
     account.stagePlaceOrder({ nerithId, ...placed });
     const { orderId = '' } = (await push()).submitted[0] ?? {};
     before(venue);
-    account.stageCancelOrder({ orderId }, await account.checkOrderChange({ cancel: { orderId } }));
+    account.stageCancelOrder({ orderId }, await account.assertChangeFeasible({ cancel: { orderId } }));
     account.stagePlaceOrder({ nerithId, ...placed, ...next });
     await happens(venue, orderId);
     const { submitted, rejected } = await push();

@@ -123,7 +123,7 @@ async function stage(account: UnifiedTradingAccount, nerithId: string, wanted: W
     case 'change':
       // Some brokers put a new order in the place of one that is changed.
       if (account.git.status().staged.some((draft) => 'orderId' in draft && draft.orderId === orderId)) return;
-      await account.checkOrderChange({ modify: { orderId, totalQuantity: String(quantity) } });
+      await account.assertChangeFeasible({ modify: { orderId, totalQuantity: String(quantity) } });
       account.stageModifyOrder({ orderId, totalQuantity: String(quantity) });
   }
 }

@@ -83,7 +83,7 @@ export class AccountReader {
       orderIds.length === 0 ? connection.callThatMayStayLocal(read) : connection.callThatMayBeRefused(read, orderIds.join());
     const orders = await (connection.answersWithoutAccount ? read() : ask());
     return orders.map((order) => {
-      const attachedTo = git.entryOrderId(order.orderId);
+      const attachedTo = git.pendingEntryId(order.orderId);
       return { ...identity.stampRecord(order), ...(attachedTo !== undefined && { attachedTo }) };
     });
   }
@@ -97,7 +97,7 @@ export class AccountReader {
     const { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = account;
     const held = positions.map(identity.stampRecord);
     const accountNumber = broker.accountNumber?.();
-    this.wallet.rememberPositions(held);
+    this.wallet.rememberInstruments(held);
     return {
       netLiquidation,
       totalCashValue,

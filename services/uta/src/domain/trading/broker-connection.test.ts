@@ -107,20 +107,19 @@ test('a second question tells within seconds that a broker fails; one slow answe
     const answer = broker[method].bind(broker);
     Object.assign(broker, { [method]: () => new Promise((resolve) => void clock.after(seconds * SECOND, () => resolve(answer()))) });
   };
-  /** Whether it counts as failing, each second until the answer. */
   const readWhileWatching = async (seconds: number) => {
     const reading = read(link, broker);
-    const states: boolean[] = [];
-    for (let second = 0; second < seconds; second += 1) {
+    const failingSeconds: number[] = [];
+    for (let second = 1; second <= seconds; second += 1) {
       await clock.advance(SECOND);
-      states.push(isFailing());
+      if (isFailing()) failingSeconds.push(second);
     }
-    return [await reading, states.indexOf(true), states.at(-1)];
+    return { answer: await reading, failingSeconds };
   };
   answerAfter(15, 'getPositions');
-  expect(await readWhileWatching(15)).toEqual(['read', -1, false]);
+  expect(await readWhileWatching(15)).toEqual({ answer: 'read', failingSeconds: [] });
   answerAfter(15, 'getAccount');
-  for (let round = 0; round < 3; round += 1) expect(await readWhileWatching(30)).toEqual(['read', -1, false]);
+  for (let round = 0; round < 3; round += 1) expect(await readWhileWatching(30)).toEqual({ answer: 'read', failingSeconds: [] });
 
   const other = connection();
   await other.link.connect();

@@ -115,18 +115,18 @@ export class BrokerConnection {
 
   /**
    * Like `call`, for a question about what the caller names, such as the quote of a symbol that doesn't exist: a refusal says
-   * nothing against the connection. `askedNames` is the text that such a refusal may repeat.
+   * nothing against the connection. `namesInQuestion` is the text that such a refusal may repeat.
    */
-  callThatMayBeRefused<T>(run: () => Promise<T>, askedNames?: string): Promise<T> {
-    return this.#run(run, (error) => isTransportFailure(error, askedNames));
+  callThatMayBeRefused<T>(run: () => Promise<T>, namesInQuestion?: string): Promise<T> {
+    return this.#run(run, (error) => isTransportFailure(error, namesInQuestion));
   }
 
   /**
    * Like `callThatMayBeRefused`, for what an engine may know by itself, such as its list of instruments: an answer says nothing for the
    * connection either.
    */
-  callThatMayStayLocal<T>(run: () => Promise<T>, askedNames?: string): Promise<T> {
-    return this.#run(run, (error) => isTransportFailure(error, askedNames), false);
+  callThatMayStayLocal<T>(run: () => Promise<T>, namesInQuestion?: string): Promise<T> {
+    return this.#run(run, (error) => isTransportFailure(error, namesInQuestion), false);
   }
 
   /** After a question has failed: waits for the second one, and tells whether the broker answers it. False if none was asked. */
@@ -157,7 +157,7 @@ export class BrokerConnection {
     return this.#reach !== 'down';
   }
 
-  /** No call reaches the broker afterwards. */
+  /** Ends the probes and closes the engine, without waiting for calls that run. No call reaches the broker afterwards. */
   async close(): Promise<void> {
     this.#closed = true;
     this.#broker.setConnectionStateListener?.(null);

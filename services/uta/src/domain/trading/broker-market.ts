@@ -43,12 +43,12 @@ export class BrokerMarket {
   }
 
   async getQuote(contract: Contract): Promise<Quote> {
-    const full = this.#identity.complete(contract);
+    const full = this.#identity.completeFromId(contract);
     return this.#identity.stampRecord(await this.#connection.callThatMayBeRefused(() => this.#broker.getQuote(full), namesIn(full)));
   }
 
   async getContractDetails(query: Contract): Promise<ContractDetails | null> {
-    const full = this.#identity.complete(query);
+    const full = this.#identity.completeFromId(query);
     const details = await this.#connection.callThatMayStayLocal(() => this.#broker.getContractDetails(full), namesIn(full));
     return details ? this.#identity.stampRecord(details) : null;
   }
@@ -61,7 +61,7 @@ export class BrokerMarket {
   async getHistorical(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]> {
     const read = this.#broker.getHistorical?.bind(this.#broker);
     if (!read) throw this.#unsupported('historical bars');
-    const full = this.#identity.complete(contract);
+    const full = this.#identity.completeFromId(contract);
     return this.#connection.callThatMayBeRefused(() => read(full, params), namesIn(full) + namesIn(params));
   }
 

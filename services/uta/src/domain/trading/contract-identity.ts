@@ -29,8 +29,8 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
     return stamp(broker.resolveNativeKey(parsed.nativeKey));
   };
 
-  /** Fills up a contract that holds little more than its identity; what the caller did set, wins. */
-  const complete = (contract: Contract): Contract => {
+  /** Adds what the identity tells to a contract without a symbol. What the caller has set, wins. */
+  const completeFromId = (contract: Contract): Contract => {
     const { nerithId, ...given } = contract;
     if (!nerithId || contract.symbol || contract.localSymbol) return contract;
     return Object.assign(resolve(nerithId), Object.fromEntries(Object.entries(given).filter(([, value]) => isSetValue(value))));
@@ -39,6 +39,6 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
   /** A copy of a record whose contract carries its identity. */
   const stampRecord = <T extends { contract: Contract }>(record: T): T => ({ ...record, contract: stamp(record.contract) });
 
-  return { stamp, stampRecord, resolve, complete };
+  return { stamp, stampRecord, resolve, completeFromId };
 }
 export type ContractIdentity = ReturnType<typeof contractIdentity>;

@@ -80,7 +80,7 @@ export async function assertChangeFeasible(
   const family = await inTime(read.readOrderWithExits());
   const isSameOrder = (one: OpenOrder) => one.orderId === orderId;
   if (family && !isInLedger && !family.some(isSameOrder)) throw new Error(`${action}: the account has no order "${orderId}".`);
-  const before = drafts.reduce(ordersAfter, family ?? []);
+  const before = drafts.reduce(ordersAfterChange, family ?? []);
   const waiting = before.find(isSameOrder);
   if (action === 'cancelOrder' || waiting === undefined) return family?.find(isSameOrder);
   if (waiting && !isWorking(waiting)) {
@@ -89,7 +89,7 @@ export async function assertChangeFeasible(
     );
   }
 
-  const after = ordersAfter(before, change);
+  const after = ordersAfterChange(before, change);
   const { contract } = waiting;
   const { totalQuantity } = change.changes;
   const isInMarket = waiting.attachedTo === undefined && !waiting.endsWithPosition;
@@ -110,7 +110,8 @@ export async function assertChangeFeasible(
   return waiting;
 }
 
-const ordersAfter = (orders: OpenOrder[], change: Operation): OpenOrder[] =>
+/** An order that is placed isn't added. */
+const ordersAfterChange = (orders: OpenOrder[], change: Operation): OpenOrder[] =>
   change.action === 'modifyOrder'
     ? orders.map((one) => (one.orderId === change.orderId ? { ...one, order: withChanges(one.order, change.changes) } : one))
     : change.action === 'cancelOrder'
@@ -130,11 +131,11 @@ function attachedExitsProblem(orders: OpenOrder[]): string | undefined {
   return exitProblem(entry.order, tpsl);
 }
 
-const amountOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
+const amountText = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
 
 const stepsOf = (details: ContractDetails | null | undefined): OrderSteps => ({
-  quantityStep: amountOf(details?.['sizeIncrement']),
-  minQuantity: amountOf(details?.['minSize']),
+  quantityStep: amountText(details?.['sizeIncrement']),
+  minQuantity: amountText(details?.['minSize']),
 });
 
 /** Positions change: this is asked when a trade is staged, and again right before it goes out. */

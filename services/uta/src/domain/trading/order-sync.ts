@@ -112,8 +112,9 @@ export class OrderSync {
         failures.push(error);
       }
     };
-    for (const ref of await this.#ordersToAsk()) await look(ref, (order) => this.#orderUpdates.updateOfPending(ref, order));
-    for (const ended of this.#orderUpdates.endedOrdersToAsk()) await look(ended, (order) => this.#orderUpdates.updateOfEnded(ended, order));
+    for (const ref of await this.#ordersToAsk()) await look(ref, (order) => this.#orderUpdates.updateIfEnded(ref, order));
+    for (const ended of this.#orderUpdates.endedOrdersToAsk())
+      await look(ended, (order) => this.#orderUpdates.lateUpdateOrSettle(ended, order));
     const result = updates.length === 0 ? noUpdates() : await this.#recordUpdates(updates);
     if (failures.length > 0) throw failures[0];
     return result;
@@ -136,7 +137,7 @@ export class OrderSync {
     for (const { orderId } of openOrders) {
       const ended = git.getEndedOrder(orderId);
       const order = ended && (await broker.getOrder(orderId, ended.localSymbol).catch(() => undefined)); // asked again
-      const update = order && isWorking(order) && this.#orderUpdates.correctionOfEnded(ended, order);
+      const update = order && isWorking(order) && this.#orderUpdates.lateUpdateOf(ended, order);
       if (update) updates.push(update);
     }
     if (updates.length > 0) await this.#recordUpdates(updates);

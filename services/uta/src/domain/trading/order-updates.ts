@@ -6,7 +6,7 @@ import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
 import type { ContractIdentity } from './contract-identity.ts';
-import { statusByBrokerStatus } from './git/operation-result.ts';
+import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { isUnpriced, lateNewsMs, type EndedOrder } from './git/ledger-orders.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
@@ -48,8 +48,8 @@ export class OrderUpdates {
     this.#absences.forget(orderId);
   }
 
-  /** The update of an order that waits as far as the ledger knows. `order` is missing when the broker doesn't know it. */
-  updateOfPending(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
+  /** For an order that waits in the ledger. A part fill gives nothing yet. `order` is missing when the broker doesn't know it. */
+  updateIfEnded(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
     const { orderId, symbol } = ref;
     if (order !== undefined) {
       this.#absences.forget(orderId);
@@ -79,9 +79,9 @@ export class OrderUpdates {
     return orders;
   }
 
-  /** What the broker says of an order that has ended as far as the ledger knows. A day after its end it has the last word. */
-  updateOfEnded(ended: EndedOrder, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
-    const update = order && this.correctionOfEnded(ended, order);
+  /** Like `lateUpdateOf`. When a day after its end nothing is new, the order is settled in the ledger and asked for no more. */
+  lateUpdateOrSettle(ended: EndedOrder, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
+    const update = order && this.lateUpdateOf(ended, order);
     const look = this.#endedLooks.get(endKeyOf(ended));
     if (update || !look || !this.#isLate(ended)) return update;
     look.lateLooks += 1;
@@ -93,8 +93,8 @@ export class OrderUpdates {
     return this.#options.clock.now() - Date.parse(endedAt) > lateNewsMs;
   }
 
-  /** What the ledger has to correct of an order that has ended as far as it knows. */
-  correctionOfEnded(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
+  /** What the broker tells of an order after its end in the ledger: a fill that was missing there, or that the order works after all. */
+  lateUpdateOf(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
     const { clock, identity, reader } = this.#options;
     const { orderId, symbol, result, endedAt } = ended;
     const previousStatus = result.status;
@@ -108,7 +108,7 @@ export class OrderUpdates {
   }
 
   #updateOf({ orderId, symbol }: PendingOrderRef, order: OpenOrder): OrderStatusUpdate {
-    const currentStatus = statusByBrokerStatus[order.orderState.status] ?? 'rejected';
+    const currentStatus = finalStatusByBrokerStatus[order.orderState.status] ?? 'rejected';
     const fill = fillOf(order);
     const missing = [!fill.filledQty && 'filledQuantity', !fill.filledPrice && 'avgFillPrice'].filter(Boolean);
     if (currentStatus === 'filled' && missing.length > 0) {

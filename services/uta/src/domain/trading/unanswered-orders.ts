@@ -6,6 +6,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
 
 type SentOperation = Extract<Operation<WireOrder>, { action: 'placeOrder' | 'closePosition' }>;
 
@@ -14,8 +15,6 @@ const dayMs = 24 * 60 * 60_000;
 const mayTurnUpMs = dayMs;
 /** The computer may have been off or asleep since the last commit, so older ones are asked for until the broker has answered once. */
 const maxUnansweredAgeMs = 7 * dayMs;
-/** How long a holding that changes may be the work of such an order. */
-const lateFillMs = 10 * 60_000;
 
 const mayBeAtBroker = (result: OperationResult | undefined): boolean =>
   result?.status === 'unknown' || (isRecord(result?.raw) && result.raw['mayTurnUp'] === true);
@@ -52,7 +51,7 @@ export class UnansweredOrders {
 
   /** The instruments whose holdings such an order may be changing. */
   instruments(): Contract[] {
-    const recent = [...this.#orders.values()].filter(({ since }) => this.#clock.now() - since < lateFillMs);
+    const recent = [...this.#orders.values()].filter(({ since }) => this.#clock.now() - since < mayHaveUncountedFillMs);
     return recent.map(({ operation }) => operation.contract);
   }
 

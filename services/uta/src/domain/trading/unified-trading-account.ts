@@ -140,7 +140,7 @@ export class UnifiedTradingAccount {
       executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), {
         clock,
         fx: options.fx,
-        entryOrderId: (orderId) => this.git.entryOrderId(orderId),
+        pendingEntryId: (orderId) => this.git.pendingEntryId(orderId),
       }),
       getGitState: () => this.reader.getState(),
       readOrder: (orderId: string) => this.#readOrder(this.git.newestOrderId(orderId)),
@@ -208,7 +208,7 @@ export class UnifiedTradingAccount {
   }
 
   /** Refuses a change or a cancellation that is known to fail. Gives the order as it is now, if the broker tells it. */
-  async checkOrderChange(request: { modify: unknown } | { cancel: unknown }, by?: string): Promise<OpenOrder | undefined> {
+  async assertChangeFeasible(request: { modify: unknown } | { cancel: unknown }, by?: string): Promise<OpenOrder | undefined> {
     const change =
       'modify' in request
         ? ({ action: 'modifyOrder', ...readModifyOrder(request.modify) } as const)
@@ -226,8 +226,8 @@ export class UnifiedTradingAccount {
 
   /** The order, the one that it waits for, and what waits for that one. */
   #idsWithEntryAndExits(orderId: string): string[] {
-    const entry = this.git.entryOrderId(orderId) ?? orderId;
-    const exits = this.git.getPendingOrderIds().filter((other) => this.git.entryOrderId(other.orderId) === entry);
+    const entry = this.git.pendingEntryId(orderId) ?? orderId;
+    const exits = this.git.getPendingOrderIds().filter((other) => this.git.pendingEntryId(other.orderId) === entry);
     return [...new Set([orderId, entry, ...exits.map((exit) => exit.orderId)])];
   }
 

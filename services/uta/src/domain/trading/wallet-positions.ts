@@ -40,11 +40,11 @@ export class WalletPositions {
   constructor(options: WalletPositionsOptions) {
     this.#options = options;
     this.#absences = new Absences(options.clock);
-    this.rememberPositions(options.git.exportState().commits.at(-1)?.stateAfter.positions ?? []);
+    this.rememberInstruments(options.git.exportState().commits.at(-1)?.stateAfter.positions ?? []);
   }
 
-  /** Takes note of positions that were read for another purpose. */
-  rememberPositions(positions: Position[]): void {
+  /** Remembers the instruments that are in wallets, so that it shows when one is missing later. */
+  rememberInstruments(positions: Position[]): void {
     for (const { contract, avgCostSource, marketPrice } of positions) {
       const { nerithId = '' } = contract;
       if (avgCostSource === 'wallet') this.#listedPositions.set(nerithId, { contract, marketPrice });
@@ -57,7 +57,7 @@ export class WalletPositions {
    * trade at an observed price, as long as `isCurrent`: this is a reading of all wallets that no order or commit has outdated.
    */
   async reconcile(positions: Position[], isCurrent: () => boolean): Promise<void> {
-    this.rememberPositions(positions);
+    this.rememberInstruments(positions);
     const wallet = positions.filter(({ avgCostSource }) => avgCostSource === 'wallet');
     if (isCurrent()) await this.#bookDrifts(wallet, positions, isCurrent);
     for (const position of wallet) {

@@ -6,7 +6,7 @@ import { openAtAlpaca } from './alpaca-account-fixture.ts';
 
 const limit = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', tif: 'GTC' } as const;
 const withExits = { ...limit, takeProfit: { price: '120' }, stopLoss: { price: '80' } };
-const placeRequest = /^POST orders$/;
+const placeOrderRequest = /^POST orders$/;
 const forbidden = { text: '{"code":403,"message":"Forbidden"}', status: 403 };
 const duplicateClientId = { text: '{"code":40010001,"message":"client_order_id must be unique"}', status: 422 };
 
@@ -36,14 +36,14 @@ test.for<Case>([
   for (const order of [limit, withExits]) {
     await using opened = await openAtAlpaca();
     const { alpaca, account, push } = opened;
-    if (fault) alpaca.fail({ ...fault, request: placeRequest });
+    if (fault) alpaca.fail({ ...fault, request: placeOrderRequest });
     account.stagePlaceOrder(order);
     const { submitted, rejected } = await push();
     const [result] = [...submitted, ...rejected];
     const exits = order === withExits ? 2 : 0;
     expect([result?.status, alpaca.orders.length]).toEqual([status, count * (1 + exits)]);
     if (error) expect(result?.error).toMatch(error);
-    expect(alpaca.requests.filter((request) => placeRequest.test(request))).toHaveLength(1);
+    expect(alpaca.requests.filter((request) => placeOrderRequest.test(request))).toHaveLength(1);
     if (status !== 'submitted') continue;
     expect(account.git.getPendingOrderIds()).toHaveLength(1 + exits);
     account.stageCancelOrder({ orderId: result?.orderId ?? '' });
@@ -57,7 +57,7 @@ test('an order that is refused says why, in the words of Alpaca and without a ke
   const { alpaca, account, push } = opened;
   account.stagePlaceOrder({ ...limit, totalQuantity: '100000' });
   expect((await push()).rejected[0]?.error).toBe('insufficient buying power');
-  alpaca.fail({ request: placeRequest, act: { text: JSON.stringify(alpacaKeys) } });
+  alpaca.fail({ request: placeOrderRequest, act: { text: JSON.stringify(alpacaKeys) } });
   account.stagePlaceOrder(limit);
   const told = JSON.stringify(await push());
   for (const key of Object.values(alpacaKeys)) expect(told).not.toContain(key);
@@ -66,7 +66,7 @@ test('an order that is refused says why, in the words of Alpaca and without a ke
 test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
   await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
-  alpaca.fail({ request: placeRequest, act: 'drop', when: 'after' });
+  alpaca.fail({ request: placeOrderRequest, act: 'drop', when: 'after' });
   alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
   account.stagePlaceOrder(limit);
   expect((await push()).rejected[0]?.error).toMatch(/lost: .*outcome unknown/);
@@ -77,7 +77,7 @@ test('an order that nobody can look up is found later, followed and can be cance
 test('whoever asks what became of an order whose answer was lost gets the answer at once', async () => {
   await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
-  alpaca.fail({ request: placeRequest, act: 'drop', when: 'after' });
+  alpaca.fail({ request: placeOrderRequest, act: 'drop', when: 'after' });
   alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
   account.stagePlaceOrder({ ...limit, lmtPrice: '110' });
   await push();
@@ -91,7 +91,7 @@ test('whoever asks what became of an order whose answer was lost gets the answer
 test('an order that is filled before anybody finds it is one purchase at its price', async () => {
   await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
-  alpaca.fail({ request: placeRequest, act: 'drop', when: 'after' });
+  alpaca.fail({ request: placeOrderRequest, act: 'drop', when: 'after' });
   alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
   account.stagePlaceOrder(limit);
   expect((await push()).rejected[0]?.error).toMatch(/outcome unknown/);

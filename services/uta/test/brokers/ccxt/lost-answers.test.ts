@@ -9,8 +9,8 @@ import { openAtOkx } from './okx-account-fixture.ts';
 
 const limit = { nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
 const stop = { ...limit, orderType: 'STP', lmtPrice: undefined, auxPrice: '110' } as const;
-const placeRequest = /^POST trade\/order/;
-const readRequest = /^GET trade\/order/;
+const placeOrderRequest = /^POST trade\/order/;
+const readOrderRequest = /^GET trade\/order/;
 const systemBusy = { text: '{"code":"50013","msg":"System is busy, please try again later.","data":[]}' };
 const serviceError = { text: '{"code":"59999","msg":"Service error","data":[]}' };
 const forbidden = { text: '{"code":403,"message":"Forbidden"}', status: 403 };
@@ -39,7 +39,7 @@ test.for<Case>([
   for (const order of [limit, stop]) {
     await using opened = await openAtOkx();
     const { okx, account, push } = opened;
-    for (const fault of faults) okx.fail({ ...fault, request: placeRequest });
+    for (const fault of faults) okx.fail({ ...fault, request: placeOrderRequest });
     account.stagePlaceOrder(order);
     const { submitted, rejected } = await push();
     const [result] = [...submitted, ...rejected];
@@ -59,7 +59,7 @@ test('an order that is refused says why, in the words of the exchange and withou
   account.stagePlaceOrder({ ...limit, totalQuantity: '100000' });
   const [refused] = (await push()).rejected;
   expect(refused?.error).toBe('Order failed. Insufficient balance.');
-  okx.fail({ request: placeRequest, act: { text: `{"code":"50111","msg":"Invalid key ${okxKeys.apiKey}","data":[]}` } });
+  okx.fail({ request: placeOrderRequest, act: { text: `{"code":"50111","msg":"Invalid key ${okxKeys.apiKey}","data":[]}` } });
   account.stagePlaceOrder(limit);
   expect((await push()).rejected[0]?.error).toBe('Invalid key [REDACTED]');
 });
@@ -67,8 +67,8 @@ test('an order that is refused says why, in the words of the exchange and withou
 test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
   await using opened = await openAtOkx();
   const { okx, account, push } = opened;
-  okx.fail({ request: placeRequest, act: 'drop', when: 'after' });
-  okx.fail({ request: readRequest, act: 503, times: 1000 });
+  okx.fail({ request: placeOrderRequest, act: 'drop', when: 'after' });
+  okx.fail({ request: readOrderRequest, act: 503, times: 1000 });
   account.stagePlaceOrder(limit);
   expect((await push()).rejected[0]?.error).toMatch(/lost: .*outcome unknown/);
   okx.heal();
@@ -78,8 +78,8 @@ test('an order that nobody can look up is found later, followed and can be cance
 test('an order that is filled before anybody finds it is one purchase at its price', async () => {
   await using opened = await openAtOkx();
   const { okx, account, push } = opened;
-  okx.fail({ request: placeRequest, act: 'drop', when: 'after' });
-  okx.fail({ request: readRequest, act: 503, times: 1000 });
+  okx.fail({ request: placeOrderRequest, act: 'drop', when: 'after' });
+  okx.fail({ request: readOrderRequest, act: 503, times: 1000 });
   account.stagePlaceOrder(limit);
   expect((await push()).rejected[0]?.error).toMatch(/outcome unknown/);
   okx.setPrice('SOL-USDT', 90);
@@ -90,8 +90,8 @@ test('an order that is filled before anybody finds it is one purchase at its pri
 test('a purchase that is sold again before anybody finds it is told as both', async () => {
   await using opened = await openAtOkx();
   const { okx, account, push } = opened;
-  okx.fail({ request: placeRequest, act: 'drop', when: 'after' });
-  okx.fail({ request: readRequest, act: 503, times: 1000 });
+  okx.fail({ request: placeOrderRequest, act: 'drop', when: 'after' });
+  okx.fail({ request: readOrderRequest, act: 503, times: 1000 });
   account.stagePlaceOrder({ ...limit, lmtPrice: '100' });
   await push();
   account.stageClosePosition({ nerithId: limit.nerithId });
@@ -127,8 +127,8 @@ test.for([false, true])(
   async (restarts) => {
     await using opened = await openAtOkx();
     const { okx, clock, push } = opened;
-    okx.fail({ request: placeRequest, act: forbidden, when: 'after' });
-    okx.fail({ request: readRequest, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' }, times: Infinity });
+    okx.fail({ request: placeOrderRequest, act: forbidden, when: 'after' });
+    okx.fail({ request: readOrderRequest, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' }, times: Infinity });
     opened.account.stagePlaceOrder({ ...limit, orderType: 'MKT', lmtPrice: undefined });
     expect((await push()).rejected).toMatchObject([{ error: 'Forbidden' }]);
     await pause(30_000, clock);
@@ -143,8 +143,8 @@ test.for([false, true])(
 test('it is found after a restart as well, and once', async () => {
   await using opened = await openAtOkx();
   const { okx, account, broker, clock, push } = opened;
-  okx.fail({ request: placeRequest, act: 'drop', when: 'after' });
-  okx.fail({ request: readRequest, act: 503, times: 1000 });
+  okx.fail({ request: placeOrderRequest, act: 'drop', when: 'after' });
+  okx.fail({ request: readOrderRequest, act: 503, times: 1000 });
   account.stagePlaceOrder(limit);
   await push();
   await account.close();
@@ -164,8 +164,8 @@ test('it is found after a restart as well, and once', async () => {
 test.for(['sleeps', 'is off'] as const)('it is found after a weekend in which the computer %s', async (rest) => {
   await using opened = await openAtOkx();
   const { okx, clock, push } = opened;
-  okx.fail({ request: placeRequest, act: 'drop', when: 'after' });
-  okx.fail({ request: readRequest, act: 503, times: Infinity });
+  okx.fail({ request: placeOrderRequest, act: 'drop', when: 'after' });
+  okx.fail({ request: readOrderRequest, act: 503, times: Infinity });
   opened.account.stagePlaceOrder(limit);
   await push();
   clock.set(60 * 60 * 60_000);

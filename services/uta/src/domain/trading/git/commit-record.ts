@@ -63,7 +63,10 @@ export const lastKnownState = (commits: readonly GitCommit<WireOrder>[]): GitSta
   commits.findLast(({ operations }) => operations[0]?.action !== 'reconcileBalance')?.stateAfter ?? emptyState;
 
 /** How many results the ledger has got since a commit began to go out, when it held `countBefore` others. */
-export function resultsMeanwhileField(commits: readonly GitCommit<WireOrder>[], countBefore: number): Pick<GitCommit, 'resultsMeanwhile'> {
+export function resultCountMeanwhileField(
+  commits: readonly GitCommit<WireOrder>[],
+  countBefore: number,
+): Pick<GitCommit, 'resultsMeanwhile'> {
   const resultsMeanwhile = commits.slice(countBefore).reduce((count, { results }) => count + results.length, 0);
   return resultsMeanwhile > 0 ? { resultsMeanwhile } : {};
 }

@@ -16,8 +16,8 @@ export interface CostBasis {
 }
 
 interface Holding extends CostBasis {
-  /** The place, among all results in the ledger, of the one that tells of the last such sale. */
-  oversoldResultIndex: number;
+  /** Like `fillIndexInLedger`, of the last such sale. */
+  lastOversaleIndexInLedger: number;
   /** What left the holding last without an order, such as coins that went to another wallet. */
   lastWithdrawal: Pick<CostBasis, 'qty' | 'avgCost'>;
 }
@@ -28,7 +28,7 @@ const emptyHolding: Holding = {
   qty: zero,
   fillCount: 0,
   oversold: zero,
-  oversoldResultIndex: 0,
+  lastOversaleIndexInLedger: 0,
   lastWithdrawal: { qty: zero, avgCost: zero },
 };
 
@@ -69,7 +69,7 @@ function costOf({ contract, source, price, commit }: Fill): Decimal {
 
 function applyFill(
   held: Holding,
-  { direction, source, quantity, price, orderResultIndex, fillResultIndex, filledBeforeFound = zero }: Fill,
+  { direction, source, quantity, price, orderIndexInLedger, fillIndexInLedger, filledBeforeFound = zero }: Fill,
 ): Holding {
   const fillCount = held.fillCount + 1;
   const isOrdered = source !== 'reconcile';
@@ -77,13 +77,19 @@ function applyFill(
     const qty = held.qty.minus(quantity);
     const left = isOrdered ? held.lastWithdrawal : { qty: quantity, avgCost: held.avgCost };
     if (qty.gt(0)) return { ...held, qty, fillCount, lastWithdrawal: left };
-    return { ...emptyHolding, fillCount, oversold: held.oversold.minus(qty), oversoldResultIndex: fillResultIndex, lastWithdrawal: left };
+    return {
+      ...emptyHolding,
+      fillCount,
+      oversold: held.oversold.minus(qty),
+      lastOversaleIndexInLedger: fillIndexInLedger,
+      lastWithdrawal: left,
+    };
   }
   // Coins that return from a wallet that is not read bring their cost along. They are as many as before, or have borne interest.
   const isBack = !isOrdered && quantity.gte(held.lastWithdrawal.qty) && quantity.lte(held.lastWithdrawal.qty.times('1.05'));
   const back = isBack ? held.lastWithdrawal : emptyHolding.lastWithdrawal;
   // The ledger may hear of a sale before the purchase that it came from: what is sold already does not come back.
-  const sold = Decimal.min(held.oversold, orderResultIndex < held.oversoldResultIndex ? quantity : filledBeforeFound);
+  const sold = Decimal.min(held.oversold, orderIndexInLedger < held.lastOversaleIndexInLedger ? quantity : filledBeforeFound);
   const kept = quantity.minus(sold);
   const qty = held.qty.plus(kept);
   const paid = kept.minus(back.qty).times(price).plus(back.qty.times(back.avgCost));

@@ -19,14 +19,14 @@ export interface Fill {
   /** Tells the price as the broker reported it. */
   result: OperationResult;
   source: 'order' | 'external' | 'reconcile';
-  /** The places, among all results in the ledger, of the one that first names the order and of the one that tells of the fill. */
-  orderResultIndex: number;
-  fillResultIndex: number;
+  /** Among all results of the ledger, not of the commit: where the order is first named, and where the fill is told. */
+  orderIndexInLedger: number;
+  fillIndexInLedger: number;
   /** What an order from elsewhere had filled by then, as far as it is part of `quantity`. */
   filledBeforeFound?: Decimal;
 }
 
-type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source' | 'orderResultIndex'>;
+type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source' | 'orderIndexInLedger'>;
 
 export const orderSide = (order: Partial<WireOrder> | undefined): Side => (order?.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
 
@@ -90,7 +90,7 @@ export class FillReader {
       const price = decimalIfSet(result.filledPrice);
       if (facts === undefined || price === undefined || !filled?.gt(0)) continue;
       const side = result.side ?? facts.side;
-      const fill = { ...facts, side, quantity: filled, price, result, fillResultIndex: this.#resultCount };
+      const fill = { ...facts, side, quantity: filled, price, result, fillIndexInLedger: this.#resultCount };
       if (orderId === undefined) fills.push({ commit, ...fill });
       else {
         const before = this.#filledSoFar.get(orderId);
@@ -113,7 +113,7 @@ export class FillReader {
 
   /** Notes what the operation tells about its orders, and gives what is known about the one in its result. */
   #noteOrderFacts(operation: Operation<WireOrder>, { orderId, legs = [] }: OperationResult): OrderFacts | undefined {
-    const orderResultIndex = this.#resultCountAtStart ?? this.#resultCount;
+    const orderIndexInLedger = this.#resultCountAtStart ?? this.#resultCount;
     let facts: OrderFacts | undefined;
     switch (operation.action) {
       case 'reconcileBalance': {
@@ -121,7 +121,7 @@ export class FillReader {
         const direction = fillDirection(operation);
         const contract = this.#contracts.get(nerithId);
         const side = direction === 'buy' ? 'BUY' : 'SELL';
-        return { ...(contract && { contract }), nerithId, side, direction, source: 'reconcile', orderResultIndex };
+        return { ...(contract && { contract }), nerithId, side, direction, source: 'reconcile', orderIndexInLedger };
       }
       case 'placeOrder':
       case 'observeExternalOrder':
@@ -130,7 +130,7 @@ export class FillReader {
         const side =
           operation.action === 'closePosition' ? closeSide(contract, this.#previousCommit?.stateAfter) : orderSide(operation.order);
         const source = operation.action === 'observeExternalOrder' && !operation.clientOrderId ? 'external' : 'order';
-        facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, orderResultIndex };
+        facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, orderIndexInLedger };
         // An order that was placed here isn't external because it is found at the broker later.
         const known = orderId === undefined ? undefined : this.#facts.get(orderId)?.source;
         if (source === 'external') facts.source = known ?? source;

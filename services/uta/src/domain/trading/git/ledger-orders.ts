@@ -12,6 +12,11 @@ import { Decimal } from 'decimal.js';
 import { orderSide } from './fills.ts';
 import { OrderHelper } from './order-helper.ts';
 
+/**
+ * For so long after an order has ended, was replaced or went out without an answer, a holding that changes may be its work: some brokers never
+ * tell the fill.
+ */
+export const mayHaveUncountedFillMs = 10 * 60_000;
 /** For so long a broker may tell more of an order that has ended. Once it was asked after that, it has told all. */
 export const lateNewsMs = 24 * 60 * 60_000;
 
@@ -54,8 +59,8 @@ export class LedgerOrders {
   readonly #ended = new Map<LedgerOrderEntry, string>();
   /** Waiting orders whose place at the venue another one has taken, and since when. */
   readonly #replaced = new Map<LedgerOrderEntry, string>();
-  /** For each operation or result that names an order by its id alone: the order as it was before it. */
-  readonly #orderOf = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
+  /** For each operation or result that names an order by its id alone, the order as it was before. */
+  readonly #orderBefore = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
   readonly #byClientOrderId = new Map<string, LedgerOrderEntry>();
 
@@ -64,7 +69,7 @@ export class LedgerOrders {
   }
 
   /** Orders that work as far as the ledger knows, and those replaced after `since`, which may have filled a part before. Oldest first. */
-  pendingRefs(since: string): PendingOrderRef[] {
+  pendingOrReplacedSince(since: string): PendingOrderRef[] {
     for (const [order, replacedAt] of this.#replaced) {
       if (replacedAt >= since) continue;
       this.#replaced.delete(order);
@@ -112,9 +117,9 @@ export class LedgerOrders {
     return isEndedThere && ledgerOrder?.order.tif === 'DAY' && wasCancelledHere === undefined;
   }
 
-  /** The order that a cancellation, a change, or a result of a synchronisation is about. */
-  orderOf(named: Operation<WireOrder> | OperationResult): LedgerOrder | undefined {
-    return this.#orderOf.get(named);
+  /** The order that a cancellation, a change, or a result of a synchronisation is about, as it was before. */
+  orderOf(operationOrResult: Operation<WireOrder> | OperationResult): LedgerOrder | undefined {
+    return this.#orderBefore.get(operationOrResult);
   }
 
   /** An order as it was placed, with what was changed since. */
@@ -134,8 +139,8 @@ export class LedgerOrders {
     return this.#orders.get(orderId)?.entry !== undefined;
   }
 
-  /** What an exit waits for: it protects nothing before that order has filled, and ends with it. */
-  entryOrderId(orderId: string): string | undefined {
+  /** For an exit, the order that it came with, while that one waits: until it has filled, the exit protects nothing. */
+  pendingEntryId(orderId: string): string | undefined {
     let entry = this.#orders.get(orderId)?.entry;
     while (entry?.successor) entry = entry.successor;
     return entry && this.#pending.has(entry) ? entry.ref.orderId : undefined;
@@ -159,7 +164,7 @@ export class LedgerOrders {
       if (operation === undefined) continue;
       const instrument = this.#instrumentOf(operation);
       const before = this.#orders.get(('orderId' in operation ? operation.orderId : result.orderId) ?? '')?.ledgerOrder;
-      if (before) this.#orderOf.set('orderId' in operation ? operation : result, before);
+      if (before) this.#orderBefore.set('orderId' in operation ? operation : result, before);
       const cancelled =
         operation.action === 'cancelOrder' && result.status !== 'rejected' ? this.#orders.get(operation.orderId) : undefined;
       if (cancelled) cancelled.wasCancelledHere = true;

@@ -16,10 +16,7 @@ import { commitLog, type LogOptions } from './commit-log.ts';
 import { reviveDecimals } from './commit-record.ts';
 import type { CostBasis } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
-import { isUnpriced, type EndedOrder } from './ledger-orders.ts';
-
-/** How long a holding that changes may be the work of an order that has ended or was replaced; some brokers never tell its fill. */
-const lateFillMs = 10 * 60_000;
+import { isUnpriced, mayHaveUncountedFillMs, type EndedOrder } from './ledger-orders.ts';
 
 const dayMs = 24 * 60 * 60_000;
 /** The status names so many commits with refusals; the order history has them all. */
@@ -47,7 +44,7 @@ export class LedgerReader {
   }
 
   getPendingOrderIds(): PendingOrderRef[] {
-    return this.history.ledgerOrders.pendingRefs(this.#lateFillStart);
+    return this.history.ledgerOrders.pendingOrReplacedSince(this.#uncountedFillStart);
   }
 
   /** An order as the ledger heard of it last. */
@@ -69,9 +66,9 @@ export class LedgerReader {
     return this.history.ledgerOrders.isExit(orderId);
   }
 
-  /** The order that has to fill before this exit protects anything. */
-  entryOrderId(orderId: string): string | undefined {
-    return this.history.ledgerOrders.entryOrderId(orderId);
+  /** For an exit, the order that has to fill before it protects anything. Undefined once that one waits no more. */
+  pendingEntryId(orderId: string): string | undefined {
+    return this.history.ledgerOrders.pendingEntryId(orderId);
   }
 
   /** Orders that have ended, and of which the broker may still tell something else. */
@@ -86,7 +83,7 @@ export class LedgerReader {
 
   /** Those that ended a short while ago, and whose fill the broker has not told yet. */
   getUnpricedOrders(): EndedOrder[] {
-    return this.getEndedOrders().filter(({ endedAt, result }) => endedAt >= this.#lateFillStart && isUnpriced(result));
+    return this.getEndedOrders().filter(({ endedAt, result }) => endedAt >= this.#uncountedFillStart && isUnpriced(result));
   }
 
   /** An order that has ended as far as the ledger knows. */
@@ -165,7 +162,7 @@ export class LedgerReader {
     });
   }
 
-  get #lateFillStart(): string {
-    return new Date(this.clock.now() - lateFillMs).toISOString();
+  get #uncountedFillStart(): string {
+    return new Date(this.clock.now() - mayHaveUncountedFillMs).toISOString();
   }
 }

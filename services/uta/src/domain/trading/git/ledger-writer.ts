@@ -63,8 +63,8 @@ export class LedgerWriter implements PushJournal {
   /** What goes out beside a push, by its hash. */
   readonly #besidePush = new Map<string, { aside: UnsentCommit }>();
   readonly #writes = new WriteQueue();
-  /** Results that go out with the next line, or alone if none comes at once. */
-  #unwrittenResults: JournalLine[] = [];
+  /** Lines with the results of operations. They are written with the next line, or alone if none comes at once. */
+  #resultsForNextAppend: JournalLine[] = [];
   /** The push that is running. */
   #runningPushHash: string | undefined;
   #waitingWrite: Promise<void> | undefined;
@@ -103,7 +103,7 @@ export class LedgerWriter implements PushJournal {
       this.#besidePush.delete(commit.hash);
       if (commit.hash === this.#runningPushHash) {
         this.#runningPushHash = undefined;
-        this.#unwrittenResults = []; // the commit holds them
+        this.#resultsForNextAppend = []; // the commit holds them
       }
     }
     if (this.#isJournalIncomplete || this.#text.size < maxSmallLedgerSize) {
@@ -171,9 +171,9 @@ export class LedgerWriter implements PushJournal {
 
   noteResult(index: number, result: OperationResult): void {
     if (this.#closed) return;
-    this.#unwrittenResults.push({ settled: index, result });
+    this.#resultsForNextAppend.push({ settled: index, result });
     setImmediate(() => {
-      if (this.#unwrittenResults.length > 0) this.#append().catch(() => undefined); // the next step meets it
+      if (this.#resultsForNextAppend.length > 0) this.#append().catch(() => undefined); // the next step meets it
     });
   }
 
@@ -190,7 +190,7 @@ export class LedgerWriter implements PushJournal {
   }
 
   async #end(): Promise<void> {
-    const results = this.#unwrittenResults.length > 0 ? this.#append() : undefined;
+    const results = this.#resultsForNextAppend.length > 0 ? this.#append() : undefined;
     this.#closed = true;
     this.#cancelReplacement?.();
     await results?.catch(() => undefined); // what the journal lacks is then "unknown"
@@ -296,12 +296,12 @@ export class LedgerWriter implements PushJournal {
 
   async #append(...lines: JournalLine[]): Promise<void> {
     this.#assertOpen();
-    const results = this.#unwrittenResults;
-    this.#unwrittenResults = [];
+    const results = this.#resultsForNextAppend;
+    this.#resultsForNextAppend = [];
     try {
       await Promise.all([...results, ...lines].map((line) => this.#journal.append(line)));
     } catch (error) {
-      this.#unwrittenResults = [...results, ...this.#unwrittenResults];
+      this.#resultsForNextAppend = [...results, ...this.#resultsForNextAppend];
       // What did not begin need not be told.
       if ([...results, ...lines].some((line) => 'settled' in line || 'commit' in line)) {
         this.#isJournalIncomplete = true;

@@ -16,7 +16,7 @@ export const waitingStops = (ledgerOrders: Pick<LedgerOrders, 'workingOrders'>) 
 interface SentCommit {
   operations: readonly Operation<WireOrder>[];
   results: readonly OperationResult[];
-  ledgerOrders: Pick<LedgerOrders, 'ledgerOrder' | 'entryOrderId'>;
+  ledgerOrders: Pick<LedgerOrders, 'ledgerOrder' | 'pendingEntryId'>;
   stops: ReturnType<typeof waitingStops>;
 }
 
@@ -64,7 +64,7 @@ function withoutStopWarning(
     (stop) =>
       holdingKey(stop.contract) === holding &&
       stop.order.action === endingSide(position) &&
-      !waiting.has(ledgerOrders.entryOrderId(stop.orderId) ?? ''),
+      !waiting.has(ledgerOrders.pendingEntryId(stop.orderId) ?? ''),
   );
   const left = own.filter(({ orderId }) => waiting.has(orderId));
   if (left.length === own.length) return undefined;
@@ -91,7 +91,7 @@ function unreadAccountWarning(
     if (!('contract' in one) || holdingKey(one.contract) !== holding || !result || !isAccepted(result)) return false;
     return one.action === 'closePosition' ? result.status === 'filled' : one.action === 'placeOrder' && isStop(one);
   });
-  const mayProtect = ({ orderId }: { orderId: string }) => unfilled === undefined || ledgerOrders.entryOrderId(orderId) !== unfilled;
+  const mayProtect = ({ orderId }: { orderId: string }) => unfilled === undefined || ledgerOrders.pendingEntryId(orderId) !== unfilled;
   if (isSettled || !stops.some((stop) => holdingKey(stop.contract) === holding && mayProtect(stop))) return undefined;
   return `The account can't be read now: see later whether ${instrumentWords(contract).name} still has a stop`;
 }

@@ -4,8 +4,8 @@ import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import { isOutcomeUnknown, type OperationAction, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { throughJson } from './commit-record.ts';
 
-/** Of an order that has ended. */
-export const statusByBrokerStatus: Record<string, 'filled' | 'cancelled' | 'rejected'> = {
+/** What an order has come to, by what the broker calls its end. */
+export const finalStatusByBrokerStatus: Record<string, 'filled' | 'cancelled' | 'rejected'> = {
   Filled: 'filled',
   Cancelled: 'cancelled',
   Inactive: 'rejected',
@@ -29,7 +29,7 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
   const orderState = raw['orderState'] as OpenOrder['orderState'] | undefined;
   const orderId = nonEmptyText(raw['orderId']);
   const legs = legsOf(raw['legs']);
-  const status = statusByBrokerStatus[orderState?.status ?? ''] ?? 'submitted';
+  const status = finalStatusByBrokerStatus[orderState?.status ?? ''] ?? 'submitted';
   // An order's fill counts once, so what a working one has filled so far would hide the rest.
   const filledQty = status === 'submitted' ? undefined : decimalText(raw['filledQty']);
   const filledPrice = status === 'submitted' ? undefined : decimalText(raw['filledPrice']);

@@ -2,13 +2,13 @@
 import { readJsonLines } from '@corvask/base/json-lines.ts';
 import { droppedPrefix, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
-import { lastKnownState, resultsMeanwhileField, reviveCommit } from './commit-record.ts';
+import { lastKnownState, resultCountMeanwhileField, reviveCommit } from './commit-record.ts';
 import { failedResult } from './operation-result.ts';
 import { isSafeToRepeat } from './operation-sending.ts';
 import { LedgerOrders } from './ledger-orders.ts';
 import { withLostExitWarnings } from './replacements.ts';
 
-/** A push as it is before its first operation goes out. */
+/** A commit before its first operation goes out. The owner may not have approved it yet. */
 export interface UnsentCommit {
   hash: string;
   message: string;
@@ -105,7 +105,7 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
   for (const one of begun.values())
     if (!hashes.has(one.commit.hash)) unfinishedCommits.push(interruptedCommit(one, [...commits, ...unfinishedCommits]));
   if (waiting && !begun.has(waiting.hash) && !hashes.has(waiting.hash)) {
-    unfinishedCommits.push(droppedCommit(waiting, [...commits, ...unfinishedCommits])); // last, as what he has yet to hear of
+    unfinishedCommits.push(droppedPendingCommit(waiting, [...commits, ...unfinishedCommits])); // last, as what he has yet to hear of
   }
   return { journalledCommits: commits.slice(stored.length), unfinishedCommits, isForeign, isGapped };
 }
@@ -121,24 +121,27 @@ const gapCommit = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<
   timestamp,
 });
 
-const droppedText = 'Not sent: it still waited for you when this account was connected anew.';
+const droppedPendingText = 'Not sent: it still waited for you when this account was connected anew.';
 
-const droppedCommit = ({ hash, message, operations, timestamp }: UnsentCommit, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
+const droppedPendingCommit = (
+  { hash, message, operations, timestamp }: UnsentCommit,
+  before: GitCommit<WireOrder>[],
+): GitCommit<WireOrder> => ({
   hash,
   parentHash: before.at(-1)?.hash ?? null,
   message: `${droppedPrefix}${message}`,
   operations,
-  results: operations.map(({ action }) => failedResult(action, droppedText)),
+  results: operations.map(({ action }) => failedResult(action, droppedPendingText)),
   stateAfter: lastKnownState(before),
   timestamp,
 });
 
 const unsentText = 'Not sent: the service stopped before its turn.';
-const unheardText = 'Outcome unknown: check the broker before placing this again.';
+const unansweredText = 'Outcome unknown: check the broker before placing this again.';
 
 /** Whether trading stopped before all of the commit had gone out, or before the broker's answer came. */
 export const wasCutOff = ({ results }: Pick<GitCommit, 'results'>): boolean =>
-  results.some(({ error = '' }) => error === unheardText || /^Not sent: .* before its turn\.$/.test(error));
+  results.some(({ error = '' }) => error === unansweredText || /^Not sent: .* before its turn\.$/.test(error));
 
 function interruptedCommit(
   { commit: { hash, message, operations, timestamp }, countBefore, lastSentIndex, results }: BegunCommit,
@@ -148,7 +151,7 @@ function interruptedCommit(
   for (const commit of before) ledgerOrders.addCommit(reviveCommit(commit));
   const outcomes = operations.map(({ action }, index): OperationResult => {
     if (index > lastSentIndex) return failedResult(action, unsentText);
-    return results[index] ?? failedResult(action, unheardText);
+    return results[index] ?? failedResult(action, unansweredText);
   });
   const stateAfter = lastKnownState(before);
   return {
@@ -162,6 +165,6 @@ function interruptedCommit(
     ),
     stateAfter,
     timestamp,
-    ...resultsMeanwhileField(before, countBefore),
+    ...resultCountMeanwhileField(before, countBefore),
   };
 }

@@ -30,7 +30,7 @@ import {
   operationsThroughJson,
   stateThroughJson,
   lastKnownState,
-  resultsMeanwhileField,
+  resultCountMeanwhileField,
   projectOperation,
   reviveCommit,
   throughJson,
@@ -369,7 +369,7 @@ export class TradingGit extends LedgerReader {
       }
     }
     const { results, stateAfter } = await this.#resultsAndStateAfter(operations, answers, stops);
-    const commit = { hash, message, operations, results, stateAfter, by, ...resultsMeanwhileField(this.history.commits, countBefore) };
+    const commit = { hash, message, operations, results, stateAfter, by, ...resultCountMeanwhileField(this.history.commits, countBefore) };
     await this.#append(commit).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (orders were sent, see commit ${hash})`, { cause: error });
     });

@@ -20,7 +20,7 @@ export interface GuardContext {
   /** For what is traded in another currency than the account's. Without it, all count alike. */
   fx?: RateSource | undefined;
   /** The order that has to fill before this one does anything: the ledger knows it where the broker doesn't tell. */
-  entryOrderId?: ((orderId: string) => string | undefined) | undefined;
+  pendingEntryId?: ((orderId: string) => string | undefined) | undefined;
   /** What the order before it has filled a moment ago. The broker may not count it among the positions yet. */
   lastFill?: { operation: Operation; quantity: Decimal } | undefined;
 }
@@ -30,8 +30,8 @@ export class LimitGuard {
   readonly name: LimitType;
   readonly #options: Record<string, unknown>;
   readonly #clock: Pick<Clock, 'now' | 'elapsed'>;
-  /** When the last order for a symbol was let through. */
-  readonly #lastPlacedAt = new Map<string, number>();
+  /** For each symbol, when this limit last let an order pass, whatever the broker said to it. */
+  readonly #lastAllowedAt = new Map<string, number>();
 
   /** Fails on options that the limit cannot work with. */
   constructor(type: LimitType, options: Record<string, unknown>, clock: Pick<Clock, 'now' | 'elapsed'>) {
@@ -59,7 +59,7 @@ export class LimitGuard {
       isPaper: false,
       now: this.#clock.now(),
     };
-    const steps = [readHoldings, readAccountInfo, readQuotes];
+    const steps = [readPositionsAndOrders, readAccountInfo, readQuotes];
     for (;;) {
       const { verdict } = weigh([operation], readings).operations[0]!;
       const read = steps.shift();
@@ -67,19 +67,20 @@ export class LimitGuard {
       if (verdict.says === 'yes' || read === undefined) break;
       readings = { ...readings, ...(await read(context, operation, readings)) };
     }
-    if (operation.action === 'placeOrder') this.#lastPlacedAt.set(getOperationSymbol(operation), this.#clock.elapsed());
+    if (operation.action === 'placeOrder') this.#lastAllowedAt.set(getOperationSymbol(operation), this.#clock.elapsed());
     return undefined;
   }
 
   #cooldownSeconds(operation: Operation): Map<string, number> {
     const symbol = getOperationSymbol(operation);
-    const passed = this.#lastPlacedAt.get(symbol);
-    if (this.name !== 'cooldown' || passed === undefined) return new Map();
-    const left = numberLimit(this.name, this.#options).toNumber() - (this.#clock.elapsed() - passed);
+    const lastAllowedAt = this.#lastAllowedAt.get(symbol);
+    if (this.name !== 'cooldown' || lastAllowedAt === undefined) return new Map();
+    const left = numberLimit(this.name, this.#options).toNumber() - (this.#clock.elapsed() - lastAllowedAt);
     return left > 0 ? new Map([[symbol, Math.ceil(left / 1000)]]) : new Map();
   }
 }
 
+/** Gives some of what the limits need to know of the account. `readings` are those from before. */
 type ReadAccountPart = (
   context: GuardContext,
   operation: JsonForm<Operation>,
@@ -96,7 +97,7 @@ function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm
   }) as JsonForm<T>;
 }
 
-const readHoldings: ReadAccountPart = async (context, operation, { limits }) => {
+const readPositionsAndOrders: ReadAccountPart = async (context, operation, { limits }) => {
   const { broker } = context;
   const named: Reading<BrokerOrder[]> =
     'orderId' in operation
@@ -132,7 +133,7 @@ function withLastFill(context: GuardContext, positions: Reading<HeldPosition[]>)
 }
 
 function toBrokerOrder(context: GuardContext, open: OpenOrder): BrokerOrder {
-  const attachedTo = context.entryOrderId?.(open.orderId);
+  const attachedTo = context.pendingEntryId?.(open.orderId);
   return jsonOf(context, {
     ...open,
     order: OrderHelper.toWire(open.order),

@@ -44,7 +44,7 @@ export function createSnapshotService({ utaManager, eventLog, home, clock = syst
     }
   }
 
-  /** Gives the accounts that have no snapshot. One that does not answer is left out until it has. */
+  /** Gives the accounts whose snapshot has failed. One that doesn't answer in time isn't among them: it is left out until it does. */
   async function takeSnapshots(accountIds: string[], trigger: SnapshotTrigger): Promise<string[]> {
     const missed = await Promise.all(
       accountIds.map(async (id) => {

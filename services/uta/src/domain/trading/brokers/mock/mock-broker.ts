@@ -23,7 +23,7 @@ import { Decimal } from 'decimal.js';
 import * as z from 'zod';
 import { aggregateAccountFromPositions, buildPosition, derivePositionMath } from '../../position.ts';
 import { MockCallJournal, type MockCall } from './mock-call-journal.ts';
-import { searchTickers, secTypeOf } from './mock-listing.ts';
+import { possibleTickers, secTypeOf } from './mock-listing.ts';
 import { nativeKeyOf } from './mock-positions.ts';
 import { MockVenue, defaultMarkPrice, type Amount, type MockOrderEntry } from './mock-venue.ts';
 
@@ -103,7 +103,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
     this.#journal.record('searchContracts', pattern);
-    return searchTickers(pattern).map((nativeKey) => ({ contract: this.resolveNativeKey(nativeKey) }));
+    return possibleTickers(pattern).map((nativeKey) => ({ contract: this.resolveNativeKey(nativeKey) }));
   }
 
   async getContractDetails(query: Contract): Promise<ContractDetails> {

@@ -36,7 +36,7 @@ const namedTickers = [...coins, ...shares];
 export const secTypeOf = (nativeKey: string): 'CRYPTO' | 'STK' => (coins.has(nativeKey) ? 'CRYPTO' : 'STK');
 
 /** The tickers that a word may mean: those with such a name, or else the word itself where it can be one. */
-export function searchTickers(pattern: string): string[] {
+export function possibleTickers(pattern: string): string[] {
   const word = pattern.trim().toUpperCase();
   if (namedTickers.some(([ticker]) => ticker === word)) return [word];
   const named = namedTickers.filter(([, name]) => word.length > 2 && name.toUpperCase().includes(word)).map(([ticker]) => ticker);
