@@ -68,7 +68,7 @@ const tools = new Map(Object.values(groups).flatMap((group) => Object.entries(gr
 const plain = (name: string) => name.replaceAll(/[-_]/g, '').toLowerCase();
 const fieldsOf = (tool: Tool) => (toolInputSchema(tool) as { properties?: Record<string, { type?: string }> }).properties ?? {};
 /** The field that a flag means, as the commands read it. */
-const fieldOf = (tool: Tool, flag: string) =>
+const fieldNameOf = (tool: Tool, flag: string) =>
   Object.keys(fieldsOf(tool)).find((name) => [plain(name), `${plain(name)}file`].includes(plain(flag)));
 
 test('every command leads to a tool whose flags cannot be mixed up, and whose description names no others', () => {
@@ -79,7 +79,7 @@ test('every command leads to a tool whose flags cannot be mixed up, and whose de
     expect([name, new Set([...flags, ...flags.map((flag) => `${flag}file`)]).size]).toEqual([name, 2 * flags.length]);
     if (!isWorkspaceTool(name)) continue;
     for (const [, flag = ''] of tool.description!.matchAll(/(?:^|\s)--([\w-]+)/g))
-      expect([name, flag, fieldOf(tool, flag)]).not.toContain(undefined);
+      expect([name, flag, fieldNameOf(tool, flag)]).not.toContain(undefined);
   }
 });
 
@@ -96,7 +96,7 @@ test('there is every command that the texts show, and it takes the flags', () =>
     if (tool === undefined || flags.length === 0 || flags.some(([flag]) => flag === 'help')) continue;
     const own = flags.filter(([flag]) => flag !== 'all'); // which every command takes
     const args = own.map(([flag, value = 'true']) => {
-      const field = fieldOf(tool, flag) ?? flag;
+      const field = fieldNameOf(tool, flag) ?? flag;
       const type = fieldsOf(tool)[field]?.type ?? '';
       if (type === 'array') return [field, [value]]; // one of its values
       return [field, ['number', 'integer', 'boolean', 'object'].includes(type) || value.startsWith('{') ? JSON.parse(value) : value];

@@ -10,7 +10,7 @@ import { createWorkspaceTools } from '#src/server/workspace-tools.ts';
 import { SessionWaits } from '#src/workspaces/service/session-waits.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { createManagerWorkspaceMeta, MANAGER_WORKSPACE_ID } from '#src/workspaces/workspace-manager.ts';
-import { conversationWorkspaces } from './conversation-workspaces.ts';
+import { manualAgents } from './manual-agents.ts';
 
 export const project = 'own';
 
@@ -25,7 +25,7 @@ const refused = async () => Promise.reject(new Error('not part of this test'));
 
 /** The workspaces "desk", in which the Session "resume-ada" works in a terminal, and "lab". */
 export async function toolWorkspaces({ files = {}, factories = [], service: replaced = {} }: ToolWorkspacesOptions = {}) {
-  const agents = await conversationWorkspaces(Object.fromEntries(Object.entries(files).map(([path, text]) => [`desk/${path}`, text])));
+  const agents = await manualAgents(Object.fromEntries(Object.entries(files).map(([path, text]) => [`desk/${path}`, text])));
   const { home, log, logged, registry, clock } = agents;
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const at = '2026-01-02T03:04:05.000Z';

@@ -8,7 +8,7 @@ import { readJsonLinesBackwards } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { InboxOrigin } from './inbox-origin.ts';
 import type { StructuredLogger } from './logger.ts';
-import { readStored, foreignFileListener } from './stored-file.ts';
+import { readStored, foreignChangeListener } from './stored-file.ts';
 import { RecordLog } from './record-log.ts';
 import { portionsOf } from './record-portions.ts';
 
@@ -87,7 +87,7 @@ export async function openInboxStore({
   onProgress?: (done: number) => void;
 }) {
   let marks = marksIn(await readStored(marksPath(home), (content) => content, log));
-  const marksFile = new OwnFile(marksPath(home), foreignFileListener(log));
+  const marksFile = new OwnFile(marksPath(home), foreignChangeListener(log));
   const listsOf = (entry: InboxEntry) => [
     listNames.workspace(entry.workspaceId),
     ...(marks.has(entry.id) ? [] : [listNames.unread]),

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
 import { inFileQueue } from '@corvask/base/write-queue.ts';
-import { foreignFileListener, readStored, ownerNoticeLog } from './stored-file.ts';
+import { foreignChangeListener, readStored, ownerNoticeLog } from './stored-file.ts';
 
 /**
  * A small file in a home's `data` that is read at each use and replaced whole. `inPlaceOfDamaged` is stored when the file can't be
@@ -12,7 +12,7 @@ import { foreignFileListener, readStored, ownerNoticeLog } from './stored-file.t
 export function preferenceFile<T>(path: string, parse: (content: unknown) => T, inPlaceOfDamaged?: T) {
   const log = ownerNoticeLog(resolve(path, '../..'));
   const write = async (value: T): Promise<T> => {
-    await new OwnFile(path, foreignFileListener(log)).replace(jsonText(value), { mode: 0o600 });
+    await new OwnFile(path, foreignChangeListener(log)).replace(jsonText(value), { mode: 0o600 });
     return value;
   };
   const read = async (): Promise<T | undefined> => {

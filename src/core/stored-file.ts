@@ -14,7 +14,7 @@ export const ownerNoticeLog = (home: string): Pick<StructuredLogger, 'tellOwner'
 });
 
 /** Tells the owner when another program has changed a file that only this process should replace. */
-export const foreignFileListener =
+export const foreignChangeListener =
   (log: Pick<StructuredLogger, 'tellOwner'>) =>
   (message: string): void =>
     log.tellOwner('store.changed_by_others', message);

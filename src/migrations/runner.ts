@@ -5,7 +5,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { InvalidFileError, jsonText, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
-import { setAsideAndTell, foreignFileListener, readStored, ownerNoticeLog } from '#src/core/stored-file.ts';
+import { setAsideAndTell, foreignChangeListener, readStored, ownerNoticeLog } from '#src/core/stored-file.ts';
 import { getCurrentVersion } from '#src/core/version.ts';
 import type { MigrationContext, MigrationRecord } from './migration.ts';
 import { REGISTRY } from './registry.ts';
@@ -49,7 +49,7 @@ export async function runMigrations({
   const log = ownerNoticeLog(ctx.userDataHome());
   const path = resolve(ctx.configDir(), '_meta.json');
   const meta = await readMeta(path, log);
-  const file = new OwnFile(path, foreignFileListener(log));
+  const file = new OwnFile(path, foreignChangeListener(log));
   const applied = new Set(meta.appliedMigrations.map((entry: unknown) => (isRecord(entry) ? entry['id'] : undefined)));
   /** A new home has nothing to keep a copy of, and nothing to tell. */
   let isNew = false;

@@ -83,7 +83,7 @@ test('an agent waits for a reply that it needs, as long as it wants to', async (
   expect(await waiting).toMatchObject({ ok: true, status: 'done', assistantText: 'Because.', awaited: true });
   expect(await waiting).not.toHaveProperty('next');
 
-  agents.agents.admit = async ({ callerGone }) => {
+  agents.launches.admit = async ({ callerGone }) => {
     if (callerGone !== undefined) await once(callerGone, 'abort'); // as for a Session that its owner keeps open
     throw new TakeoverError('takeover_withdrawn');
   };

@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { conversationWorkspaces } from '#test/conversation-workspaces.ts';
+import { manualAgents } from '#test/manual-agents.ts';
 import type { ProvenanceAction, ProvenanceOrigin } from '../core/provenance.ts';
 import type { ConversationTarget } from './conversation.ts';
 
@@ -8,7 +8,7 @@ const issue = { kind: 'issue', workspaceId: 'desk', issueId: 'gold' } as const;
 
 /** Sessions in every state, and the authors of artifacts. */
 async function sessionsInEveryState() {
-  const at = await conversationWorkspaces();
+  const at = await manualAgents();
   const { resumeRegistry, provenanceStore } = at;
   const ada = await at.session('resume-ada');
   for (const id of ['gone', 'old', 'put-out']) await at.session(`resume-${id}`, id === 'gone' ? 'sold' : 'desk');

@@ -134,7 +134,7 @@ export const detailsQuery = (nerithId: string | undefined) => ({
   gcTime: Infinity,
   refetchInterval: ({ state: { data } }: { state: { data: unknown } }) => (data === undefined ? LATER : false),
 });
-/** A broker may take its time for it. */
+/** How long the cards of orders wait for the names of what is traded: a broker may take its time to tell them. */
 const maxDetailsWaitMs = 1000;
 
 /** The wallets of all accounts, with the commits that wait, or did when trading stopped. */

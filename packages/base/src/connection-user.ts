@@ -110,8 +110,8 @@ const ESTABLISHED = '01';
 async function listedEnd(ends: string): Promise<ListedEnd | 'not told' | undefined> {
   let isTold = false;
   // A program may reach an IPv4 address by IPv6.
-  for (const table of connectionTables) {
-    const connections = await table();
+  for (const readTable of connectionTableReaders) {
+    const connections = await readTable();
     await turn(); // thousands may have waited for the same reading, and each goes on with its request
     const end = connections.get(ends);
     if (end !== undefined) return end;
@@ -146,10 +146,10 @@ function bytesOf(address: string): number[] {
 }
 
 /**
- * As it is after the call: an older list could have another program at the same ports. A process finds its own network also where the
- * system shows nothing but processes.
+ * Read the system's lists of IPv4 and IPv6 connections, as they are after the call: an older list could have another program at the same
+ * ports. A process finds its own network also where the system shows nothing but processes.
  */
-const connectionTables = ['/proc/self/net/tcp', '/proc/self/net/tcp6'].map((path) =>
+const connectionTableReaders = ['/proc/self/net/tcp', '/proc/self/net/tcp6'].map((path) =>
   sharedReading(() =>
     readFile(path, 'latin1').then(
       (text) => tableOf(text.replaceAll('0000000000000000FFFF0000', '')),

@@ -7,13 +7,16 @@ import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
  */
 export class OwnFile {
   readonly path: string;
-  readonly #onForeignFile: (message: string) => void;
+  readonly #onForeignChange: (message: string) => void;
   #stamp: string | undefined;
 
-  /** To be made right after the file was read. A file that could not be read is set aside as well, not overwritten. */
-  constructor(path: string, onForeignFile: (message: string) => void) {
+  /**
+   * To be made right after the file was read. A file that could not be read is set aside as well, not overwritten. `onForeignChange` gets a
+   * text for the owner once the other program's content has been set aside.
+   */
+  constructor(path: string, onForeignChange: (message: string) => void) {
     this.path = path;
-    this.#onForeignFile = onForeignFile;
+    this.#onForeignChange = onForeignChange;
     this.#stamp = isReadable(path) ? fileStamp(path) : undefined;
   }
 
@@ -21,7 +24,7 @@ export class OwnFile {
     const stamp = fileStamp(this.path);
     if (stamp !== undefined && stamp !== this.#stamp) {
       const keptAs = await setAside(this.path, 'from-elsewhere');
-      this.#onForeignFile(
+      this.#onForeignChange(
         `Another program has changed ${this.path}, or it could not be read, so Brivora has written it anew. What it held is kept as ${keptAs}. If you miss something, stop Brivora, put that file in its place, and start again.`,
       );
     }

@@ -12,7 +12,10 @@ export interface TerminateOptions {
   graceMs?: number;
   /** How long to wait for their end after killing them. */
   forceMs?: number;
-  /** Start times of the processes found so far, by id. With the same map, a second try also ends processes that lost their parent. */
+  /**
+   * Start times by process id. The call adds the processes that it finds: with the same map, a second try also ends those that have lost
+   * their parent.
+   */
   startTimes?: Map<number, number>;
   /**
    * A variable that the process was given and its children inherit, as "NAME=value". On Linux it also finds those that left its session.

@@ -5,7 +5,7 @@ import { WriteQueue } from './write-queue.ts';
 type Content = Parameters<typeof writeFileAtomic>[1];
 
 export interface SnapshotOptions extends WriteOptions {
-  onForeignFile: (message: string) => void;
+  onForeignChange: (message: string) => void;
 }
 
 /** A file that memory is ahead of: it is written whole after each change, and changes that come during a write share the next one. */
@@ -17,11 +17,11 @@ export class SnapshotFile {
   #next: Promise<void> | undefined;
 
   /**
-   * `content` gives what the file is to hold; it is called when a write begins. `onForeignFile` is called when another program has changed
-   * the file.
+   * `content` gives what the file is to hold; it is called when a write begins. `onForeignChange` gets a text for the owner when another
+   * program has changed the file.
    */
-  constructor(path: string, content: () => Content | Promise<Content>, { onForeignFile, ...options }: SnapshotOptions) {
-    this.#file = new OwnFile(path, onForeignFile);
+  constructor(path: string, content: () => Content | Promise<Content>, { onForeignChange, ...options }: SnapshotOptions) {
+    this.#file = new OwnFile(path, onForeignChange);
     this.#content = content;
     this.#options = options;
   }

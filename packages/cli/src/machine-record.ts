@@ -50,7 +50,7 @@ function checkKey(key: string): string {
 
 export const requireKey = (value: unknown): string => checkKey(requireText(value, 'machine key'));
 
-/** Each gives the value as it is kept. */
+/** Each gives the value as it is kept, and throws when the record may not hold it. */
 export const machineChecks = {
   id(value: unknown, label: string): string {
     const id = requireText(value, label);

@@ -10,7 +10,7 @@ import { keepTemporary } from '@corvask/base/keep-temporary.ts';
 import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoints, isOwnEndpoint } from './control-endpoint.ts';
 
 const isPipe = process.platform === 'win32';
-const maxRequest = 65_536;
+const maxRequestBytes = 65_536;
 const requestLimitMs = 10_000;
 
 export interface ControlServerOptions {
@@ -77,7 +77,7 @@ function readLine(socket: Socket, onLine: (line: string) => void): void {
     size += piece.length;
     const end = piece.indexOf(0x0a);
     pieces.push(end === -1 ? piece : piece.subarray(0, end));
-    if (end === -1 && size <= maxRequest) return;
+    if (end === -1 && size <= maxRequestBytes) return;
     socket.off('data', onData);
     if (end === -1) socket.destroy();
     else onLine(Buffer.concat(pieces).toString());

@@ -181,7 +181,8 @@ function withConsistentRange(bar: Bar): Bar {
   return { ...bar, high: Math.max(open, high, low, close), low: Math.min(open, high, low, close) };
 }
 
-const combineUnlessNull = (choose: (a: number, b: number) => number, a: number | null, b: number | null) =>
+/** Where one of the two is null, gives the other. */
+const combineNonNull = (choose: (a: number, b: number) => number, a: number | null, b: number | null) =>
   a === null || b === null ? (a ?? b) : choose(a, b);
 
 /** One bar of two rows that follow each other. */
@@ -189,9 +190,9 @@ function joinBars(bar: Bar, later: Bar): Bar {
   return {
     ...bar,
     open: bar.open ?? later.open,
-    high: combineUnlessNull(Math.max, bar.high, later.high),
-    low: combineUnlessNull(Math.min, bar.low, later.low),
+    high: combineNonNull(Math.max, bar.high, later.high),
+    low: combineNonNull(Math.min, bar.low, later.low),
     close: later.close ?? bar.close,
-    volume: combineUnlessNull((a, b) => a + b, bar.volume, later.volume),
+    volume: combineNonNull((a, b) => a + b, bar.volume, later.volume),
   };
 }

@@ -67,8 +67,8 @@ export async function serverPrograms(appHome: string): Promise<(name: ServerName
 
 /**
  * Makes programs of the sources with these names and paths, unless they are there and no source has changed since. Each set
- * lies under the name of its content, so that a running system keeps its own while another one is made. Where none can be
- * made, a program is its source.
+ * lies under the name of its content, so that a running system keeps its own while another one is made. Gives a function that
+ * tells the path of a program by its name. Where none can be made, that is the path of the source.
  */
 export async function buildPrograms<Name extends string>(
   appHome: string,

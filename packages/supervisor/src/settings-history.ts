@@ -125,10 +125,10 @@ export class SettingsHistory {
       const text = `${path} is as it was on ${timeOf(older.seenAt)}: an older copy, unless you have changed it yourself. It holds ${settingsFiles[name]}. If you have a newer copy, ${backup}`;
       this.#lossNotices.push({ path, text });
     }
-    this.#add(name, hash, newest.hash);
+    this.#addVersion(name, hash, newest.hash);
   }
 
-  #add(name: SettingsFile, hash: string, replaced = this.#history.settings[name]?.replaced): void {
+  #addVersion(name: SettingsFile, hash: string, replaced = this.#history.settings[name]?.replaced): void {
     const others = this.#history.settings[name]?.versions.filter((version) => version.hash !== hash) ?? [];
     this.#history.settings[name] = { versions: [...others, { hash, seenAt: Date.now() }].slice(-MAX_VERSIONS), replaced };
     this.#isStored = false;
@@ -170,7 +170,7 @@ export class SettingsHistory {
       if (hash === UNREADABLE || hash === MISSING || hash === this.#history.settings[name]?.versions.at(-1)?.hash) continue;
       const { changed, written } = timesOf(path);
       if (changed - written > BACKUP_AGE_MS) await this.#compare(name, 0);
-      else this.#add(name, hash);
+      else this.#addVersion(name, hash);
     }
     await this.#tellLosses();
     if (this.#isStored) return;

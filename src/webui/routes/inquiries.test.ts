@@ -1,12 +1,12 @@
 import { openInboxStore } from '../../core/inbox-store.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
-import { conversationWorkspaces } from '#test/conversation-workspaces.ts';
+import { manualAgents } from '#test/manual-agents.ts';
 import { routeClient } from '#test/route-client.ts';
 import { createInquiryRoutes } from './inquiries.ts';
 
 async function inquiries() {
-  const at = await conversationWorkspaces({ 'desk/.nerith/issues/gold.md': '---\ntitle: Gold\n---\n\nLook.\n' });
+  const at = await manualAgents({ 'desk/.nerith/issues/gold.md': '---\ntitle: Gold\n---\n\nLook.\n' });
   await at.session('resume-ada');
   const inboxStore = await openInboxStore({ home: at.home.root, log: at.log });
   const sessionRegistry = { get: () => undefined };
@@ -37,7 +37,7 @@ test('a question that is sent again while its Session is waited for is asked onc
   await using at = await inquiries();
   const path = `/inbox/${(await at.report('resume-ada')).id}`;
   const [waiting, free] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  at.agents.admit = () => {
+  at.launches.admit = () => {
     waiting.resolve();
     return free.promise;
   };

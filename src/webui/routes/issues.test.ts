@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { conversationWorkspaces } from '#test/conversation-workspaces.ts';
+import { manualAgents } from '#test/manual-agents.ts';
 import { routeClient } from '#test/route-client.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
 import { createIssueRuns } from '../../workspaces/service/issue-hooks.ts';
@@ -11,7 +11,7 @@ const issueFile = (settings: string) => `---\ntitle: Gold\n${settings}\n---\n\nL
 
 /** "gold" runs every four hours, "silver" is for people. */
 async function board(replaced: Partial<IssueRouteService> = {}) {
-  const at = await conversationWorkspaces({
+  const at = await manualAgents({
     'desk/.nerith/issues/gold.md': issueFile('when: { kind: every, every: 4h }'),
     'desk/.nerith/issues/silver.md': issueFile('assignee: "@human"'),
     'desk/.nerith/issues/tin.md': issueFile('when: { kind: cron, cron: 0 9 * * *, timezone: UTC }\nstatus: canceled'),
@@ -70,7 +70,7 @@ test.for<[path: string, error: Error | undefined, status: number, code: string]>
   ['/desk/gold/run', new Error('disk full'), 500, 'run_failed'],
 ])('POST %s with %s answers %i %s', async ([path, error, status, code]) => {
   await using at = await board();
-  at.agents.admit = async () => {
+  at.launches.admit = async () => {
     if (error !== undefined) throw error;
   };
   expect(await at.call('POST', path)).toEqual([status, expect.objectContaining({ error: code })]);

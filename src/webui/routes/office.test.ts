@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { conversationWorkspaces } from '#test/conversation-workspaces.ts';
+import { manualAgents } from '#test/manual-agents.ts';
 import { routeClient } from '#test/route-client.ts';
 import { openInboxStore, type InboxInput } from '../../core/inbox-store.ts';
 import { openOfficeDayStore } from '../../workspaces/office/day-store.ts';
@@ -17,7 +17,7 @@ const refreshSessionTitles = async () => undefined;
 
 /** "gold" runs every four hours, "silver" only when asked. */
 async function office(files: Record<string, unknown> = {}) {
-  const at = await conversationWorkspaces({
+  const at = await manualAgents({
     'desk/.nerith/issues/gold.md': scheduled,
     'desk/.nerith/issues/silver.md': issueFile(''),
     ...files,

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { conversationWorkspaces } from '#test/conversation-workspaces.ts';
+import { manualAgents } from '#test/manual-agents.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import type { HeadlessCompletion } from '../headless/task-registry.ts';
 import { settleOpenQuestions } from '../service/open-questions.ts';
@@ -16,7 +16,7 @@ const bob = { kind: 'session', workspaceId: 'desk', resumeId: 'resume-bob', agen
 
 /** The Issue "gold" with these settings, on which people and agents comment. */
 async function discussion(settings = 'assignee: "@resume-ada"') {
-  const at = await conversationWorkspaces({ [issueFile]: `---\ntitle: Gold\n${settings}\n---\n\nLook at gold.\n` });
+  const at = await manualAgents({ [issueFile]: `---\ntitle: Gold\n${settings}\n---\n\nLook at gold.\n` });
   const [workspace] = at.workspaces;
   if (workspace === undefined) throw new Error('no workspace');
   await at.session('resume-ada');
@@ -130,7 +130,7 @@ test.for<[end: HeadlessCompletion & { text?: string }, delivery: object, reply?:
 test('nobody waits for a Session that is open elsewhere, and its answer comes all the same', async () => {
   await using at = await discussion();
   const approval = Promise.withResolvers<void>();
-  at.agents.admit = () => approval.promise;
+  at.launches.admit = () => approval.promise;
   const posting = at.post();
   await expect.poll(() => at.requests.length).toBe(1);
   await at.clock.advance(3000);
@@ -143,7 +143,7 @@ test('nobody waits for a Session that is open elsewhere, and its answer comes al
 
 test('a comment that the stop left without anybody to answer it says so', async () => {
   await using at = await discussion(scheduled);
-  at.agents.admit = () => new Promise(() => undefined); // until the stop
+  at.launches.admit = () => new Promise(() => undefined); // until the stop
   void at.post();
   await expect.poll(() => at.requests.length).toBe(1);
   const conversationLog = await AgentConversationLog.open({ path: at.home.path('conversations.jsonl'), log: at.log });
@@ -163,7 +163,7 @@ test('a start settles every comment and conversation that the last runtime left 
     const task = at.headlessTasks.get(posted.delivery.delivery.taskId);
     await conversationLog.recordDispatch(task!, at.requests[number]!.conversation!);
   }
-  at.agents.admit = () => new Promise(() => undefined); // until the stop
+  at.launches.admit = () => new Promise(() => undefined); // until the stop
   void at.post();
   await expect.poll(async () => (await at.comments())[3]?.delivery).toMatchObject({ taskId: NOT_STARTED });
   await at.answer(tasks[0]!, { text: 'First.' });

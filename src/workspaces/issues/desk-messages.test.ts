@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { conversationWorkspaces } from '#test/conversation-workspaces.ts';
+import { manualAgents } from '#test/manual-agents.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { deskCommentMessage, addDeskRunComment } from './desk-messages.ts';
 import { readIssueComments } from './issue-comments.ts';
@@ -45,7 +45,7 @@ test.for<[what: string, change: Partial<HeadlessTaskRecord>, text: string, setti
   ['nothing once it is turned off', {}, 'Gold fell.', 'connectorDesk: telegram\nstatus: canceled', 0],
   ['nothing of another chat', {}, 'Gold fell.', 'connectorDesk: feishu', 0],
 ])('a desk that woke by itself keeps %s', async ([, change, text, settings, kept]) => {
-  await using at = await conversationWorkspaces({ 'desk/.nerith/issues/chat.md': `---\ntitle: Chat\n${settings}\n---\n` });
+  await using at = await manualAgents({ 'desk/.nerith/issues/chat.md': `---\ntitle: Chat\n${settings}\n---\n` });
   const metadata = { kind: 'connector-cron-issue', connectorId: 'telegram' } as const;
   const trigger = { kind: 'issue', workspaceId: 'desk', issueId: 'chat', metadata } as const;
   const run = { taskId: 'run-1', status: 'done', resumeId: 'resume-ada', agent: 'claude', wsId: 'lab', finishedAt: 5 } as const;

@@ -6,7 +6,7 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { turn } from '@corvask/base/turns.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, foreignFileListener } from '../../core/stored-file.ts';
+import { readStored, foreignChangeListener } from '../../core/stored-file.ts';
 import { ACTIVITY_UPDATE_COALESCE_MS, type ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { ProvenanceMutation, ProvenanceOrigin } from '../../core/provenance.ts';
 import { issueAuditSnapshot, issueMutation, issueMutationFingerprint, type IssueAuditSnapshot } from './issue-audit.ts';
@@ -72,7 +72,7 @@ export class IssueChangeTracker {
     const workspaces = () => Object.fromEntries([...snapshots].map(([id, rows]) => [id, Object.fromEntries(rows)]));
     this.#file = new SnapshotFile(options.path, () => jsonText({ version: 1, workspaces: workspaces() }), {
       mode: 0o600,
-      onForeignFile: foreignFileListener(options.log),
+      onForeignChange: foreignChangeListener(options.log),
     });
   }
 

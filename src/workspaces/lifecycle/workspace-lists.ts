@@ -7,7 +7,7 @@ import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { foreignFileListener, readStored } from '#src/core/stored-file.ts';
+import { foreignChangeListener, readStored } from '#src/core/stored-file.ts';
 import { currentDirectories, departedRoot, existingDirectory, isDirectory, workspacesRoot } from '#src/core/workspace-places.ts';
 import { readUpgradeState, TEMPLATE_PATHS } from '../upgrades/upgrade-files.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
@@ -31,11 +31,11 @@ export interface WorkspaceListsOptions {
 
 /** Opens the registry and the catalogue. What one of them lacks comes from the other, and the owner is told. */
 export async function openWorkspaceLists({ launcherRoot, hasSessions, log }: WorkspaceListsOptions) {
-  const onForeignFile = foreignFileListener(log);
+  const onForeignChange = foreignChangeListener(log);
   const registryFile = await openList(join(launcherRoot, 'workspaces.json'), parseWorkspaces, log, (message) =>
-    onForeignFile(`${message} Workspaces that it knows alone appear with the next start.`),
+    onForeignChange(`${message} Workspaces that it knows alone appear with the next start.`),
   );
-  const catalogFile = await openList(join(launcherRoot, 'state', 'workspace-catalog.json'), parseRecords, log, onForeignFile);
+  const catalogFile = await openList(join(launcherRoot, 'state', 'workspace-catalog.json'), parseRecords, log, onForeignChange);
   const lists: Lists = { active: byId(registryFile.stored ?? []), records: byId(catalogFile.stored ?? []), notices: [] };
   await addFromElsewhere(launcherRoot, lists);
   alignWithDirectories(launcherRoot, lists, { hasCatalog: catalogFile.wasThere });
@@ -70,11 +70,11 @@ async function openList<T>(
   path: string,
   parse: (content: unknown) => T[],
   log: StructuredLogger,
-  onForeignFile: (message: string) => void,
+  onForeignChange: (message: string) => void,
 ) {
   const wasThere = existsSync(path);
   const stored = await readStored(path, parse, log);
-  const file = new OwnFile(path, onForeignFile);
+  const file = new OwnFile(path, onForeignChange);
   /** What is in it is as it was, and comes back with the right to read it. */
   const isUnreadable = stored === undefined && existsSync(path);
   return {

@@ -4,7 +4,7 @@ import { jsonText } from '@corvask/base/json-file.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { foreignFileListener, readStored } from '#src/core/stored-file.ts';
+import { foreignChangeListener, readStored } from '#src/core/stored-file.ts';
 import { nextCronFire, resolveScheduleTimezone } from '#src/core/schedule.ts';
 import { changeOfficeDay, newOfficeDay, type OfficeDayRefusal } from './day-changes.ts';
 import { officeDayCommandSchema, officeDayFileSchema, openOfficeDaySchema, type OfficeDay } from './day-record.ts';
@@ -28,7 +28,7 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
   const path = dayPath(home);
   const writes = new WriteQueue();
   let file = await readStored(path, (content) => officeDayFileSchema.parse(content), log);
-  const storedFile = new OwnFile(path, foreignFileListener(log));
+  const storedFile = new OwnFile(path, foreignChangeListener(log));
 
   const today = (): Calendar => calendarOf(clock.now(), timeZone ?? resolveScheduleTimezone());
   const viewOf = (calendar: Calendar) => ({

@@ -6,7 +6,7 @@ import { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { foreignFileListener, readStored } from '#src/core/stored-file.ts';
+import { foreignChangeListener, readStored } from '#src/core/stored-file.ts';
 
 const identity = z
   .string()
@@ -78,7 +78,7 @@ export async function openRoutineFollowUpStore({
   const revisions = new Map<string, number>();
   const none: Pick<z.infer<typeof fileSchema>, 'active' | 'decisions'> = { active: [], decisions: [] };
   let { active, decisions } = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? none;
-  const storedFile = new OwnFile(path, foreignFileListener(log));
+  const storedFile = new OwnFile(path, foreignChangeListener(log));
   decisions = inOrder(decisions); // other languages sort otherwise
 
   const revisionOf = (id: string): number => revisions.get(id) ?? 0;

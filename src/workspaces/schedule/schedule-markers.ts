@@ -4,7 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, foreignFileListener } from '../../core/stored-file.ts';
+import { readStored, foreignChangeListener } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueKey } from '../issues/issue-key.ts';
 
@@ -51,7 +51,9 @@ export class ScheduleMarkerStore {
     this.#log = log;
     this.#latestRun = latestRun;
     const content = () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2);
-    this.#files = [path, copyPath ?? []].flat().map((file) => new SnapshotFile(file, content, { onForeignFile: foreignFileListener(log) }));
+    this.#files = [path, copyPath ?? []]
+      .flat()
+      .map((file) => new SnapshotFile(file, content, { onForeignChange: foreignChangeListener(log) }));
   }
 
   static async load(options: ScheduleMarkerOptions): Promise<ScheduleMarkerStore> {

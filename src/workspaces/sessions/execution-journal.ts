@@ -2,7 +2,7 @@ import { jsonListSerializer } from '@corvask/base/json-list.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { readStored, foreignFileListener } from '#src/core/stored-file.ts';
+import { readStored, foreignChangeListener } from '#src/core/stored-file.ts';
 import { RecordLog } from '#src/core/record-log.ts';
 import { executionRecordSchema, isFinished, type SessionExecutionRecord } from './execution.ts';
 
@@ -50,7 +50,7 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
   let moving: Promise<void> | undefined;
 
   const textOf = jsonListSerializer({ isFinal: isFinished });
-  const file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600, onForeignFile: foreignFileListener(log) });
+  const file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600, onForeignChange: foreignChangeListener(log) });
 
   /** A record is in the log before it leaves the file. A crash in between leaves it in both, which readers see to. */
   const archiveFinished = async () => {

@@ -3,7 +3,7 @@ import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { readStored, foreignFileListener } from '#src/core/stored-file.ts';
+import { readStored, foreignChangeListener } from '#src/core/stored-file.ts';
 import type { ExecutionOutcome } from './execution-driver.ts';
 import { executionOriginSchema, type ExecutionOrigin, type SessionExecutionRecord } from './execution.ts';
 import { launchBlockSchema, LaunchBlockError, SessionAdmissionError, type SessionLaunchBlock } from './launch-block.ts';
@@ -52,7 +52,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
   const isSlimmer = failures.size < Object.keys(state.failures).length;
   const file = new SnapshotFile(path, () => JSON.stringify({ ...state, failures: Object.fromEntries(failures) }, null, 2), {
     mode: 0o600,
-    onForeignFile: foreignFileListener(log),
+    onForeignChange: foreignChangeListener(log),
   });
 
   if (isSlimmer) await file.save().catch(() => undefined); // the next change writes it too

@@ -5,7 +5,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { readStored, foreignFileListener } from '#src/core/stored-file.ts';
+import { readStored, foreignChangeListener } from '#src/core/stored-file.ts';
 import { executionOriginSchema, type ExecutionOrigin, type SessionExecutionRecord } from './execution.ts';
 
 const text = z.string().min(1).max(256);
@@ -111,7 +111,10 @@ export class SessionTakeovers {
     this.#options = options;
     this.#idleSeconds = idleSeconds;
     this.#requests = requests;
-    this.#file = new SnapshotFile(options.path, () => this.#content(), { mode: 0o600, onForeignFile: foreignFileListener(options.log) });
+    this.#file = new SnapshotFile(options.path, () => this.#content(), {
+      mode: 0o600,
+      onForeignChange: foreignChangeListener(options.log),
+    });
   }
 
   /** Requests that were waiting when the runtime ended are canceled. */

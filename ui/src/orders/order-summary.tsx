@@ -25,7 +25,7 @@ export function OrderSummary({ weighed, id, reason, maySend = true }: OrderSumma
   const isWhole = isLoading || unread !== undefined || operations.every(({ words }) => !words.isIncomplete);
   const warnings = [
     !isWhole && 'Not all of this is known: look at every field before you decide.',
-    operations.some(({ words }) => words.terms.some(isExitTerm)) && 'This account keeps no stop loss and no take profit.',
+    operations.some(({ words }) => words.terms.some(isOmittedExitsWarning)) && 'This account keeps no stop loss and no take profit.',
     ...warningLines(weighed).map(ownersLimit),
     unread && (maySend && !isLoading ? `${unread} You can decide all the same.` : unread),
   ].filter((warning) => typeof warning === 'string');
@@ -116,7 +116,7 @@ function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOpera
         />
       )}
       {words.terms
-        .filter((term) => !isExitTerm(term) && !(term === takeProfit && stopLoss))
+        .filter((term) => !isOmittedExitsWarning(term) && !(term === takeProfit && stopLoss))
         .map((term) => (
           <Fact
             key={term.name}
@@ -198,5 +198,5 @@ function Operations({ weighed: { operations, cash, share, isLoading } }: { weigh
   );
 }
 
-/** A paper account says so of its exits. */
-const isExitTerm = ({ name }: { name: string }) => name === 'exits';
+/** Whether this is the warning that a paper account leaves the order's stop loss and take profit out. */
+const isOmittedExitsWarning = ({ name }: { name: string }) => name === 'exits';

@@ -24,14 +24,13 @@ const keyPurposes: Record<ProviderKeyName, string | undefined> = {
   biztoc: undefined,
 };
 const providerKeys = Object.keys(keyPurposes) as ProviderKeyName[];
-/** With the query that gives prices of the class. */
-const assetClassQueries = {
-  equity: ['Stocks', 'equity_price_historical'],
-  crypto: ['Crypto', 'crypto_price_historical'],
-  currency: ['Currencies', 'currency_price_historical'],
-  commodity: ['Commodities', 'commodity_price_spot'],
-} as const;
-const assetClasses = Object.keys(assetClassQueries) as (keyof typeof assetClassQueries)[];
+const assetClasses = {
+  equity: { title: 'Stocks', priceQuery: 'equity_price_historical' },
+  crypto: { title: 'Crypto', priceQuery: 'crypto_price_historical' },
+  currency: { title: 'Currencies', priceQuery: 'currency_price_historical' },
+  commodity: { title: 'Commodities', priceQuery: 'commodity_price_spot' },
+};
+const assetClassNames = Object.keys(assetClasses) as (keyof typeof assetClasses)[];
 
 /** The sources that answer a query. */
 function useSources(query: string): string[] | undefined {
@@ -50,7 +49,7 @@ export function MarketData() {
         read={(form, stored) => ({
           ...stored,
           providers: Object.fromEntries(
-            assetClasses.map((name) => [name, enteredText(form, `from ${name}`) || 'yfinance']),
+            assetClassNames.map((name) => [name, enteredText(form, `from ${name}`) || 'yfinance']),
           ) as typeof stored.providers,
           extraVendors: form.getAll('extraVendor').map(String),
           providerKeys: Object.fromEntries(
@@ -67,7 +66,7 @@ export function MarketData() {
             <p class="quiet">Changes count once you have stopped Brivora and started it again.</p>
             <fieldset>
               <legend>First source of prices</legend>
-              {assetClasses.map((name) => (
+              {assetClassNames.map((name) => (
                 <FirstSource key={name} name={name} stored={providers[name]} />
               ))}
             </fieldset>
@@ -92,9 +91,9 @@ export function MarketData() {
   );
 }
 
-function FirstSource({ name, stored }: { name: keyof typeof assetClassQueries; stored: string }) {
-  const [title, query] = assetClassQueries[name];
-  const sources = useSources(query);
+function FirstSource({ name, stored }: { name: keyof typeof assetClasses; stored: string }) {
+  const { title, priceQuery } = assetClasses[name];
+  const sources = useSources(priceQuery);
   const isKnown = sources?.includes(stored) ?? true;
   return (
     <>
@@ -112,7 +111,7 @@ function FirstSource({ name, stored }: { name: keyof typeof assetClassQueries; s
 /** Sources to search stocks in besides the first one: those that also have the prices of what they find. */
 function MoreSources({ stored, first }: { stored: string[]; first: string }) {
   const searched = useSources('equity_search');
-  const priced = useSources(assetClassQueries.equity[1]);
+  const priced = useSources(assetClasses.equity.priceQuery);
   const offered = searched?.filter((source) => source !== first && priced?.includes(source)) ?? [];
   const sources = [...new Set([...stored, ...offered])];
   if (sources.length === 0) return null;

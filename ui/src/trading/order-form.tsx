@@ -73,6 +73,7 @@ function Search({ accountId, choose }: SearchProps) {
 }
 
 async function searchContracts(accountId: string, pattern: string) {
+  /** `unanswered` has the errors of the accounts whose broker gave no answer, by their ids. */
   type Found = { results: JsonForm<ContractSearchHit>[]; unanswered?: Record<string, string> };
   const { results, unanswered } = await get<Found>(`/trading/contracts/search?${new URLSearchParams({ pattern, source: accountId })}`);
   if (unanswered?.[accountId] !== undefined) throw new Error('The broker gave no answer in time.');

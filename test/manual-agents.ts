@@ -40,7 +40,7 @@ type Dispatch = ConversationService['dispatches']['dispatch'];
  * The workspaces "desk" and "lab", whose agents do nothing until a test ends their turn. `files` lie in the home, such as
  * "desk/.nerith/issues/a.md".
  */
-export async function conversationWorkspaces(files: Record<string, unknown> = {}) {
+export async function manualAgents(files: Record<string, unknown> = {}) {
   const home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '', ...files });
   const { logger: log, taken: logged } = recordedLogger();
   const clock = manualClock();
@@ -63,13 +63,13 @@ export async function conversationWorkspaces(files: Record<string, unknown> = {}
 
   const requests: Parameters<Dispatch>[0][] = [];
   const ends = new Map<string, PromiseWithResolvers<void>>();
-  const agents = {
+  const launches = {
     /** Awaited before each start of an agent. A test replaces it by what shall happen while the caller waits. */
     admit: async (_request: Parameters<Dispatch>[0]): Promise<void> => undefined,
   };
   const dispatch: Dispatch = async (request) => {
     requests.push(request);
-    await agents.admit(request);
+    await launches.admit(request);
     const { workspace, adapter, trigger, inquiry, conversation, timeoutMs } = request;
     const { resumeId } = await resumeRegistry.ensure({ resumeId: request.resumeId, wsId: workspace.id, agent: adapter.id });
     const target = { workspaceId: workspace.id, resumeId, agent: adapter.id };
@@ -174,7 +174,7 @@ export async function conversationWorkspaces(files: Record<string, unknown> = {}
     activityJournal,
     issueTracker,
     scanner,
-    agents,
+    launches,
     /** What was asked of the agents. */
     requests,
     /** The stores as a later start of the runtime finds them. */
