@@ -98,7 +98,10 @@ test('the stop of a purchase that still waits guards nothing of what is held', a
   await push();
   account.stageCancelOrder({ orderId: old?.orderId ?? '' });
   account.stagePlaceOrder(purchase);
-  expect((await push()).submitted[0]?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
+  const { submitted } = await push();
+  expect(submitted[0]?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
+  account.stageCancelOrder({ orderId: submitted[1]?.orderId ?? '' });
+  expect((await push()).submitted[0]?.orderState).toEqual({ status: 'Cancelled' });
 });
 
 test('a stop that was changed still guards, although the broker gives it a new id', async () => {

@@ -53,18 +53,21 @@ function withoutStopWarning(
     one.action === 'modifyOrder' && results[place] && isAccepted(results[place]) ? [one.orderId] : [],
   );
   const waiting = new Set([...state.pendingOrders.map(({ orderId }) => orderId), ...changed]);
+  const unfilled = new Set<string>();
   // A list that lags may still hold them, and what ends with them.
   for (const [place, one] of operations.entries()) {
     if (one.action !== 'cancelOrder' || results[place]?.status !== 'cancelled') continue;
+    if (Number(results[place].filledQty) === 0) unfilled.add(one.orderId);
     waiting.delete(one.orderId);
     for (const open of state.pendingOrders) if (isCancelledWith(open, one.orderId)) waiting.delete(open.orderId);
   }
-  // The stop of a purchase that still waits protects nothing.
+  // The stop of a purchase that still waits, or was cancelled before it had filled anything, protects nothing.
+  const isUnfilled = (entryId = '') => waiting.has(entryId) || unfilled.has(entryId);
   const own = stops.filter(
     (stop) =>
       holdingKey(stop.contract) === holding &&
       stop.order.action === endingSide(position) &&
-      !waiting.has(ledgerOrders.pendingEntryId(stop.orderId) ?? ''),
+      !isUnfilled(ledgerOrders.pendingEntryId(stop.orderId)),
   );
   const left = own.filter(({ orderId }) => waiting.has(orderId));
   if (left.length === own.length) return undefined;
