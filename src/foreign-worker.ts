@@ -22,10 +22,10 @@ const jobs = {
 export type ForeignJobs = typeof jobs;
 
 parentPort?.on('message', ({ job, input }: ForeignTask) => {
-  void answer(job, input).then((result) => parentPort?.postMessage(result, []));
+  void runJob(job, input).then((result) => parentPort?.postMessage(result, []));
 });
 
-async function answer(job: ForeignTask['job'], input: unknown): Promise<ForeignResult> {
+async function runJob(job: ForeignTask['job'], input: unknown): Promise<ForeignResult> {
   try {
     return { value: await (jobs[job] as (given: unknown) => Promise<unknown>)(input) };
   } catch (error) {

@@ -93,7 +93,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     home: root,
     project: async (record) => {
       await sessionRegistry.projectExecution(record);
-      await firstPrompts.follow(record);
+      await firstPrompts.followExecution(record);
     },
     lostConversation: (resumeId) => unclearConversations.get(resumeId) ?? lostConversation(resumeId),
     log,

@@ -38,7 +38,7 @@ export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeHandle
       upstream.once('error', refuse).once('open', () => {
         socket.off('close', stopConnecting);
         upstream.off('error', refuse);
-        answer((client) => relay(client, upstream));
+        answer((client) => relayFrames(client, upstream));
       });
     } catch {
       refuse(); // an address that no WebSocket can have
@@ -47,9 +47,9 @@ export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeHandle
   };
 }
 
-function relay(client: WebSocket, upstream: WebSocket): void {
-  client.on('message', (data, isBinary) => forward(client, upstream, data, isBinary));
-  upstream.on('message', (data, isBinary) => forward(upstream, client, data, isBinary));
+function relayFrames(client: WebSocket, upstream: WebSocket): void {
+  client.on('message', (data, isBinary) => forwardFrame(client, upstream, data, isBinary));
+  upstream.on('message', (data, isBinary) => forwardFrame(upstream, client, data, isBinary));
   upstream.on('error', () => client.close(...unavailable));
   client.on('close', (code, reason) => passClose(upstream, code, reason));
   upstream.on('close', (code, reason) => passClose(client, code, reason));
@@ -72,7 +72,7 @@ function connect(request: IncomingMessage, { host, port }: SurfaceTarget): WebSo
   });
 }
 
-function forward(from: WebSocket, to: WebSocket, data: RawData, isBinary: boolean): void {
+function forwardFrame(from: WebSocket, to: WebSocket, data: RawData, isBinary: boolean): void {
   if (to.readyState !== WebSocket.OPEN) return;
   to.send(data, { binary: isBinary }, () => from.resume());
   if (to.bufferedAmount > highWatermark) from.pause();

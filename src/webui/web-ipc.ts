@@ -9,7 +9,7 @@ export function attachWebIpc(app: WebApp, channel: ParentChannel): { dispose: ()
   const onMessage = (message: unknown) => {
     if (!isRecord(message) || message['type'] !== 'brivora:web:request' || typeof message['id'] !== 'string') return;
     const head = { type: 'brivora:web:response', id: message['id'] } as const;
-    void answer(app, message)
+    void answerRequest(app, message)
       .catch(failure)
       .then((response) => postToParent(channel, { ...head, ...response }));
   };
@@ -19,7 +19,7 @@ export function attachWebIpc(app: WebApp, channel: ParentChannel): { dispose: ()
 
 type Answer = Omit<WebIpcResponse, 'type' | 'id'>;
 
-async function answer(app: WebApp, { url, method, headers, body }: Record<string, unknown>): Promise<Answer> {
+async function answerRequest(app: WebApp, { url, method, headers, body }: Record<string, unknown>): Promise<Answer> {
   const request = new Request(String(url), {
     method: String(method),
     headers: Array.isArray(headers) ? (headers as [string, string][]) : [],

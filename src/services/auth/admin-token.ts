@@ -29,7 +29,7 @@ export type TokenInfo =
   | { exists: true; createdAt: string | undefined; lastRotatedAt: string | undefined };
 
 const authPath = (home: string): string => resolve(home, 'data/config/auth.json');
-const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
+const deriveKey = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
 
 /** The stored file; one that is missing, damaged or of another form counts as no token. */
 async function readAuthFile(home: string) {
@@ -41,7 +41,7 @@ async function readAuthFile(home: string) {
 export async function generateToken(home: string): Promise<string> {
   const token = randomBytes(32).toString('base64url');
   const salt = randomBytes(16);
-  const hash = await derive(token, salt, params.keyLen, params);
+  const hash = await deriveKey(token, salt, params.keyLen, params);
   const now = new Date().toISOString();
   const file = {
     version: 1,
@@ -62,7 +62,7 @@ export async function verifyToken(candidate: string, home: string): Promise<bool
   if (file === undefined) return false;
   const { salt, hash, params: used } = hashSchema.parse(file);
   const expected = Buffer.from(hash, 'base64');
-  const actual = await derive(candidate, Buffer.from(salt, 'base64'), used.keyLen, used);
+  const actual = await deriveKey(candidate, Buffer.from(salt, 'base64'), used.keyLen, used);
   return actual.length === expected.length && timingSafeEqual(actual, expected);
 }
 

@@ -125,7 +125,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       if (service.pool.get(record.id) !== undefined) {
         throw refusal(409, 'session_live', 'pause the live PTY before probing — they would race on the transcript');
       }
-      const resume = wished === 'auto' ? service.conversations.resume(record) : wished;
+      const resume = wished === 'auto' ? service.conversations.resumeIntentOf(record) : wished;
       const timeoutMs = positive(body['timeoutMs'], MAX_PROBE_TIMEOUT_MS) ?? PROBE_TIMEOUT_MS;
       const about = { id, sessionId: recordId, agent: adapter.id };
       log.info('workspace.probe_started', { ...about, promptLen: prompt.length, timeoutMs, resumeMode: resumeMode(resume) });
@@ -139,7 +139,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const workspace = runtimeWorkspace(service, id, 'workspace_not_found');
       const { record, adapter } = await sessionOf(workspace, recordId);
       const identity = resumeRegistry.get(record.resumeId);
-      const plan = service.computeSpawnPlan(workspace, adapter, service.conversations.resume(record));
+      const plan = service.computeSpawnPlan(workspace, adapter, service.conversations.resumeIntentOf(record));
       const { state, agent, resumeHint = null, lastActiveAt, createdAt, resumeId } = record;
       const terminal = service.pool.get(record.id);
       const { resumeMode: mode, agentSessionId: nativeSessionId, composedCommand, spawnCwd, envPWD } = plan;

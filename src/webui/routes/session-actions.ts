@@ -92,7 +92,7 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
   }
   await service.conversations.identifyConversation(workspace, record);
   await service.conversations.settleFirstPrompt(workspace, record, 'switch to terminal');
-  const resume = service.conversations.resume(record);
+  const resume = service.conversations.resumeIntentOf(record);
   const initialPrompt = service.conversations.unreadFirstPrompt(resumeId);
   await launch.prepareWorkspace(adapter, workspace);
   const initialReplayBytes = scrollbackFile === undefined ? undefined : await service.scrollbackStore.read(scrollbackFile);

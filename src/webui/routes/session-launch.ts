@@ -184,7 +184,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
           await service.conversations.settleFirstPrompt(workspace, session, 'switch to terminal');
         }
         const firstPrompt = identity === undefined ? initialPrompt : service.conversations.unreadFirstPrompt(identity.resumeId);
-        const resume = identity && service.conversations.resume(session);
+        const resume = identity && service.conversations.resumeIntentOf(session);
         const context = {
           resume,
           agentId: agent,

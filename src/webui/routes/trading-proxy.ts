@@ -46,7 +46,7 @@ export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIM
       const changesVenue = isVenueWrite(c.req.method, getPath(new Request(url)));
       assertAllowed(getPolicy().mode, changesVenue);
       if (baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachableText });
-      return forward(c, uta.project, baseUrl + url.pathname + url.search, changesVenue, changesVenue ? undefined : timeoutMs);
+      return forwardToTrading(c, uta.project, baseUrl + url.pathname + url.search, changesVenue, changesVenue ? undefined : timeoutMs);
     });
 }
 
@@ -58,7 +58,13 @@ function assertAllowed(mode: TradingModePolicy['mode'], atVenue: boolean): void 
   throw new HttpError(403, 'Trading mode is readonly', { detail, hint });
 }
 
-async function forward(c: Context, project: string, target: string, atVenue: boolean, timeoutMs: number | undefined): Promise<Response> {
+async function forwardToTrading(
+  c: Context,
+  project: string,
+  target: string,
+  atVenue: boolean,
+  timeoutMs: number | undefined,
+): Promise<Response> {
   const { method } = c.req;
   const hasBody = method !== 'GET' && method !== 'HEAD';
   const headers = { ...projectHeaders(project), ...(atVenue && validUntilHeader(Date.now())) };

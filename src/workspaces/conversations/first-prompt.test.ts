@@ -22,7 +22,7 @@ async function beginWithPrompt(execution: Partial<SessionExecutionRecord>, asksF
   const { session } = await service.coordinator.ensure({ ...birth, surface: 'terminal' });
   const { id: recordId, resumeId } = session;
   const about = { executionId: 'e1', workspaceId: 'desk', recordId, resumeId, agent: 'claude', phase: 'ended', events: [], ...execution };
-  await service.firstPrompts.follow(about as unknown as SessionExecutionRecord);
+  await service.firstPrompts.followExecution(about as unknown as SessionExecutionRecord);
   return Object.assign(service, { session, records, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() });
 }
 
@@ -52,11 +52,11 @@ test.for<[string, Partial<SessionExecutionRecord>]>([
   admission.assertAllowed(session.resumeId);
   expect([
     conversations.unreadFirstPrompt(session.resumeId),
-    conversations.resume(session),
+    conversations.resumeIntentOf(session),
     conversations.agentSessionIdOf(session),
   ]).toEqual([undefined, undefined, undefined]);
   records.add('n-1'); // the owner has put the agent's own directory back
-  expect(conversations.resume(session)).toEqual({ agentSessionId: 'n-1' });
+  expect(conversations.resumeIntentOf(session)).toEqual({ agentSessionId: 'n-1' });
 });
 
 test('the first prompt of a Session from an earlier release is not said again either', async () => {

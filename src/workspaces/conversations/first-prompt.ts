@@ -90,7 +90,7 @@ export function createFirstPrompts(options: FirstPromptOptions) {
     },
 
     /** To be told of each step of an execution; a second time changes nothing. */
-    async follow(execution: SessionExecutionRecord): Promise<void> {
+    async followExecution(execution: SessionExecutionRecord): Promise<void> {
       const { executionId, workspaceId, recordId, resumeId } = execution;
       if (!isFinished(execution) || sessionRegistry.findByResumeId(workspaceId, resumeId)?.firstPrompt === undefined) return;
       if (hasBegun(resumeId)) {

@@ -51,22 +51,22 @@ test('a Session goes on with the conversation that only it can have begun, and n
   begin('by-hand', Date.now() - 60_000);
   const first = await enter();
   expect(await conversations.identifyConversation(desk, first)).toBe('none');
-  expect(conversations.resume(first)).toBe('last');
+  expect(conversations.resumeIntentOf(first)).toBe('last');
   begin('n-1');
   await leave(first);
   expect(await conversations.identifyConversation(desk, first)).toBe('known');
-  expect(conversations.resume(first)).toEqual({ agentSessionId: 'n-1' });
+  expect(conversations.resumeIntentOf(first)).toEqual({ agentSessionId: 'n-1' });
 
   const [second, third] = [await enter(), await enter()];
   begin('n-2');
   expect(await conversations.identifyConversation(desk, second)).toBe('unclear');
-  expect([conversations.resume(second), conversations.resume(third)]).toEqual([undefined, undefined]);
+  expect([conversations.resumeIntentOf(second), conversations.resumeIntentOf(third)]).toEqual([undefined, undefined]);
   it.rememberConversation(third, 'n-2');
   expect([await conversations.identifyConversation(desk, second), await conversations.identifyConversation(desk, third)]).toEqual([
     'none',
     'known',
   ]);
-  expect(conversations.resume(second)).toBeUndefined();
+  expect(conversations.resumeIntentOf(second)).toBeUndefined();
 });
 
 test('where several began at once, the first prompts tell whose conversation is whose, and one that was never taken is said again', async () => {
@@ -77,12 +77,12 @@ test('where several began at once, the first prompts tell whose conversation is 
   begin('Buy "A"\nnow');
   for (const session of [first, second, early]) await leave(session);
   expect(await conversations.identifyConversation(desk, early)).toBe('none');
-  expect([conversations.resume(early), conversations.unreadFirstPrompt(early.resumeId)]).toEqual([undefined, 'Look at C']);
+  expect([conversations.resumeIntentOf(early), conversations.unreadFirstPrompt(early.resumeId)]).toEqual([undefined, 'Look at C']);
   expect([await conversations.identifyConversation(desk, first), await conversations.identifyConversation(desk, second)]).toEqual([
     'known',
     'known',
   ]);
-  expect([first, second].map((session) => conversations.resume(session))).toEqual([
+  expect([first, second].map((session) => conversations.resumeIntentOf(session))).toEqual([
     { agentSessionId: 'Buy "A"\nnow' },
     { agentSessionId: 'Sell B' },
   ]);
@@ -100,7 +100,10 @@ test('a first prompt that was taken is not said again after the clock was put ba
     'known',
     'none',
   ]);
-  expect([conversations.resume(first), conversations.unreadFirstPrompt(first.resumeId)]).toEqual([{ agentSessionId: 'Buy A' }, undefined]);
+  expect([conversations.resumeIntentOf(first), conversations.unreadFirstPrompt(first.resumeId)]).toEqual([
+    { agentSessionId: 'Buy A' },
+    undefined,
+  ]);
   expect(conversations.unreadFirstPrompt(second.resumeId)).toBe('Sell B');
 });
 
@@ -113,7 +116,7 @@ test('a first prompt that an agent takes while it is ended for a chat is not sai
     'Buy A',
   ]);
   await conversations.settleFirstPrompt(desk, session, 'switch to Web');
-  expect([conversations.resume(session), conversations.unreadFirstPrompt(session.resumeId)]).toEqual([
+  expect([conversations.resumeIntentOf(session), conversations.unreadFirstPrompt(session.resumeId)]).toEqual([
     { agentSessionId: 'Buy A' },
     undefined,
   ]);
@@ -134,7 +137,7 @@ test('a Session that may have a conversation begins another one only when its ow
   await admission.release(first.resumeId, block!.id, { kind: 'user', entry: 'session-control' });
   expect(await conversations.identifyConversation(desk, first)).toBe('unclear');
   admission.assertAllowed(first.resumeId);
-  expect([conversations.resume(first), conversations.unreadFirstPrompt(first.resumeId)]).toEqual([undefined, undefined]);
+  expect([conversations.resumeIntentOf(first), conversations.unreadFirstPrompt(first.resumeId)]).toEqual([undefined, undefined]);
 
   await leave(second);
   expect(await conversations.identifyConversation(desk, second)).toBe('unclear');

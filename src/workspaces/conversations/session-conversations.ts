@@ -33,7 +33,7 @@ export interface SessionConversationsOptions {
   executions: Pick<SessionExecutionManager, 'list' | 'activeSince' | 'live' | 'stop'>;
   sessionRegistry: Pick<SessionRegistry, 'findById'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnlySessionOfAgent'>;
-  firstPrompts: Pick<FirstPrompts, 'unreadFirstPrompt' | 'stateOf' | 'follow'>;
+  firstPrompts: Pick<FirstPrompts, 'unreadFirstPrompt' | 'stateOf' | 'followExecution'>;
   /** What its owner is to be asked before a Session begins another conversation, by resume id. */
   unclearConversations: Map<string, LostConversation>;
   /** Keeps the agent's own id of a Session's conversation. */
@@ -74,7 +74,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
     unclearConversations.delete(resumeId);
     // A crash, or an earlier release, may have left its executions without a word on the first prompt.
     if (firstPrompts.stateOf(resumeId).read === 'no')
-      for (const execution of await executions.list(resumeId, Infinity)) await firstPrompts.follow(execution);
+      for (const execution of await executions.list(resumeId, Infinity)) await firstPrompts.followExecution(execution);
     if (resumeHint !== undefined || !lacksAgentSessionId(resumeId)) return 'known';
     const adapter = adapters.get(agent);
     if (adapter?.listOnDisk === undefined) return 'none';
@@ -161,7 +161,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
      * How a Session goes on; undefined for a fresh start. The last conversation of the directory is its own when it has begun one and no
      * other can own it.
      */
-    resume({ resumeId, agent, resumeHint }: Pick<SessionRecord, 'resumeId' | 'agent' | 'resumeHint'>): ResumeIntent | undefined {
+    resumeIntentOf({ resumeId, agent, resumeHint }: Pick<SessionRecord, 'resumeId' | 'agent' | 'resumeHint'>): ResumeIntent | undefined {
       if (firstPrompts.stateOf(resumeId).read !== 'yes') return undefined;
       const { resumeById, resumeLast } = adapters.get(agent)?.capabilities ?? {};
       const agentSessionId = resumeRegistry.get(resumeId)?.agentSessionId ?? resumeHint?.value;

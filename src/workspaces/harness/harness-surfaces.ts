@@ -194,7 +194,7 @@ export class HarnessSurfaceManager {
     try {
       this.#spawn(surface, workspace, declared, ports);
     } catch (error) {
-      this.#fail(surface, errorMessage(error));
+      this.#failSurface(surface, errorMessage(error));
       return;
     }
     void this.#waitUntilReady(surface, declared.readinessPath);
@@ -231,10 +231,13 @@ export class HarnessSurfaceManager {
     for (const stream of [child.stdout, child.stderr] as (Readable | undefined)[]) stream?.setEncoding('utf8').on('data', appendOutput);
     child.on('error', (error) => {
       appendOutput(`${error.message}\n`);
-      this.#fail(surface, `Could not start ${command[0]}`);
+      this.#failSurface(surface, `Could not start ${command[0]}`);
     });
     child.on('exit', (code, signal) => {
-      this.#fail(surface, `Studio stopped before it was closed (${signal === null ? `exit ${code ?? 'unknown'}` : `signal ${signal}`})`);
+      this.#failSurface(
+        surface,
+        `Studio stopped before it was closed (${signal === null ? `exit ${code ?? 'unknown'}` : `signal ${signal}`})`,
+      );
     });
   }
 
@@ -259,7 +262,7 @@ export class HarnessSurfaceManager {
       }
     }
     if (!this.#isStarting(surface)) return;
-    this.#fail(surface, `Studio readiness timed out after ${READY_MS / 1000} seconds`);
+    this.#failSurface(surface, `Studio readiness timed out after ${READY_MS / 1000} seconds`);
     await this.#endProcess(surface);
   }
 
@@ -268,7 +271,7 @@ export class HarnessSurfaceManager {
     return phase === 'starting';
   }
 
-  #fail(surface: Surface, error: string): void {
+  #failSurface(surface: Surface, error: string): void {
     if (surface.phase !== 'starting' && surface.phase !== 'ready') return;
     surface.phase = 'failed';
     surface.error = error;

@@ -54,7 +54,7 @@ const fields = z.object({
 export const issueFrontmatterSchema = fields
   .superRefine(({ telegramConnector, connectorDesk = 'telegram' }, context) => {
     if (telegramConnector && connectorDesk !== 'telegram') {
-      report(context, 'connectorDesk', 'telegramConnector cannot combine with a different connectorDesk');
+      addFieldError(context, 'connectorDesk', 'telegramConnector cannot combine with a different connectorDesk');
     }
   })
   .transform(({ telegramConnector, assignee, ...rest }) => ({
@@ -65,21 +65,21 @@ export const issueFrontmatterSchema = fields
   .superRefine((issue, context) => {
     const { assignee, when } = issue;
     if (issue.credential !== undefined && issue.credentialSource !== undefined) {
-      report(context, 'credentialSource', 'credential and credentialSource are mutually exclusive');
+      addFieldError(context, 'credentialSource', 'credential and credentialSource are mutually exclusive');
     }
     if (when !== undefined && (assignee === HUMAN_ASSIGNEE || assignee === UNASSIGNED_ASSIGNEE)) {
-      report(context, 'assignee', 'scheduled issues must use @new-each-run, @new-then-resume, or an exact @resumeId');
+      addFieldError(context, 'assignee', 'scheduled issues must use @new-each-run, @new-then-resume, or an exact @resumeId');
     }
     if (when === undefined && (assignee === NEW_EACH_RUN_ASSIGNEE || assignee === NEW_THEN_RESUME_ASSIGNEE)) {
-      report(context, 'assignee', `${assignee} needs a schedule`);
+      addFieldError(context, 'assignee', `${assignee} needs a schedule`);
     }
     if (issueAssigneeResumeId(assignee) !== undefined) {
       for (const field of SESSION_OWNED_FIELDS) {
-        if (issue[field] !== undefined) report(context, field, ownedBySession(field));
+        if (issue[field] !== undefined) addFieldError(context, field, ownedBySession(field));
       }
     }
     const prompt = issue.commentPrompt === undefined ? undefined : parseIssueCommentPrompt(issue.commentPrompt);
-    if (prompt?.ok === false) report(context, 'commentPrompt', prompt.error);
+    if (prompt?.ok === false) addFieldError(context, 'commentPrompt', prompt.error);
   });
 
 /** What an Issue cannot choose for the exact Session that it is assigned to. */
@@ -90,6 +90,6 @@ const ownedBySession = (field: (typeof SESSION_OWNED_FIELDS)[number]): string =>
     ? 'assigned Session has a fixed Agent runtime; remove the agent override from this Issue'
     : `assigned Session reads ${field} from its own AI config; remove the ${field} override from this Issue and update the Session instead`;
 
-function report(context: z.RefinementCtx, field: string, message: string): void {
+function addFieldError(context: z.RefinementCtx, field: string, message: string): void {
   context.addIssue({ code: 'custom', path: [field], message });
 }

@@ -99,7 +99,7 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
         BRIVORA_TEMPLATE_SOURCE_VERSION: release?.version,
         BRIVORA_TEMPLATE_SOURCE_COMMIT: release?.commit,
       };
-      return { ok: true, workspace: await build({ ...options, id, tag, dir, template, agents, sourceEnv, log }) };
+      return { ok: true, workspace: await buildWorkspace({ ...options, id, tag, dir, template, agents, sourceEnv, log }) };
     } catch (error) {
       // When the registry can't be written, the workspace stays registered: it is complete, and the next start keeps it.
       if (!registry.hasId(id)) await cleanupIncompleteWorkspace(dir, log);
@@ -135,7 +135,7 @@ interface BuildOptions extends WorkspaceCreatorOptions {
   sourceEnv: NodeJS.ProcessEnv;
 }
 
-async function build({ id, tag, dir, template, agents, sourceEnv, log, ...options }: BuildOptions): Promise<WorkspaceMeta> {
+async function buildWorkspace({ id, tag, dir, template, agents, sourceEnv, log, ...options }: BuildOptions): Promise<WorkspaceMeta> {
   const { registry, catalog, git, home, appHome, adapters, initializeStickers } = options;
   const { templateDir, launcherRepoRoot, bootstrapTimeoutMs } = options.bootstrap;
   const step = async (level: 'warn' | 'error', event: string, failure: string, work: Promise<unknown>) => {

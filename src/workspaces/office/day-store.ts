@@ -38,7 +38,10 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
   });
 
   /** `change` gives the new day, or why there is none. */
-  const apply = (dayKey: string, change: (day: OfficeDay | null, calendar: Calendar, revision: number) => OfficeDay | OfficeDayRefusal) =>
+  const applyChange = (
+    dayKey: string,
+    change: (day: OfficeDay | null, calendar: Calendar, revision: number) => OfficeDay | OfficeDayRefusal,
+  ) =>
     writes.run(async () => {
       const calendar = today();
       const { revision, day } = viewOf(calendar);
@@ -56,14 +59,14 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
     /** Begins today's day with its first shift. A malformed request, and a day that is full, throw a `ZodError`, here and below. */
     async open(request: unknown) {
       const { dayKey, slots } = openOfficeDaySchema.parse(request);
-      return apply(dayKey, (day, calendar, revision) =>
+      return applyChange(dayKey, (day, calendar, revision) =>
         day === null ? newOfficeDay(calendar, slots, { revision, at: calendar.serverNow }) : 'no-change',
       );
     },
 
     async execute(request: unknown) {
       const command = officeDayCommandSchema.parse(request);
-      return apply(command.dayKey, (day, { serverNow }, revision) => {
+      return applyChange(command.dayKey, (day, { serverNow }, revision) => {
         if (day === null) return 'stale-day';
         // The clock may have been set back meanwhile.
         return changeOfficeDay(day, command, { revision, at: Math.max(serverNow, day.openedAt) });

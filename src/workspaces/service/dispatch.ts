@@ -112,7 +112,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   }
 
   /** A turn counts as over a little before its Session is free. */
-  async function claim(resumeId: string): Promise<void> {
+  async function claimSession(resumeId: string): Promise<void> {
     while (!claims.claim(resumeId)) {
       if (headlessTasks.latestForResumeId(resumeId)?.status === 'running') {
         throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
@@ -185,7 +185,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       subject: turn.subject,
       record: (...event) => options.activityJournal.record(...event),
     });
-    const progress = createProgressPublisher({ publish: (step) => publish(task, step) });
+    const progress = createProgressPublisher({ publish: (step) => publishProgress(task, step) });
     const end: TurnEnd = await options.headlessRuns
       .runTurn({
         ...request,
@@ -221,7 +221,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     turns.get(taskId)?.conversation.resolve();
   }
 
-  async function publish(task: HeadlessTaskRecord, progress: HeadlessTurnProgress): Promise<void> {
+  async function publishProgress(task: HeadlessTaskRecord, progress: HeadlessTurnProgress): Promise<void> {
     const { taskId, communication } = task;
     headlessTasks.setProgress(taskId, progress);
     const reply = communication?.reply;
@@ -258,7 +258,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         const acquired = await acquireSession(request, resumeId);
         resources.defer(acquired.releaseSession);
         releasePlace = resources.adopt(acquired.releasePlace, (free) => free());
-        await claim(resumeId);
+        await claimSession(resumeId);
         resources.defer(() => void claims.release(resumeId));
         session = await resume(request, resumeId);
       }

@@ -124,7 +124,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     home,
     project: async (record) => {
       await sessionRegistry.projectExecution(record);
-      await firstPrompts.follow(record);
+      await firstPrompts.followExecution(record);
     },
     log: logOf('session-executions'),
     onProgress: onStep('Reading what has run'),

@@ -72,7 +72,7 @@ async function readState(workspace: string): Promise<StickerProjectionState | nu
 }
 
 /** Undoes an interrupted change; throws when one of its files was changed since. */
-async function recover(workspace: string): Promise<void> {
+async function undoInterruptedChange(workspace: string): Promise<void> {
   const journal = entryAt(join(workspace, JOURNAL_PATH)) && (await foreignWork('readStickerJournal', workspace));
   if (journal === undefined) return;
   const before = new Map(Object.entries(journal.before).map(([path, content]) => [path, decoded(content)]));
@@ -131,7 +131,7 @@ export function createStickerProjections(packs: Pick<StickerPacks, 'get' | 'defa
   }
 
   async function apply(workspace: string, selection: StickerSelection, digest: string, restore = false): Promise<StickerProjectionState> {
-    await recover(workspace);
+    await undoInterruptedChange(workspace);
     const plan = await preview(workspace, selection);
     if (plan.digest !== digest) throw new Error('Files changed; review the sticker update again');
     if (plan.conflicts.some(({ owned }) => !owned || !restore)) {
@@ -143,7 +143,7 @@ export function createStickerProjections(packs: Pick<StickerPacks, 'get' | 'defa
       await write(workspace, plan.desired);
       await removeWorkspaceFile(workspace, JOURNAL_PATH);
     } catch (error) {
-      await recover(workspace);
+      await undoInterruptedChange(workspace);
       throw error;
     }
     return plan.next;
@@ -153,7 +153,7 @@ export function createStickerProjections(packs: Pick<StickerPacks, 'get' | 'defa
     status: readState,
     preview,
     apply,
-    recover,
+    recover: undoInterruptedChange,
 
     /** Compares the workspace with the sticker files that it got. */
     async inspect(workspace: string): Promise<{ state: StickerProjectionState | null; changed: string[]; skillPresent: boolean }> {

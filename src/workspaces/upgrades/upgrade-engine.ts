@@ -221,7 +221,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     };
     try {
       const commit = await journaled.run(dir, change);
-      await finish(dir, journal, incoming, commit);
+      await finishUpgrade(dir, journal, incoming, commit);
       log.info('template_upgrade.applied', { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths });
       return { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths };
     } catch (error) {
@@ -232,7 +232,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     }
   }
 
-  async function finish(dir: string, journal: TemplateUpgradeJournal, baseline: ManagedSnapshot, commit: string): Promise<void> {
+  async function finishUpgrade(dir: string, journal: TemplateUpgradeJournal, baseline: ManagedSnapshot, commit: string): Promise<void> {
     const { template, toVersion: appliedVersion, projection } = journal;
     await writeAppliedState(dir, paths, { template, appliedVersion, source: 'upgrade', commit, baseline, projection });
     await closeTransaction(dir);
@@ -253,7 +253,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     const commit = await findCommit(git, dir, TRAILER + journal.planDigest, GIT_LIMITS, range);
     const incoming = await readSnapshotFile(dir, incomingPath(paths));
     if (commit !== undefined && incoming !== undefined) {
-      await finish(dir, journal, incoming, commit);
+      await finishUpgrade(dir, journal, incoming, commit);
       log.info('template_upgrade.recovered_committed', { workspaceId: id, commit });
       return;
     }
@@ -261,7 +261,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     if (before === undefined) throw new Error('template upgrade recovery snapshot is missing');
     const edited: string[] = [];
     for (const path of journal.touchedPaths) {
-      if (!(await restore(dir, path, before.get(path) ?? MISSING_FILE, journal.written[path]))) edited.push(path);
+      if (!(await restoreFile(dir, path, before.get(path) ?? MISSING_FILE, journal.written[path]))) edited.push(path);
     }
     await unstagePaths(git, dir, journal.touchedPaths, GIT_LIMITS);
     await closeTransaction(dir);
@@ -305,7 +305,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
  * Puts a file back as it was before the upgrade. A file that was edited since stays, with the former one beside it;
  * then it gives false.
  */
-async function restore(workspace: string, path: string, former: ManagedFile, written: string | undefined): Promise<boolean> {
+async function restoreFile(workspace: string, path: string, former: ManagedFile, written: string | undefined): Promise<boolean> {
   await removeUnfinishedWrites(workspace, path);
   const current = await readManagedFile(workspace, path);
   if (sameFile(current, former)) return true;

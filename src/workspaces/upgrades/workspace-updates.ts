@@ -32,7 +32,7 @@ export function createWorkspaceUpdates({ home, registry, sourceUpgrades }: Works
   let scanning: Promise<void> | undefined;
   let stopped = false;
 
-  async function update({ id, dir, template = '' }: WorkspaceMeta): Promise<Partial<WorkspaceUpdateState>> {
+  async function updateWorkspace({ id, dir, template = '' }: WorkspaceMeta): Promise<Partial<WorkspaceUpdateState>> {
     const receipt = await readHarnessSource(dir);
     if (receipt === null) throw new Error('Workspace has no Harness source receipt');
     const fromVersion = receipt.version;
@@ -59,7 +59,7 @@ export function createWorkspaceUpdates({ home, registry, sourceUpgrades }: Works
       const state = { workspaceId, template };
       states.set(workspaceId, { ...state, phase: 'checking', checkedAt });
       const outcome = preferences[switches[template]]
-        ? await update(workspace).catch((error: unknown) => ({ phase: 'failed' as const, reason: errorMessage(error) }))
+        ? await updateWorkspace(workspace).catch((error: unknown) => ({ phase: 'failed' as const, reason: errorMessage(error) }))
         : { phase: 'disabled' as const };
       states.set(workspaceId, { ...state, phase: 'checking', checkedAt: new Date().toISOString(), ...outcome });
     }

@@ -31,21 +31,21 @@ export const isFull = (parts: readonly WebMessagePart[]): boolean =>
 /** The message as a page can show it: what is too long ends in "…". */
 export function shortenToFit(message: WebSessionMessage): WebSessionMessage {
   if (sizeOf(message) <= MAX_PART_SIZE) return message;
-  if (!('content' in message) || typeof message.content === 'string') return cut(message, { size: MAX_PART_SIZE });
-  const content = message.content.map((part) => (sizeOf(part) <= MAX_PART_SIZE ? part : cut(part, { size: MAX_PART_SIZE })));
+  if (!('content' in message) || typeof message.content === 'string') return cutValue(message, { size: MAX_PART_SIZE });
+  const content = message.content.map((part) => (sizeOf(part) <= MAX_PART_SIZE ? part : cutValue(part, { size: MAX_PART_SIZE })));
   // One that already fits stays the same object: by that, pages are told what has changed.
   return content.every((part, index) => part === message.content[index]) ? message : { ...message, content };
 }
 
 /** The message in about so many characters, with something of each part. */
 export function shortenTo(message: WebSessionMessage, size: number): WebSessionMessage {
-  if (!('content' in message) || typeof message.content === 'string') return cut(message, { size });
+  if (!('content' in message) || typeof message.content === 'string') return cutValue(message, { size });
   const { length } = message.content;
-  return { ...message, content: message.content.map((part) => cut(part, { size: size / length })) };
+  return { ...message, content: message.content.map((part) => cutValue(part, { size: size / length })) };
 }
 
 /** A copy with so much of the value, from its beginning on. */
-function cut<T>(value: T, room: { size: number }): T {
+function cutValue<T>(value: T, room: { size: number }): T {
   if (typeof value === 'string') {
     const shortText = value.length <= room.size ? value : `${value.slice(0, room.size)}…`;
     room.size -= shortText.length;
@@ -56,7 +56,7 @@ function cut<T>(value: T, room: { size: number }): T {
   for (const name in value) {
     room.size -= VALUE_SIZE;
     if (room.size <= 0) break;
-    copy[name] = cut(value[name], room);
+    copy[name] = cutValue(value[name], room);
   }
   return copy;
 }
