@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Account } from './trading-queries.ts';
-import { accountState, accountTrouble } from './waiting-lines.ts';
+import type { IssueWithWorkspace } from './issues/issue-queries.ts';
+import { accountState, accountTrouble, failedTrouble } from './waiting-lines.ts';
 
 const healthy = {
   status: 'healthy',
@@ -32,4 +33,12 @@ test.each([
 ] as const)('%s', (_, health, words, help) => {
   expect(accountState(account(health)).words).toBe(words);
   expect(accountTrouble(account(health))).toMatchObject(help === undefined ? [] : [{ help }]);
+});
+
+const stateAfter = (state: 'blocked' | 'failed', latestTaskId: string) =>
+  failedTrouble({ wsId: 'w', id: 'i', title: 'Look', automationHealth: { state, latestTaskId } } as IssueWithWorkspace).state;
+
+test('an Issue that can’t run is one trouble however often it is due, a run that fails is another each time', () => {
+  expect(stateAfter('blocked', 'second')).toBe(stateAfter('blocked', 'first'));
+  expect(stateAfter('failed', 'second')).not.toBe(stateAfter('failed', 'first'));
 });

@@ -126,7 +126,8 @@ export const failedTrouble = (issue: IssueWithWorkspace): Trouble => {
   const needsAgent = words?.includes('Ask an agent in Chat') === true;
   return {
     subject: `issue ${wsId} ${id}`,
-    state: `${health?.state} ${health?.latestTaskId ?? ''}`.trim(),
+    // Each run that fails is news; each further start that meets the same obstacle is not.
+    state: health?.state === 'blocked' ? 'blocked' : `${health?.state} ${health?.latestTaskId ?? ''}`.trim(),
     icon: 'waits',
     isTrouble: true,
     title,

@@ -80,9 +80,10 @@ const UnknownWorkspace = () => (
 );
 
 function Row({ workspace, templates = [] }: { workspace: Workspace; templates: Template[] | undefined }) {
-  const { id, template, upgradeAvailable, sessions } = workspace;
+  const { id, template, upgradeAvailable, sessions, before } = workspace;
   const templateOfWorkspace = templates.find(({ name }) => name === template);
   const description = workspace.description ?? templateOfWorkspace?.description;
+  const conversations = `${sessions.length} ${sessions.length === 1 ? 'conversation' : 'conversations'}${before === undefined ? '' : ' and more'}`;
   const busy = sessions.filter(({ atWork }) => atWork).length;
   return (
     <li class="card">
@@ -96,7 +97,7 @@ function Row({ workspace, templates = [] }: { workspace: Workspace; templates: T
             <i class="dot busy" /> {busy} at work ·{' '}
           </span>
         )}
-        {sessions.length === 0 ? 'No conversations yet' : `${sessions.length} ${sessions.length === 1 ? 'conversation' : 'conversations'}`}
+        {sessions.length === 0 ? 'No conversations yet' : conversations}
         {templateOfWorkspace?.displayName && ` · ${templateOfWorkspace.displayName}`}
         {upgradeAvailable && (
           <>

@@ -30,7 +30,7 @@ export function InstallAgent({ of }: { of: readonly { id: string; displayName: s
   const others = of.filter(({ id }) => agentPackages[id] === undefined).map(({ displayName }) => displayName);
   return (
     <>
-      <p>
+      <p class="text">
         Agents are programs of AI vendors, and none is on this computer yet. Open the program “Terminal”, copy one of these lines into it,
         press Enter, and come back when it is done.
       </p>
