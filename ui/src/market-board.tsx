@@ -69,7 +69,7 @@ function moversTable(list: string, rows: Row[]): Table {
         </>
       ),
       [named('Price')]: (row) => typeof row['price'] === 'number' && withDecimals(row['price'], decimals) + unitIn(row),
-      Today: ({ percent_change: percent }) => {
+      'Last day': ({ percent_change: percent }) => {
         const moved = typeof percent === 'number' && gainOrLoss(String(percent));
         return moved && <span class={moved.tone}>{moved.text}%</span>;
       },
