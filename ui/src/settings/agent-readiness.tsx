@@ -6,6 +6,7 @@ import { post } from '../api.ts';
 import { ForeignWords } from '../foreign-words.tsx';
 import { plainWords } from '@corvask/base/plain-words.ts';
 import { useReadiness } from './credential-queries.ts';
+import { useShellStatus } from './workspace-shell.tsx';
 
 const statuses: Record<RuntimeReadinessRow['status'], string> = {
   unknown: 'installed',
@@ -27,6 +28,8 @@ export const probeAgents = (agent?: string): Promise<unknown> => post('/agent-ru
 
 /** How to install each agent on the computer that Brivora runs on. */
 export function InstallAgent({ of }: { of: readonly { id: string; displayName: string }[] }) {
+  // Where programs for all users go, only root may write. On Windows, npm has a directory of the user's for them.
+  const isWindows = useShellStatus().data?.supported !== false;
   const others = of.filter(({ id }) => agentPackages[id] === undefined).map(({ displayName }) => displayName);
   return (
     <>
@@ -40,7 +43,10 @@ export function InstallAgent({ of }: { of: readonly { id: string; displayName: s
           .map(({ id, displayName }) => (
             <li key={id}>
               {displayName}
-              <code>npm install --global {agentPackages[id]}</code>
+              <code>
+                npm install --global {!isWindows && '--prefix ~/.local '}
+                {agentPackages[id]}
+              </code>
             </li>
           ))}
       </ul>

@@ -8,9 +8,12 @@ type ShellStatus =
   | { supported: false }
   | { supported: true; customPath: string | null; resolvedPath: string | null; message: string | null };
 
+/** Supported on Windows alone. */
+export const useShellStatus = () => useGet<ShellStatus>(['shell'], '/preferences/workspace-shell', { refetchInterval: false });
+
 /** Workspaces need a bash. Only on Windows may there be several, or none. */
 export function WorkspaceShell() {
-  const { data } = useGet<ShellStatus>(['shell'], '/preferences/workspace-shell', { refetchInterval: false });
+  const { data } = useShellStatus();
   const save = useAction(
     (path: string) => put('/preferences/workspace-shell', path === '' ? { mode: 'auto' } : { mode: 'custom', customPath: path }),
     ['shell'],
