@@ -107,7 +107,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   snapshots.start();
   stops.add('snapshots', () => void snapshots.stop());
   if (config.snapshot.enabled) console.log(`[uta] snapshot scheduler started (every ${config.snapshot.every})`);
-  const observation = externalOrdersInterval(config.trading.observeExternalOrdersEvery);
+  const observation = externalOrdersSchedule(config.trading.observeExternalOrdersEvery);
   const poller = startOrderSyncPoller(() => utaManager.resolve(), { observeIntervalMs: observation.ms });
   stops.add('order sync', () => void poller.stop());
   console.log(`[uta] order-sync poller started (10s pending lane; external-order observation ${observation.text})`);
@@ -135,7 +135,7 @@ function refreshCatalogs(utaManager: UTAManager): void {
 }
 
 /** How often to look for orders that were placed elsewhere; 0 for never. */
-function externalOrdersInterval(every: string): { ms: number; text: string } {
+function externalOrdersSchedule(every: string): { ms: number; text: string } {
   if (every === 'off') return { ms: 0, text: 'off' };
   const ms = parseDuration(every);
   if (ms !== null) return { ms, text: `every ${every}` };

@@ -41,6 +41,7 @@ const venues: [name: string, open: () => Promise<Venue>][] = [
   ],
 ];
 
+/** Buys ten and places a stop for them. An agent's commit waits for the owner, too. */
 async function buyWithStop({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) {
   const push = () => account.push(account.commit('test').hash);
   account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '10' });
@@ -48,9 +49,9 @@ async function buyWithStop({ account, nerithId }: Pick<Venue, 'account' | 'nerit
   account.stagePlaceOrder({ nerithId, action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', tif: 'GTC' });
   const stop = (await push()).submitted[0]?.orderId ?? '';
   account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '900' });
-  const { hash } = account.commit('An agent');
+  const { hash: pendingHash } = account.commit('An agent');
   const close = () => closeAtOnce(account, 'Out', { nerithId, cancelFirst: [stop] }, Date.now() + 1e12);
-  return { close, hash, stop };
+  return { close, pendingHash, stop };
 }
 const positionOf = async ({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) =>
   (await account.broker.getPositions()).find(({ contract }) => account.identity.stampRecord({ contract }).contract.nerithId === nerithId);
@@ -59,11 +60,11 @@ describe.for(venues)('at %s', ([, open]) => {
   test('it is sold with its stop, and the commit still waits', async () => {
     await using venue = await open();
     const { account } = venue;
-    const { close, hash } = await buyWithStop(venue);
+    const { close, pendingHash } = await buyWithStop(venue);
     account.broker.getAccount = () => Promise.reject(new Error('500'));
     expect(await close()).toMatchObject({ ok: true, result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }], rejected: [] } });
     expect(Number((await positionOf(venue))?.quantity ?? 0)).toBe(0);
-    expect(account.git.status()).toMatchObject({ pendingHash: hash, staged: { length: 1 } });
+    expect(account.git.status()).toMatchObject({ pendingHash, staged: { length: 1 } });
   });
 
   test('a connection that breaks off once its stop is cancelled does not keep it from being sold', async () => {
@@ -81,8 +82,8 @@ describe.for(venues)('at %s', ([, open]) => {
   test('it is sold between two orders of a long push, which goes on afterwards but doesn’t sell it again', async () => {
     await using venue = await open();
     const { account, nerithId } = venue;
-    const { close, hash } = await buyWithStop(venue);
-    await account.reject(undefined, hash);
+    const { close, pendingHash } = await buyWithStop(venue);
+    await account.reject(undefined, pendingHash);
     const buying = { nerithId, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '51', tif: 'GTC' };
     account.stagePlaceOrder(buying);
     const [{ orderId = '' } = {}] = (await account.push(account.commit('Waits').hash)).submitted;

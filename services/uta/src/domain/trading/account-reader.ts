@@ -97,7 +97,7 @@ export class AccountReader {
     const { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = account;
     const held = positions.map(identity.stampRecord);
     const accountNumber = broker.accountNumber?.();
-    this.wallet.rememberInstruments(held);
+    this.wallet.rememberPositions(held);
     return {
       netLiquidation,
       totalCashValue,

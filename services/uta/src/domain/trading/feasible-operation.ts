@@ -11,6 +11,7 @@ import { orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sendi
 import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
 import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
 import type { Decimal } from 'decimal.js';
+import { toText } from './git/operation-result.ts';
 import { positionIn, toDecimal } from './position.ts';
 
 type Change = Extract<Operation, { action: 'modifyOrder' | 'cancelOrder' }>;
@@ -131,11 +132,9 @@ function attachedExitsProblem(orders: OpenOrder[]): string | undefined {
   return exitProblem(entry.order, tpsl);
 }
 
-const amountText = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
-
 const stepsOf = (details: ContractDetails | null | undefined): OrderSteps => ({
-  quantityStep: amountText(details?.['sizeIncrement']),
-  minQuantity: amountText(details?.['minSize']),
+  quantityStep: toText(details?.['sizeIncrement']),
+  minQuantity: toText(details?.['minSize']),
 });
 
 /** Positions change: this is asked when a trade is staged, and again right before it goes out. */

@@ -39,7 +39,7 @@ export function executeOneShotOrder(
       return account.push(pendingHash); // it could not be sent before
     }
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
-    if (sendAheadOptions && git.ownerGoesFirst) {
+    if (sendAheadOptions && git.agentGivesWay) {
       const operation = sendAheadOptions.prepare();
       enterPhase('push');
       return account.sendAheadOfPending([operation], message, sendAheadOptions.until);

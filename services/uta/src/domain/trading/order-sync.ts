@@ -93,7 +93,7 @@ export class OrderSync {
     return this.sync(delayMs);
   }
 
-  /** Records open orders that were placed at the broker by other means. */
+  /** Records the open orders at the broker that the ledger lacks: those from elsewhere, and its own whose answer was lost. */
   observeExternalOrders(): Promise<{ observed: number }> {
     return this.#passes.run(() => this.#observeExternalOrders());
   }
@@ -112,7 +112,7 @@ export class OrderSync {
         failures.push(error);
       }
     };
-    for (const ref of await this.#ordersToAsk()) await look(ref, (order) => this.#orderUpdates.updateIfEnded(ref, order));
+    for (const ref of await this.#pendingOrdersToAsk()) await look(ref, (order) => this.#orderUpdates.updateIfEnded(ref, order));
     for (const ended of this.#orderUpdates.endedOrdersToAsk())
       await look(ended, (order) => this.#orderUpdates.lateUpdateOrSettle(ended, order));
     const result = updates.length === 0 ? noUpdates() : await this.#recordUpdates(updates);
@@ -147,7 +147,7 @@ export class OrderSync {
    * The pending orders to ask for one by one: those that the broker's list of open orders lacks, since some venues list conditional ones
    * elsewhere. Without such a list, those that are due.
    */
-  async #ordersToAsk(): Promise<PendingOrderRef[]> {
+  async #pendingOrdersToAsk(): Promise<PendingOrderRef[]> {
     const { git } = this.#options;
     const pending = git.getPendingOrderIds();
     if (pending.length === 0) return [];

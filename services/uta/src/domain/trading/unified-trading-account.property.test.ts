@@ -32,7 +32,7 @@ const act: fc.Arbitrary<Act> = fc.oneof(
  */
 function slowBroker(scheduler: fc.Scheduler, clock: ReturnType<typeof manualClock>, lost: { answers: number; fills: number }): MockBroker {
   const broker = new MockBroker({ id: 'acct', cash: 1e9 });
-  const mayLoseAnswer = async <R>(kind: keyof typeof lost, answer: Promise<R>): Promise<R> => {
+  const answerUnlessLost = async <R>(kind: keyof typeof lost, answer: Promise<R>): Promise<R> => {
     const found = await answer;
     if (lost[kind] === 0) return found;
     lost[kind] -= 1;
@@ -48,7 +48,7 @@ function slowBroker(scheduler: fc.Scheduler, clock: ReturnType<typeof manualCloc
   const fast = MockBroker.prototype;
   return Object.assign(broker, {
     placeOrder: (...order: Parameters<MockBroker['placeOrder']>) =>
-      mayLoseAnswer(
+      answerUnlessLost(
         'answers',
         slowly(() => fast.placeOrder.apply(broker, order)),
       ),
@@ -60,7 +60,7 @@ function slowBroker(scheduler: fc.Scheduler, clock: ReturnType<typeof manualCloc
         return positions.map((position) => ({ ...position, avgCostSource: 'wallet' as const }));
       }),
     getOrder: (orderId: string) =>
-      mayLoseAnswer(
+      answerUnlessLost(
         'fills',
         slowly(() => fast.getOrder.call(broker, orderId)),
       ),

@@ -40,11 +40,11 @@ export class WalletPositions {
   constructor(options: WalletPositionsOptions) {
     this.#options = options;
     this.#absences = new Absences(options.clock);
-    this.rememberInstruments(options.git.exportState().commits.at(-1)?.stateAfter.positions ?? []);
+    this.rememberPositions(options.git.exportState().commits.at(-1)?.stateAfter.positions ?? []);
   }
 
-  /** Remembers the instruments that are in wallets, so that it shows when one is missing later. */
-  rememberInstruments(positions: Position[]): void {
+  /** Remembers which of the positions are in wallets, so that it shows when one is missing later. */
+  rememberPositions(positions: Position[]): void {
     for (const { contract, avgCostSource, marketPrice } of positions) {
       const { nerithId = '' } = contract;
       if (avgCostSource === 'wallet') this.#listedPositions.set(nerithId, { contract, marketPrice });
@@ -57,7 +57,7 @@ export class WalletPositions {
    * trade at an observed price, as long as `isCurrent`: this is a reading of all wallets that no order or commit has outdated.
    */
   async reconcile(positions: Position[], isCurrent: () => boolean): Promise<void> {
-    this.rememberInstruments(positions);
+    this.rememberPositions(positions);
     const wallet = positions.filter(({ avgCostSource }) => avgCostSource === 'wallet');
     if (isCurrent()) await this.#bookDrifts(wallet, positions, isCurrent);
     for (const position of wallet) {

@@ -133,7 +133,7 @@ test('an order that was changed is not cancelled or changed by its old id', asyn
 });
 
 const stop = { ...limit, action: 'SELL', orderType: 'STP', lmtPrice: undefined, auxPrice: '80' } as const;
-const notTakenText = /^Not sent: an order before it, .* was not taken/;
+const oldOrderStaysText = /^Not sent: an order before it, .* was not taken/;
 
 test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['alpaca']) => void, waiting: string[], refused: unknown[]]>([
   [
@@ -143,7 +143,7 @@ test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['
       account.stageCancelOrder({ orderId });
     },
     ['80'],
-    [/insufficient qty/, notTakenText],
+    [/insufficient qty/, oldOrderStaysText],
   ],
   [
     'is kept when the position cannot be closed',
@@ -152,7 +152,7 @@ test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['
       account.stageCancelOrder({ orderId });
     },
     ['80'],
-    [/insufficient qty/, notTakenText],
+    [/insufficient qty/, oldOrderStaysText],
   ],
   [
     'is kept while nobody knows whether the new one was taken',
@@ -222,7 +222,7 @@ test('the stop of a short position that was opened elsewhere is kept when the ne
   alpaca.positions.set('AAPL', { qty: new Decimal(-5), average: new Decimal(100) });
   account.stagePlaceOrder({ ...guard, auxPrice: '110', totalQuantity: '99999' });
   account.stageCancelOrder({ orderId });
-  expect((await push()).rejected).toMatchObject([{}, { error: expect.stringMatching(notTakenText) }]);
+  expect((await push()).rejected).toMatchObject([{}, { error: expect.stringMatching(oldOrderStaysText) }]);
   expect(alpaca.orders.map(({ status }) => status)).toEqual(['new']);
 });
 

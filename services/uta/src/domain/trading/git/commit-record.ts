@@ -78,7 +78,7 @@ export const operationsThroughJson = (operations: Operation<WireOrder>[]): Opera
 export const reviveCommit = (stored: GitCommit<WireOrder>): GitCommit<WireOrder> => ({
   ...stored,
   operations: stored.operations.map(reviveOperation),
-  results: stored.results.map((result) => withStatus(result, statusOf(result, stored))),
+  results: stored.results.map((result) => withStatus(result, reviveStatus(result, stored))),
   stateAfter: reviveState(stored.stateAfter),
 });
 
@@ -97,8 +97,8 @@ export const toStoredCommit = (commit: GitCommit<WireOrder>): GitCommit<WireOrde
 const withStatus = (result: OperationResult, status: OperationStatus): OperationResult =>
   result.status === status ? result : { ...result, status };
 
-/** Some of it is told in the error or in the message only. */
-function statusOf(result: OperationResult, { message }: GitCommit<WireOrder>): OperationStatus {
+/** Files tell "unknown" and "withdrawn" in part by the error or the message only. */
+function reviveStatus(result: OperationResult, { message }: GitCommit<WireOrder>): OperationStatus {
   if (isOutcomeUnknown(result)) return 'unknown';
   const isWithdrawn = message.startsWith(withdrawnPrefix) || result.error?.startsWith('taken back by ');
   return result.status === 'user-rejected' && isWithdrawn ? 'withdrawn' : result.status;

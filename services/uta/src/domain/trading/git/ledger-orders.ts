@@ -20,7 +20,7 @@ export const mayHaveUncountedFillMs = 10 * 60_000;
 /** For so long a broker may tell more of an order that has ended. Once it was asked after that, it has told all. */
 export const lateNewsMs = 24 * 60 * 60_000;
 
-/** As the ledger has it. */
+/** What an order trades and on which terms: as it was placed or found, with what was changed since. */
 export type LedgerOrder = Pick<Extract<Operation<WireOrder>, { action: 'placeOrder' }>, 'contract' | 'order' | 'tpsl'>;
 
 type Instrument = Omit<PendingOrderRef, 'orderId'>;
@@ -35,7 +35,6 @@ interface LedgerOrderEntry {
   /** Place in the order of first appearance. */
   sequence: number;
   ref: PendingOrderRef;
-  /** As it was placed or found, with what was changed since. */
   ledgerOrder?: LedgerOrder;
   /** The newest that the commits tell of it. */
   lastResult?: OperationResult;
@@ -61,8 +60,8 @@ export class LedgerOrders {
   readonly #replaced = new Map<LedgerOrderEntry, string>();
   /** For each operation or result that names an order by its id alone, the order as it was before. */
   readonly #orderBefore = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
-  /** By what they were sent under: an order whose answer was lost may be found later. */
-  readonly #byClientOrderId = new Map<string, LedgerOrderEntry>();
+  /** The orders whose answer was lost and that were found at the broker later, by what they were sent under. */
+  readonly #recoveredByClientId = new Map<string, LedgerOrderEntry>();
 
   get orderIds(): ReadonlySet<string> {
     return this.#orderIds;
@@ -150,7 +149,8 @@ export class LedgerOrders {
   newestResult(operation: Operation<WireOrder>, result: OperationResult): OperationResult {
     if (result.status !== 'submitted' && result.status !== 'unknown') return result;
     let order =
-      this.#orders.get(result.orderId ?? '') ?? this.#byClientOrderId.get(('clientOrderId' in operation && operation.clientOrderId) || '');
+      this.#orders.get(result.orderId ?? '') ??
+      this.#recoveredByClientId.get(('clientOrderId' in operation && operation.clientOrderId) || '');
     while (order?.successor) order = order.successor;
     if (order?.lastResult === undefined) return result;
     const { status, filledQty, filledPrice } = order.lastResult;
@@ -175,7 +175,7 @@ export class LedgerOrders {
         if (placed) order.ledgerOrder = placed;
         if (result.success) order.lastResult = result;
         if (operation.action === 'observeExternalOrder' && operation.clientOrderId)
-          this.#byClientOrderId.set(operation.clientOrderId, order);
+          this.#recoveredByClientId.set(operation.clientOrderId, order);
         const changed = operation.action === 'modifyOrder' && result.status !== 'rejected' && this.#orders.get(operation.orderId);
         if (changed) this.#replaced.set(changed, timestamp);
         if (changed && changed !== order) {

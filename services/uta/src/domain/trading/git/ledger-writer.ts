@@ -20,8 +20,9 @@ const maxJournalledShare = 0.1;
 const journalKeptMs = 60 * 60_000;
 /** The journal is shortened after so many notes of pending commits: an agent may commit many times a second for hours. */
 const maxPendingNotes = 1000;
-const minPauseMs = 100;
-const maxPauseMs = 60_000;
+/** The pauses before the file is replaced. They grow with the time that it takes, and after failures. */
+const minReplacePauseMs = 100;
+const maxReplacePauseMs = 60_000;
 
 export interface LedgerWriterOptions {
   path: string;
@@ -48,14 +49,15 @@ export interface LedgerWriterOptions {
 export class LedgerWriter implements PushJournal {
   readonly #options: LedgerWriterOptions;
   readonly #text: LedgerText;
-  readonly #hashes: string[] = [];
+  readonly #hashes: string[];
   #path: string;
   /** The file as this writer has left it. */
   #fileStamp: string | undefined;
+  /** What the owner is told once another program has put its own ledger in the place of the file. No push begins any more. */
   #replacedReason: string | undefined;
   #journal: JsonLinesWriter;
   /** The newest commits, which the journal keeps although the file has them. */
-  #recentLines: Extract<JournalLine, { commit: unknown }>[] = [];
+  #recentLines: Extract<JournalLine, { commit: unknown }>[];
   #journalShortenedAt = 0;
   #pendingLine: { waiting: UnsentCommit } | undefined;
   /** How many lines of the journal tell of commits that waited. */
@@ -69,7 +71,7 @@ export class LedgerWriter implements PushJournal {
   #runningPushHash: string | undefined;
   #waitingWrite: Promise<void> | undefined;
   #cancelReplacement: (() => void) | undefined;
-  #pauseMs = minPauseMs;
+  #replacePauseMs = minReplacePauseMs;
   /** How many commits the file holds. */
   #countInFile: number;
   /** How much text the file holds. */
@@ -88,7 +90,8 @@ export class LedgerWriter implements PushJournal {
     this.#fileStamp = options.stamp;
     this.#countInFile = this.#text.commitCount;
     this.#sizeInFile = this.#text.size;
-    for (const [index, commit] of options.storedCommits.entries()) this.#rememberLine({ commit, index });
+    this.#hashes = options.storedCommits.map(({ hash }) => hash);
+    this.#recentLines = options.storedCommits.map((commit, index) => ({ commit, index }));
     for (const commit of options.journalledCommits) this.#addCommit(commit);
     this.#journalledUpTo = this.#text.commitCount;
     this.#journal = journalAt(options.journalPath);
@@ -213,7 +216,7 @@ export class LedgerWriter implements PushJournal {
 
   #replaceFileSoon(): void {
     if (this.#closed) return;
-    this.#cancelReplacement ??= systemClock.after(this.#pauseMs, () => {
+    this.#cancelReplacement ??= systemClock.after(this.#replacePauseMs, () => {
       this.#replaceFile().catch((error: unknown) => this.#options.warn(`the ledger file could not follow: ${errorMessage(error)}`));
     });
   }
@@ -233,12 +236,12 @@ export class LedgerWriter implements PushJournal {
         }
         this.#fileStamp = fileStamp(this.#path);
       } catch (error) {
-        this.#pauseMs = Math.min(2 * this.#pauseMs, maxPauseMs);
+        this.#replacePauseMs = Math.min(2 * this.#replacePauseMs, maxReplacePauseMs);
         this.#replaceFileSoon(); // there may be no further commit to write it with
         throw error;
       }
       // Long files are written for a small part of the time only: they share the disk with the journal.
-      this.#pauseMs = Math.max(minPauseMs, 10 * (performance.now() - started));
+      this.#replacePauseMs = Math.max(minReplacePauseMs, 10 * (performance.now() - started));
       this.#countInFile = commitCount;
       this.#sizeInFile = size;
       if (commitCount < this.#text.commitCount) return;
@@ -259,16 +262,13 @@ export class LedgerWriter implements PushJournal {
       .catch(() => undefined); // old lines do no harm
   }
 
+  /** Adds it to what the file will hold, and gives the line that tells the journal of it. */
   #addCommit(commit: GitCommit<WireOrder>): JournalLine {
     const line = { commit: toStoredCommit(commit), index: this.#text.commitCount };
     this.#text.addCommit(line.commit);
-    this.#rememberLine(line);
-    return line;
-  }
-
-  #rememberLine(line: Extract<JournalLine, { commit: unknown }>): void {
-    this.#hashes.push(line.commit.hash);
+    this.#hashes.push(commit.hash);
     this.#recentLines.push(line);
+    return line;
   }
 
   #isUntouched(): boolean {

@@ -56,7 +56,7 @@ export function balanceDifferenceCommit(difference: { nerithId: string; quantity
   };
 }
 
-/** Orders that were found at the broker; from then on they are followed like any other. */
+/** Orders from elsewhere, or of this account whose answer was lost. From then on they are followed like any other. */
 export const observedOrdersCommit = (message: string, observed: ObservedOrder[]): CommitContent => ({
   message,
   operations: observed.map(({ contract, order, clientOrderId }) =>

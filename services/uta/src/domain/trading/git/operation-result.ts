@@ -25,9 +25,9 @@ export const failedResult = (action: OperationAction, error: string): OperationR
 export function parseOperationResult(action: OperationAction, answer: unknown): OperationResult {
   const raw = storable(answer);
   if (!isRecord(raw)) return { ...failedResult(action, 'Invalid response from trading engine'), ...(raw !== undefined && { raw }) };
-  if (raw['success'] !== true) return { ...failedResult(action, nonEmptyText(raw['error']) ?? 'Unknown error'), raw };
+  if (raw['success'] !== true) return { ...failedResult(action, toText(raw['error']) ?? 'Unknown error'), raw };
   const orderState = raw['orderState'] as OpenOrder['orderState'] | undefined;
-  const orderId = nonEmptyText(raw['orderId']);
+  const orderId = toText(raw['orderId']);
   const legs = legsOf(raw['legs']);
   const status = finalStatusByBrokerStatus[orderState?.status ?? ''] ?? 'submitted';
   // An order's fill counts once, so what a working one has filled so far would hide the rest.
@@ -47,20 +47,21 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
   };
 }
 
-const nonEmptyText = (value: unknown): string | undefined =>
+/** A text or a number as text; nothing for an empty text or anything else. */
+export const toText = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : typeof value === 'number' ? String(value) : undefined;
 
 /** The orders that came with this one. Those without an id are left out: the ledger could not follow them. */
 function legsOf(value: unknown): OrderLeg[] {
   if (!Array.isArray(value)) return [];
   return value.flatMap((leg: unknown): OrderLeg[] => {
-    const orderId = isRecord(leg) ? nonEmptyText(leg['orderId']) : undefined;
+    const orderId = isRecord(leg) ? toText(leg['orderId']) : undefined;
     return orderId === undefined ? [] : [{ ...(leg as OrderLeg), orderId }];
   });
 }
 
 /** Plain decimal text; an order that has gone out is never lost over an unreadable price. */
-const decimalText = (value: unknown): string | undefined => decimalIfSet(nonEmptyText(value))?.toFixed();
+const decimalText = (value: unknown): string | undefined => decimalIfSet(toText(value))?.toFixed();
 
 /** The answer as the ledger can store it. Some engines add objects that lead back to themselves: those fields are dropped. */
 function storable(answer: unknown): unknown {

@@ -35,7 +35,7 @@ interface ApprovedOperations {
   /** Whether the computer has slept since the owner said yes. */
   hasSlept: () => boolean;
   /** Whether the owner has traded the same himself since the commit was made or approved. What is left of it was decided without that. */
-  wasTradedMeanwhile: (holding: string) => boolean;
+  wasTradedByOwner: (holding: string) => boolean;
   /** Runs between two operations, and the next one waits for it. */
   betweenOperations?: (() => Promise<void>) | undefined;
 }
@@ -74,7 +74,7 @@ export async function sendOperations(config: SendingConfig, approved: ApprovedOp
       results.push(failedResult(operation.action, `Not sent: ${stopped}.`));
       continue;
     }
-    const isOvertaken = 'contract' in operation && approved.wasTradedMeanwhile(holdingKey(operation.contract));
+    const isOvertaken = 'contract' in operation && approved.wasTradedByOwner(holdingKey(operation.contract));
     const problem = isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacements.problemOf(index, results);
     const context: CommitContext = {
       laterOperations: operations.slice(index + 1),

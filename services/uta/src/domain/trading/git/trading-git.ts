@@ -108,7 +108,7 @@ export class TradingGit extends LedgerReader {
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
   /** The holdings that the owner has traded himself since the pending commit was made, or since he has approved it. */
-  readonly #holdingsTradedMeanwhile = new Set<string>();
+  readonly #holdingsTradedByOwner = new Set<string>();
   #closed = false;
   /** The file may belong to another ledger by now. */
   #hasGivenUpFile = false;
@@ -149,8 +149,8 @@ export class TradingGit extends LedgerReader {
     return this.#hasGivenUpFile;
   }
 
-  /** Whether the owner's own order is sent before an agent's commit: one that is being sent or taken back, or follows another too soon. */
-  get ownerGoesFirst(): boolean {
+  /** Whether an agent's commit lets the owner's own order go first: one that is being sent or taken back, or follows another too soon. */
+  get agentGivesWay(): boolean {
     return this.inflightWrite ? Boolean((this.#sending ?? this.#pending)?.by) : this.#pending?.givesWay === true;
   }
 
@@ -202,7 +202,7 @@ export class TradingGit extends LedgerReader {
     this.#draftsAside.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
     this.#stagingArea = operations;
     if (this.#pending) this.#supersededCommits.add(this.#pending);
-    else this.#holdingsTradedMeanwhile.clear();
+    else this.#holdingsTradedByOwner.clear();
     this.#pending = { message, hash, timestamp, by, givesWay: this.#supersededCommits.isHasty(by) };
     this.#config.journal?.notePending({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
     return { prepared: true, hash, message, operationCount: operations.length };
@@ -214,7 +214,7 @@ export class TradingGit extends LedgerReader {
    */
   push(expectedPendingHash: string | undefined, by?: string): Promise<PushResult> {
     return this.#decide('push', expectedPendingHash, (pending) => {
-      if (!by) this.#holdingsTradedMeanwhile.clear();
+      if (!by) this.#holdingsTradedByOwner.clear();
       return this.#send({ ...pending, operations: this.#stagingArea });
     });
   }
@@ -320,7 +320,7 @@ export class TradingGit extends LedgerReader {
     if (pending === undefined) throw new Error(`Nothing to ${verb}: please commit first`);
     this.#assertIdle();
     if (expectedHash !== pending.hash) throw new PendingHashConflictError();
-    return this.#turns.runNow(() => write(pending));
+    return this.#turns.runWhileFree(() => write(pending));
   }
 
   /** `isBetween`: another push goes on afterwards, and the journal follows that one. */
@@ -361,11 +361,11 @@ export class TradingGit extends LedgerReader {
       replacements: replacementsIn(sent, (orderId) => this.history.ledgerOrders.ledgerOrder(orderId), before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       hasSlept,
-      wasTradedMeanwhile: (holding) => isPending && this.#holdingsTradedMeanwhile.has(holding),
+      wasTradedByOwner: (holding) => isPending && this.#holdingsTradedByOwner.has(holding),
     });
     if (!isPending) {
       for (const [index, one] of sent.entries()) {
-        if ('contract' in one && answers[index]?.status !== 'rejected') this.#holdingsTradedMeanwhile.add(holdingKey(one.contract));
+        if ('contract' in one && answers[index]?.status !== 'rejected') this.#holdingsTradedByOwner.add(holdingKey(one.contract));
       }
     }
     const { results, stateAfter } = await this.#resultsAndStateAfter(operations, answers, stops);

@@ -63,15 +63,15 @@ test('an order filled by hand in two parts has their average price', async () =>
   const broker = new MockBroker();
   const { orderId = '' } = await place(broker, 'BUY', 10, { orderType: 'LMT', lmtPrice: new Decimal(1) });
   const readFill = async () => {
-    const found = await broker.getOrder(orderId);
-    return [found?.orderState.status, String(found?.order.totalQuantity), String(found?.order.filledQuantity), found?.avgFillPrice];
+    const { order, orderState, avgFillPrice } = (await broker.getOrder(orderId))!;
+    return { status: orderState.status, total: String(order.totalQuantity), filled: String(order.filledQuantity), avgFillPrice };
   };
   broker.fillOrder(orderId, { qty: '4', price: 100 });
-  expect(await readFill()).toEqual(['Submitted', '6', '4', '100']);
+  expect(await readFill()).toEqual({ status: 'Submitted', total: '6', filled: '4', avgFillPrice: '100' });
   expect(() => broker.fillOrder(orderId, { qty: 7 })).toThrow('fillOrder: qty exceeds order totalQuantity');
   expect(() => broker.fillOrder(orderId, { qty: '0' })).toThrow('fillOrder: qty must be positive');
   broker.fillOrder(orderId, { price: '110' });
-  expect(await readFill()).toEqual(['Filled', '6', '10', '106']);
+  expect(await readFill()).toEqual({ status: 'Filled', total: '6', filled: '10', avgFillPrice: '106' });
   expect(() => broker.fillOrder(orderId)).toThrow(`fillOrder — ${orderId} not pending`);
 });
 

@@ -42,6 +42,7 @@ export interface SimulatorState {
     symbol: string;
     action: string;
     orderType: string;
+    /** What is left to fill. */
     totalQuantity: string;
     lmtPrice?: string;
     auxPrice?: string;
