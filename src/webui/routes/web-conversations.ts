@@ -1,5 +1,5 @@
 import { Hono, type Context } from 'hono';
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { longAnswer } from '../../core/long-answer.ts';
 import { HttpError, readOptionalJson, refusal } from '../../core/http-error.ts';
@@ -31,7 +31,8 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
       const { code, message, blocks, retryAt } = error;
       return new HttpError(409, code, { message, blocks, retryAt });
     }
-    if (error instanceof HeadlessResumeError) return resumeBusyRefusal(error.message);
+    const isTaken = error instanceof HeadlessResumeError || errorCode(error) === 'handoff_in_progress';
+    if (isTaken) return resumeBusyRefusal(errorMessage(error));
     const paused = pausedRefusal(error);
     if (paused !== undefined) return paused;
     if (web.get(id) !== null) return refusal(400, 'web_open_failed', errorMessage(error));
