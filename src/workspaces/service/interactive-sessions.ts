@@ -187,7 +187,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       await awaitConversationId(workspace, record);
       admission.assertAllowed(resumeId);
       const lease = await operationGuard.acquireForStart(workspace.id, 'web-session-start');
-      if (lease === null) throw new Error(`workspace is busy with ${operationGuard.current(workspace.id)}`);
+      if (lease === null) throw new HeadlessResumeError('busy', `workspace is busy with ${operationGuard.current(workspace.id)}`);
       release = lease.release;
       const adapter = adapters.get(record.agent);
       if (adapter === undefined) throw new Error(`unknown agent runtime: ${record.agent}`);
