@@ -26,7 +26,6 @@ import { createSessionConversations } from '#src/workspaces/conversations/sessio
 import { ScrollbackStore } from '#src/workspaces/terminal/scrollback-store.ts';
 import { createRecentMessages } from '#src/workspaces/service/recent-messages.ts';
 import { createLostConversations } from '#src/workspaces/conversations/lost-conversation.ts';
-import { ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
 import { SessionWaits } from '#src/workspaces/service/session-waits.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
@@ -116,12 +115,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const issueObserver = createIssueObserver({ registry, sessionRegistry, headlessTasks, tracker });
   const replaceRuntime = createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, log });
   const headlessSessions = createHeadlessSessions({ home: root, resumeRegistry, firstPrompts, coordinator, replaceRuntime });
-  const [guard, places, claims, waits] = [
-    new WorkspaceOperationGuard(),
-    new HeadlessPlaces(),
-    new ResumeClaims(executions),
-    new SessionWaits(),
-  ];
+  const [guard, places, claims, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), executions.claims, new SessionWaits()];
   const activity = new WorkspaceHeadlessActivityTracker();
   const stores = {
     registry,

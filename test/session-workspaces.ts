@@ -13,7 +13,7 @@ import type { SpawnInputs } from '#src/workspaces/service/launch.ts';
 import { createRememberConversation } from '#src/workspaces/conversations/remember-conversation.ts';
 import { createFirstPrompts } from '#src/workspaces/conversations/first-prompt.ts';
 import { createSessionConversations } from '#src/workspaces/conversations/session-conversations.ts';
-import { HeadlessResumeError, ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
+import { HeadlessResumeError } from '#src/workspaces/sessions/resume-claims.ts';
 import { createSessionPresence } from '#src/workspaces/service/session-presence.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
@@ -68,7 +68,7 @@ export async function sessionWorkspaces({
   });
   const adapters = createBuiltinAdapterRegistry({ env: { HOME: home.root, PATH: '' }, appHome: home.root });
   const operationGuard = new WorkspaceOperationGuard();
-  const claims = new ResumeClaims(manager);
+  const { claims } = manager;
 
   const starts: Start[] = [];
   const activity: string[] = [];

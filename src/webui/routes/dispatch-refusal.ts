@@ -2,7 +2,7 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { refusal } from '../../core/http-error.ts';
 import type { HttpError } from '../../core/http-error.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
-import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
+import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 
 /** The answer when an agent could not be started. Each route has its own codes for "too many runs" and for unexpected errors. */

@@ -9,7 +9,7 @@ import type { CliAdapter, ResumeIntent } from '../../workspaces/cli-adapter.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
 import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runtime-binding.ts';
-import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
+import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
 import { ExecutionError } from '../../workspaces/sessions/execution-error.ts';

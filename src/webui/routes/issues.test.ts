@@ -4,7 +4,7 @@ import { manualAgents } from '#test/manual-agents.ts';
 import { routeClient } from '#test/route-client.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
 import { createIssueRuns } from '../../workspaces/service/issue-hooks.ts';
-import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
+import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
 import { createIssuesRoutes, type IssueRouteService } from './issues.ts';
 
 const issueFile = (settings: string) => `---\ntitle: Gold\n${settings}\n---\n\nLook at gold.\n`;

@@ -6,7 +6,7 @@ import { openInboxStore, type InboxInput } from '../../core/inbox-store.ts';
 import { openOfficeDayStore } from '../../workspaces/office/day-store.ts';
 import { openRoutineFollowUpStore } from '../../workspaces/office/follow-up-store.ts';
 import type { SessionExecutionRecord } from '#src/workspaces/sessions/execution.ts';
-import { ResumeClaims } from '../../workspaces/service/resume-claims.ts';
+import { ResumeClaims } from '../../workspaces/sessions/resume-claims.ts';
 import { createSessionPresence } from '../../workspaces/service/session-presence.ts';
 import { createOfficeRoutes, type OfficeService } from './office.ts';
 

@@ -4,7 +4,7 @@ import * as z from 'zod';
 import { longAnswer } from '../../core/long-answer.ts';
 import { HttpError, readOptionalJson, refusal } from '../../core/http-error.ts';
 import { prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
-import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
+import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { HeadlessCapacityError, HeadlessPlaces } from './headless-places.ts';
-import { ResumeClaims } from './resume-claims.ts';
+import { ResumeClaims } from '../sessions/resume-claims.ts';
 
 test('there are as many headless runs as places, and a place is freed once', () => {
   const places = new HeadlessPlaces(2);

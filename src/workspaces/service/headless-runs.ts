@@ -22,7 +22,7 @@ import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { rememberWorkspaceRuntimeBinding } from '../sessions/runtime-settings.ts';
 import type { HeadlessSession, HeadlessSessions } from './headless-session.ts';
 import type { AgentLaunch } from './launch.ts';
-import type { ResumeClaims } from './resume-claims.ts';
+import type { ResumeClaims } from '../sessions/resume-claims.ts';
 import { misfitKind } from './version-advice.ts';
 import { workspaceRuntime } from './workspace-runtime.ts';
 

@@ -12,7 +12,7 @@ import { resumeObstacle, type ResumeIdentityRecord, type ResumeObstacle, type Re
 import type { SessionCreatedBy } from '../sessions/session-birth.ts';
 import type { ProductSessionCoordinator } from '../sessions/session-coordinator.ts';
 import type { FirstPrompts } from '../conversations/first-prompt.ts';
-import { HeadlessResumeError } from './resume-claims.ts';
+import { HeadlessResumeError } from '../sessions/resume-claims.ts';
 import type { ReplaceSessionRuntime } from './session-runtime.ts';
 import { workspaceRuntime } from './workspace-runtime.ts';
 

@@ -30,7 +30,7 @@ import type { WebSessionHost } from '../web-session/web-session-host.ts';
 import type { WebSessionSnapshot } from '../web-session/web-transport.ts';
 import type { RecentMessages } from './recent-messages.ts';
 import type { AgentLaunch } from './launch.ts';
-import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
+import { HeadlessResumeError, type ResumeClaims } from '../sessions/resume-claims.ts';
 import type { SessionConversations } from '../conversations/session-conversations.ts';
 import type { ReplaceSessionRuntime } from './session-runtime.ts';
 import { withVersionAdvice } from './version-advice.ts';

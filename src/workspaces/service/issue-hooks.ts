@@ -12,7 +12,7 @@ import { isAvailable, resumeObstacle, type ResumeObstacle, type ResumeRegistry }
 import type { HeadlessDispatch } from './dispatch.ts';
 import type { IssueObserver } from './issue-observer.ts';
 import type { AgentLaunch } from './launch.ts';
-import { HeadlessResumeError } from './resume-claims.ts';
+import { HeadlessResumeError } from '../sessions/resume-claims.ts';
 
 export interface IssueHookOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;

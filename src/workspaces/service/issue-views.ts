@@ -39,7 +39,7 @@ import { originOfInboxEntry } from '../tool-caller.ts';
 import type { AgentDetection } from './agent-availability.ts';
 import type { IssueObserver } from './issue-observer.ts';
 import type { AgentLaunch } from './launch.ts';
-import type { ResumeClaims } from './resume-claims.ts';
+import type { ResumeClaims } from '../sessions/resume-claims.ts';
 
 const NEWEST_REPORTS = 20;
 const RUNS_AT_ONCE = 50;

@@ -6,7 +6,7 @@ import { SessionRegistry } from '../session-registry.ts';
 import type { SessionExecutionRecord } from '../sessions/execution.ts';
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { SessionDossiers } from '../sessions/session-dossiers.ts';
-import { ResumeClaims } from './resume-claims.ts';
+import { ResumeClaims } from '../sessions/resume-claims.ts';
 import { createSessionPresence } from './session-presence.ts';
 
 const issue = (assignee: string, more = '') => `---\ntitle: Work\nassignee: "${assignee}"\n${more}---\nDo it.\n`;

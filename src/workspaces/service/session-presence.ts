@@ -7,7 +7,7 @@ import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-re
 import type { SessionRegistry } from '../session-registry.ts';
 import { ResumeIdentityError, type ResumeIdentityRecord, type ResumeRegistry, type SessionPresence } from '../sessions/resume-registry.ts';
 import { buildWorkspaceSessionDirectory, issueRosterAttachments, type SessionDirectory } from '../sessions/session-directory.ts';
-import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
+import { HeadlessResumeError, type ResumeClaims } from '../sessions/resume-claims.ts';
 
 interface SessionPresenceNeeds {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;

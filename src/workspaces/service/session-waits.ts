@@ -1,4 +1,4 @@
-import { HeadlessResumeError } from './resume-claims.ts';
+import { HeadlessResumeError } from '../sessions/resume-claims.ts';
 
 /**
  * Which Session waits for which. Agents can wait for each other's answers. In a ring they would wait for ever, and their places

@@ -55,7 +55,6 @@ import type { LostConversation } from '../sessions/session-admission.ts';
 import { createRememberConversation } from '../conversations/remember-conversation.ts';
 import { createPublicView } from './public-view.ts';
 import { createAgentReadiness } from './readiness.ts';
-import { ResumeClaims } from './resume-claims.ts';
 import { createRuntimeActivity } from './runtime-activity.ts';
 import { createSessionConversations } from '../conversations/session-conversations.ts';
 import { createSessionPresence } from './session-presence.ts';
@@ -140,12 +139,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const refreshSessionTitles = (workspace: WorkspaceMeta) => titles.refreshWorkspace(workspace);
 
   // Agents: how they are launched, and what may not happen at the same time.
-  const [operationGuard, claims, places, waits] = [
-    new WorkspaceOperationGuard(),
-    new ResumeClaims(executions),
-    new HeadlessPlaces(),
-    new SessionWaits(),
-  ];
+  const { claims } = executions;
+  const [operationGuard, places, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), new SessionWaits()];
   const headlessActivity = new WorkspaceHeadlessActivityTracker();
   const launch = createAgentLaunch({ home, appHome, projectId, env, config, tools, proofs, adapters, log });
   const replaceSessionRuntime = createRuntimeReplacement({ ...stores, launch });

@@ -22,6 +22,7 @@ import {
 } from './execution.ts';
 import { endOrphanedProcess } from './orphaned-process.ts';
 import { SessionTerminationError, sessionProcessStop } from './process-stop.ts';
+import { ResumeClaims } from './resume-claims.ts';
 import { openSessionAdmission, type SessionAdmission } from './session-admission.ts';
 import { SessionTakeovers } from './session-takeovers.ts';
 
@@ -68,6 +69,7 @@ const nothing = () => undefined;
  * was accepted until its process is known to be gone.
  */
 export class SessionExecutionManager {
+  readonly claims: ResumeClaims;
   readonly admission: SessionAdmission;
   readonly takeovers: SessionTakeovers;
   readonly #home: string;
@@ -83,8 +85,15 @@ export class SessionExecutionManager {
 
   private constructor(
     { home, project, log, clock = systemClock }: ExecutionManagerOptions,
-    parts: { journal: ExecutionJournal; admission: SessionAdmission; takeovers: SessionTakeovers; live: Map<string, LiveExecution> },
+    parts: {
+      journal: ExecutionJournal;
+      claims: ResumeClaims;
+      admission: SessionAdmission;
+      takeovers: SessionTakeovers;
+      live: Map<string, LiveExecution>;
+    },
   ) {
+    this.claims = parts.claims;
     this.admission = parts.admission;
     this.takeovers = parts.takeovers;
     this.#home = home;
@@ -99,17 +108,19 @@ export class SessionExecutionManager {
   static async open(options: ExecutionManagerOptions): Promise<SessionExecutionManager> {
     const { path, home, log, onProgress, lostConversation, fingerprintOf, clock = systemClock } = options;
     const live = new Map<string, LiveExecution>();
+    const claims = new ResumeClaims({ current: (resumeId) => live.get(resumeId)?.record ?? null });
     const admission = await openSessionAdmission({ path: `${path}.admission.json`, log, clock, lostConversation, fingerprintOf });
     const takeovers = await SessionTakeovers.open({
       path: `${path}.takeovers.json`,
       log,
       clock,
       holder: (resumeId) => live.get(resumeId)?.record,
+      isClaimed: (resumeId) => claims.has(resumeId),
       stop: (resumeId, reason) => manager.stop(resumeId, reason),
       assertAllowed: (resumeId) => admission.assertAllowed(resumeId),
     });
     const journal = await openExecutionJournal({ path, log, onProgress });
-    const manager = new SessionExecutionManager(options, { journal, admission, takeovers, live });
+    const manager = new SessionExecutionManager(options, { journal, claims, admission, takeovers, live });
     await Promise.all(journal.unfinished().map((record) => manager.#endEarlierExecution(record, home)));
     return manager;
   }

@@ -19,6 +19,7 @@ async function openTakeovers(first?: Holder) {
   const at = {
     holder: first,
     blocked: false,
+    isClaimed: false,
     async stop(): Promise<void> {
       at.holder = undefined;
     },
@@ -29,6 +30,7 @@ async function openTakeovers(first?: Holder) {
       log: recordedLogger().logger,
       clock,
       holder: () => at.holder && ({ executionId: 'e1', phase: 'running', ...at.holder } as SessionExecutionRecord),
+      isClaimed: () => at.isClaimed,
       stop: async (_resumeId, reason) => {
         stops.push(reason);
         await at.stop();
@@ -84,6 +86,19 @@ test.for<[string, Holder | undefined, approved: boolean, waited: boolean, Partia
   await release();
   expect(request()).toMatchObject({ state: 'completed' });
   expect(takeovers.isHandingOff('amber-fox')).toBe(false);
+});
+
+test('a Session that its owner opens elsewhere is not taken in the moment when nothing runs in it', async () => {
+  await using session = await openTakeovers(terminal);
+  const { at, clock, stops } = session;
+  await session.ask();
+  Object.assign(at, { isClaimed: true, holder: undefined });
+  await clock.advance(61_000);
+  await session.reaches({ blocker: 'queued' });
+  Object.assign(at, { isClaimed: false, holder: { ...terminal, executionId: 'e2' } });
+  await clock.advance(1000);
+  await session.reaches({ state: 'waiting-idle', blocker: 'terminal' });
+  expect(stops).toEqual([]);
 });
 
 test('what the owner does in the Session puts the takeover off, and a clock that is set back does not', async () => {

@@ -71,6 +71,8 @@ export interface TakeoverOptions {
   clock: Clock;
   /** The live execution of a Session. */
   holder: (resumeId: string) => SessionExecutionRecord | undefined;
+  /** Whether the Session is being opened, switched to another surface or changed. Nothing may run in it for a moment then. */
+  isClaimed: (resumeId: string) => boolean;
   stop: (resumeId: string, reason: string) => Promise<unknown>;
   assertAllowed: (resumeId: string) => void;
 }
@@ -262,7 +264,7 @@ export class SessionTakeovers {
 
   #advanceWaiter(waiter: Waiter): void {
     const { request, approved } = waiter;
-    const { assertAllowed, clock, holder: holderOf } = this.#options;
+    const { assertAllowed, clock, holder: holderOf, isClaimed } = this.#options;
     try {
       assertAllowed(request.resumeId);
     } catch (error) {
@@ -271,7 +273,7 @@ export class SessionTakeovers {
       return;
     }
     const holder = holderOf(request.resumeId);
-    const blocker = holder && blockerOf(holder, approved);
+    const blocker = isClaimed(request.resumeId) ? 'queued' : holder && blockerOf(holder, approved);
     if (blocker === undefined) delete request.blocker;
     else request.blocker = blocker;
     if (blocker === 'queued') return;

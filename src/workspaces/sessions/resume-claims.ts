@@ -1,5 +1,5 @@
 import { CodedError } from '@corvask/base/error-code.ts';
-import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
+import type { SessionExecutionManager } from './execution-manager.ts';
 
 export type HeadlessResumeErrorCode =
   | 'not_found'
