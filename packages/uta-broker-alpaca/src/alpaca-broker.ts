@@ -41,9 +41,9 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
       await readClock();
     },
     close: () => Promise.resolve(),
-    adoptOrderIds(known) {
-      if (known.size > 0) client.trustKey();
-      orders.adoptOrderIds(known);
+    adoptOrderIds(orderIds) {
+      if (orderIds.size > 0) client.trustKey();
+      orders.adoptOrderIds(orderIds);
     },
     refreshCatalog: async () => assets.forget(),
 

@@ -131,7 +131,7 @@ interface FetchLimits {
  */
 function pacedFetch(fetch: Fetch, { hosts, clock, isUrgent }: FetchLimits): Fetch {
   const paces = new Map(hosts.map((host) => [host, requestPace({ ...pace, clock })]));
-  const reads = new Map<string, Promise<Response>>();
+  const runningReads = new Map<string, Promise<Response>>();
 
   const send = async (url: string, init: RequestInit | undefined): Promise<Response> => {
     const { protocol, host } = new URL(url);
@@ -151,14 +151,14 @@ function pacedFetch(fetch: Fetch, { hosts, clock, isUrgent }: FetchLimits): Fetc
   return async (input, init) => {
     const url = input instanceof Request ? input.url : String(input);
     if (init?.method !== 'GET') {
-      reads.clear();
-      return send(url, init).finally(() => reads.clear());
+      runningReads.clear();
+      return send(url, init).finally(() => runningReads.clear());
     }
     const name = `${isUrgent()} ${url}`; // an urgent question waits for no other one
-    let read = reads.get(name);
+    let read = runningReads.get(name);
     if (read === undefined) {
-      read = send(url, init).finally(() => reads.get(name) === read && reads.delete(name));
-      reads.set(name, read);
+      read = send(url, init).finally(() => runningReads.get(name) === read && runningReads.delete(name));
+      runningReads.set(name, read);
     }
     return (await read).clone();
   };

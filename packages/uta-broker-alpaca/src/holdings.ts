@@ -7,7 +7,7 @@ import { contractOf, symbolWithSlash, type AssetCatalog } from './instruments.ts
 
 type AmountText = string | null | undefined;
 
-/** Without it, half an answer would read as an account or a position of nothing. */
+/** Throws where the amount is missing: half an answer would read as an account or a position of nothing. */
 function requiredAmount(name: string, amount: AmountText): Decimal {
   if (amount === undefined || amount === null || amount === '')
     throw new BrokerError('NETWORK', `Alpaca's answer does not tell the ${name}`);
@@ -32,9 +32,9 @@ export async function readAccount(client: AlpacaClient): Promise<AccountInfo> {
 
 /** What is left of a coin and too little to be sold is no position; it counts in the account's worth all the same. */
 export async function readPositions(client: AlpacaClient, assets: AssetCatalog): Promise<Position[]> {
-  const held = await client.read((api) => api.trading.positions.getAllOpenPositions());
+  const alpacaPositions = await client.read((api) => api.trading.positions.getAllOpenPositions());
   const positions = await Promise.all(
-    held.map(async (position): Promise<Position[]> => {
+    alpacaPositions.map(async (position): Promise<Position[]> => {
       const symbol = symbolWithSlash(position.symbol, position.assetClass);
       const signed = requiredAmount(`size of ${symbol}`, position.qty);
       const quantity = signed.abs();

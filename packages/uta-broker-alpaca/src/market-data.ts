@@ -12,12 +12,12 @@ const digits = (amount: number): string => new Decimal(amount).toFixed();
 
 export async function readQuote(client: AlpacaClient, contract: Contract): Promise<Quote> {
   const symbol = symbolOf(contract);
-  const found = await client.find<marketData.StockSnapshot | marketData.CryptoSnapshot | undefined>(async ({ marketData: data }) =>
+  const snapshot = await client.find<marketData.StockSnapshot | marketData.CryptoSnapshot | undefined>(async ({ marketData: data }) =>
     isCoin(contract)
       ? (await data.crypto.cryptoSnapshots({ loc: 'us', symbols: symbol })).snapshots[symbol]
       : data.stocks.stockSnapshotSingle({ symbol, feed: 'iex' }),
   );
-  const { latestTrade: trade, latestQuote: quote, dailyBar } = found ?? {};
+  const { latestTrade: trade, latestQuote: quote, dailyBar } = snapshot ?? {};
   if (trade === undefined) throw new BrokerError('UNKNOWN', `Alpaca has no price of ${symbol}`);
   return {
     contract: copyContract(contract),
@@ -34,7 +34,7 @@ const timeframes = new Map(
   Object.entries({ '1m': '1Min', '5m': '5Min', '15m': '15Min', '30m': '30Min', '1h': '1Hour', '4h': '4Hour', '1d': '1Day', '1w': '1Week' }),
 );
 const maxBarsPerPage = 10_000;
-/** Without a start or a limit. */
+/** How many bars are read where neither a start nor a limit is given. */
 const defaultBarCount = 100;
 const beforeAllBars = new Date('2015-01-01T00:00:00Z');
 
@@ -47,7 +47,7 @@ export async function readBars(
   const timeframe = timeframes.get(interval);
   if (timeframe === undefined) throw new BrokerError('CONFIG', `Alpaca has no bars of ${interval}`);
   const symbol = symbolOf(contract);
-  const wanted = limit ?? (start === undefined ? defaultBarCount : Infinity);
+  const wantedCount = limit ?? (start === undefined ? defaultBarCount : Infinity);
   const bars: HistoricalBar[] = [];
   let pageToken: string | null | undefined;
   do {
@@ -55,7 +55,7 @@ export async function readBars(
       timeframe,
       start: start ?? beforeAllBars,
       ...(end && { end }),
-      limit: Math.min(maxBarsPerPage, wanted - bars.length),
+      limit: Math.min(maxBarsPerPage, wantedCount - bars.length),
       sort: 'desc' as const,
       ...(pageToken && { pageToken }),
     };
@@ -71,7 +71,7 @@ export async function readBars(
       bars.push({ timestamp: new Date(t), open: digits(o), high: digits(h), low: digits(l), close: digits(c), volume: digits(v) });
     }
     pageToken = nextPageToken;
-  } while (pageToken && bars.length < wanted);
+  } while (pageToken && bars.length < wantedCount);
   return bars.toReversed();
 }
 

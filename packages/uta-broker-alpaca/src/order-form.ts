@@ -12,22 +12,22 @@ import { contractOf, stepsOf, symbolWithSlash, type Asset } from './instruments.
 const orderTypes = { MKT: 'market', LMT: 'limit', STP: 'stop', 'STP LMT': 'stop_limit', TRAIL: 'trailing_stop' } as const;
 const timesInForce = { DAY: 'day', GTC: 'gtc', IOC: 'ioc', FOK: 'fok' } as const;
 
-const shares = { secTypes: ['STK'], amounts: ['quantity'] } as const;
-const coins = { secTypes: ['CRYPTO'], amounts: ['quantity'] } as const;
+const forShares = { secTypes: ['STK'], amounts: ['quantity'] } as const;
+const forCoins = { secTypes: ['CRYPTO'], amounts: ['quantity'] } as const;
 
 export const orderAbilities: readonly OrderAbility[] = [
-  { ...shares, inWhole: true, orderTypes: Object.keys(orderTypes), trails: ['auxPrice', 'trailingPercent'], forces: ['DAY', 'GTC'] },
-  { ...shares, inWhole: true, orderTypes: ['MKT', 'LMT'], forces: ['IOC', 'FOK'] },
+  { ...forShares, inWhole: true, orderTypes: Object.keys(orderTypes), trails: ['auxPrice', 'trailingPercent'], forces: ['DAY', 'GTC'] },
+  { ...forShares, inWhole: true, orderTypes: ['MKT', 'LMT'], forces: ['IOC', 'FOK'] },
   // Parts of a share are traded during one day only.
-  { ...shares, orderTypes: ['MKT', 'LMT', 'STP', 'STP LMT'], forces: ['DAY'] },
-  { ...shares, orderTypes: ['MKT'], amounts: ['cash'], forces: ['DAY'] },
-  { ...shares, orderTypes: ['LMT'], forces: ['DAY'], outsideHours: true },
-  { ...shares, inWhole: true, orderTypes: ['LMT'], forces: ['GTC'], outsideHours: true },
+  { ...forShares, orderTypes: ['MKT', 'LMT', 'STP', 'STP LMT'], forces: ['DAY'] },
+  { ...forShares, orderTypes: ['MKT'], amounts: ['cash'], forces: ['DAY'] },
+  { ...forShares, orderTypes: ['LMT'], forces: ['DAY'], outsideHours: true },
+  { ...forShares, inWhole: true, orderTypes: ['LMT'], forces: ['GTC'], outsideHours: true },
   // The exits end when their order would, and "DAY" would leave the position alone overnight.
-  { ...shares, inWhole: true, orderTypes: ['MKT', 'LMT'], forces: ['GTC'], exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
-  { ...coins, orderTypes: ['MKT', 'LMT'], forces: ['GTC', 'IOC'] },
-  { ...coins, orderTypes: ['STP LMT'], forces: ['GTC'] },
-  { ...coins, orderTypes: ['MKT'], amounts: ['cash'], forces: ['GTC', 'IOC'] },
+  { ...forShares, inWhole: true, orderTypes: ['MKT', 'LMT'], forces: ['GTC'], exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
+  { ...forCoins, orderTypes: ['MKT', 'LMT'], forces: ['GTC', 'IOC'] },
+  { ...forCoins, orderTypes: ['STP LMT'], forces: ['GTC'] },
+  { ...forCoins, orderTypes: ['MKT'], amounts: ['cash'], forces: ['GTC', 'IOC'] },
 ];
 
 const ownValue = <T extends object>(names: T, name: string): T[keyof T] | undefined =>
@@ -126,22 +126,22 @@ export function changeRequest(asset: Asset, alpacaOrder: trading.Order, changes:
     if (value === undefined || allowed.has(name) || String(value) === String(order[name as keyof Order])) continue;
     refuse(`The ${name} of this order cannot be changed: cancel it and place another`);
   }
-  const wanted = withChanges(order, changes);
+  const changedTo = withChanges(order, changes);
   // The others that belong to it would stay as large as they are.
-  if (alpacaOrder.orderClass && alpacaOrder.orderClass !== 'simple' && !wanted.totalQuantity.eq(order.totalQuantity)) {
+  if (alpacaOrder.orderClass && alpacaOrder.orderClass !== 'simple' && !changedTo.totalQuantity.eq(order.totalQuantity)) {
     refuse('The quantity of an order with exits cannot be changed: cancel it and place another');
   }
   // Alpaca's documents do not say whether the quantity of the new order would hold what the old one has filled.
   if (isSetDecimal(order.filledQuantity)) {
     refuse(`The order has filled ${order.filledQuantity.toFixed()} already: cancel it and place another for the rest`);
   }
-  const problem = changeProblem(orderAbilities, { contract, order }, changes) ?? orderProblem(wanted, undefined, stepsOf(asset));
+  const problem = changeProblem(orderAbilities, { contract, order }, changes) ?? orderProblem(changedTo, undefined, stepsOf(asset));
   if (problem !== undefined) refuse(problem);
   return withoutUnset({
-    qty: wanted.totalQuantity.eq(order.totalQuantity) ? undefined : amountText(wanted.totalQuantity),
-    timeInForce: wanted.tif === order.tif ? undefined : ownValue(timesInForce, wanted.tif),
-    limitPrice: amountText(wanted.lmtPrice),
-    stopPrice: isTrailing ? undefined : amountText(wanted.auxPrice),
-    trail: isTrailing ? (amountText(wanted.trailingPercent) ?? amountText(wanted.auxPrice)) : undefined,
+    qty: changedTo.totalQuantity.eq(order.totalQuantity) ? undefined : amountText(changedTo.totalQuantity),
+    timeInForce: changedTo.tif === order.tif ? undefined : ownValue(timesInForce, changedTo.tif),
+    limitPrice: amountText(changedTo.lmtPrice),
+    stopPrice: isTrailing ? undefined : amountText(changedTo.auxPrice),
+    trail: isTrailing ? (amountText(changedTo.trailingPercent) ?? amountText(changedTo.auxPrice)) : undefined,
   });
 }

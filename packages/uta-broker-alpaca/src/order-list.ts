@@ -55,11 +55,11 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
   return {
     rememberGroup,
     listOpen: async (): Promise<OpenOrder[]> => {
-      const listed: trading.Order[] = [];
-      for await (const page of orderPages({ status: 'open' })) listed.push(...page);
+      const listedOrders: trading.Order[] = [];
+      for await (const page of orderPages({ status: 'open' })) listedOrders.push(...page);
       // Several options that are traded as one have no symbol together, and would read as a share without a name.
-      const named = listed.filter(({ symbol }) => symbol).toReversed();
-      const orders = [...new Map(named.flatMap(orderAndExits).map((order) => [order.id, order])).values()];
+      const ordersWithSymbol = listedOrders.filter(({ symbol }) => symbol).toReversed();
+      const orders = [...new Map(ordersWithSymbol.flatMap(orderAndExits).map((order) => [order.id, order])).values()];
       const grouped = orders.filter(isGrouped);
       await loadGroups(grouped).catch(() => undefined); // looked for again with the next list
       const openOrders = await Promise.all(orders.map(describe));

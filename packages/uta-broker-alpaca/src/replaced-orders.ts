@@ -51,7 +51,7 @@ export function replacedOrders(findOrder: (orderId: string) => Promise<trading.O
     fetchWithSuccessors,
     read,
     describeByLedgerId,
-    /** Another order is about to take the place of this one, and the ledger is about to learn its id from the answer. */
+    /** Takes a change on its way. The answer tells the ledger the new order's id, so the old order isn't followed to it meanwhile. */
     async trackReplacement(orderId: string, change: Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
       idsInChange.add(orderId);
       try {

@@ -46,8 +46,8 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     init: () => client.connect(),
     close: () => Promise.resolve(),
     refreshCatalog: () => client.reloadMarkets(),
-    adoptOrderIds(known) {
-      if (known.size > 0) client.trustKey();
+    adoptOrderIds(orderIds) {
+      if (orderIds.size > 0) client.trustKey();
     },
     adoptPositions: (positions) => prices.adoptLastPrices(positions),
 

@@ -85,15 +85,15 @@ export class CoinPrices {
 
   /** All at once, and then one by one those that the exchange has left out. */
   async #addMarketPrices(exchange: Exchange, marketPrices: MarketPrices, symbols: string[]): Promise<void> {
-    const wanted = [...new Set(symbols)].filter((symbol) => !marketPrices.has(symbol));
+    const wantedSymbols = [...new Set(symbols)].filter((symbol) => !marketPrices.has(symbol));
     const note = (symbol: string, ticker: Ticker | undefined) => {
       const price = decimalOf(ticker?.last) ?? decimalOf(ticker?.bid) ?? decimalOf(ticker?.previousClose);
       if (price?.gt(0)) marketPrices.set(symbol, price);
       return price !== undefined;
     };
-    const together = wanted.length > 0 ? await fetchTickersTogether(exchange, wanted) : {};
-    const left = wanted.filter((symbol) => !note(symbol, together[symbol]));
-    const due = left.filter((symbol) => this.#clock.elapsed() >= (this.#silentUntil.get(symbol) ?? 0));
+    const tickers = wantedSymbols.length > 0 ? await fetchTickersTogether(exchange, wantedSymbols) : {};
+    const symbolsWithoutPrice = wantedSymbols.filter((symbol) => !note(symbol, tickers[symbol]));
+    const dueSymbols = symbolsWithoutPrice.filter((symbol) => this.#clock.elapsed() >= (this.#silentUntil.get(symbol) ?? 0));
     const askSingly = async (symbol: string) => {
       try {
         if (note(symbol, await exchange.fetchTicker(symbol))) return;
@@ -102,7 +102,7 @@ export class CoinPrices {
       }
       this.#silentUntil.set(symbol, this.#clock.elapsed() + askAgainMs);
     };
-    await Promise.all(due.map(askSingly));
+    await Promise.all(dueSymbols.map(askSingly));
   }
 }
 

@@ -5,43 +5,43 @@ import { Exchange } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { familyNameOf } from './exchange-families.ts';
 
 // What the rows below are made of.
-const coins = { secTypes: ['CRYPTO'] };
-const perpetuals = { secTypes: ['CRYPTO_PERP'] };
-const both = { secTypes: ['CRYPTO', 'CRYPTO_PERP'] };
+const forCoins = { secTypes: ['CRYPTO'] };
+const forPerpetuals = { secTypes: ['CRYPTO_PERP'] };
+const forBoth = { secTypes: ['CRYPTO', 'CRYPTO_PERP'] };
 
 // There are no days at an exchange: what waits, waits until it is cancelled.
-const quantity = { amounts: ['quantity'], forces: ['GTC'] } as const;
-const money = { actions: ['BUY'], amounts: ['cash'], forces: ['GTC'], orderTypes: ['MKT'] } as const;
-const limit = { amounts: ['quantity'], forces: ['GTC', 'IOC', 'FOK'], orderTypes: ['LMT'] } as const;
+const byQuantity = { amounts: ['quantity'], forces: ['GTC'] } as const;
+const byMoney = { actions: ['BUY'], amounts: ['cash'], forces: ['GTC'], orderTypes: ['MKT'] } as const;
+const limitOrders = { amounts: ['quantity'], forces: ['GTC', 'IOC', 'FOK'], orderTypes: ['LMT'] } as const;
 const exits = ['takeProfit', 'stopLoss', 'stopLossLimit'] as const;
 
 const abilityTables = new Map<string, readonly OrderAbility[]>(
   Object.entries({
     okx: [
-      { ...both, ...quantity, orderTypes: ['MKT', 'STP', 'STP LMT'] },
-      { ...both, ...limit },
-      { ...both, ...quantity, orderTypes: ['TRAIL'], trails: ['auxPrice', 'trailingPercent'] },
-      { ...coins, ...money },
-      { ...coins, ...quantity, actions: ['BUY'], orderTypes: ['MKT', 'LMT'], exits },
-      { ...perpetuals, ...quantity, orderTypes: ['MKT', 'LMT'], exits },
+      { ...forBoth, ...byQuantity, orderTypes: ['MKT', 'STP', 'STP LMT'] },
+      { ...forBoth, ...limitOrders },
+      { ...forBoth, ...byQuantity, orderTypes: ['TRAIL'], trails: ['auxPrice', 'trailingPercent'] },
+      { ...forCoins, ...byMoney },
+      { ...forCoins, ...byQuantity, actions: ['BUY'], orderTypes: ['MKT', 'LMT'], exits },
+      { ...forPerpetuals, ...byQuantity, orderTypes: ['MKT', 'LMT'], exits },
     ],
     bybit: [
-      { ...both, ...quantity, orderTypes: ['MKT', 'STP', 'STP LMT'] },
-      { ...both, ...limit },
-      { ...coins, ...money },
-      { ...coins, ...quantity, actions: ['BUY'], orderTypes: ['LMT'], exits },
-      { ...perpetuals, ...quantity, orderTypes: ['MKT', 'LMT'], exits },
+      { ...forBoth, ...byQuantity, orderTypes: ['MKT', 'STP', 'STP LMT'] },
+      { ...forBoth, ...limitOrders },
+      { ...forCoins, ...byMoney },
+      { ...forCoins, ...byQuantity, actions: ['BUY'], orderTypes: ['LMT'], exits },
+      { ...forPerpetuals, ...byQuantity, orderTypes: ['MKT', 'LMT'], exits },
     ],
     bitget: [
-      { ...coins, ...quantity, actions: ['SELL'], orderTypes: ['MKT'] },
-      { ...coins, ...money },
-      { ...perpetuals, ...quantity, orderTypes: ['MKT'], exits },
-      { ...both, ...limit },
+      { ...forCoins, ...byQuantity, actions: ['SELL'], orderTypes: ['MKT'] },
+      { ...forCoins, ...byMoney },
+      { ...forPerpetuals, ...byQuantity, orderTypes: ['MKT'], exits },
+      { ...forBoth, ...limitOrders },
     ],
     hyperliquid: [
-      { ...both, ...quantity, orderTypes: ['MKT'] },
-      { ...both, ...limit, forces: ['GTC', 'IOC'] },
-      { ...perpetuals, ...quantity, orderTypes: ['STP', 'STP LMT'] },
+      { ...forBoth, ...byQuantity, orderTypes: ['MKT'] },
+      { ...forBoth, ...limitOrders, forces: ['GTC', 'IOC'] },
+      { ...forPerpetuals, ...byQuantity, orderTypes: ['STP', 'STP LMT'] },
     ],
   } satisfies Record<string, OrderAbility[]>),
 );
@@ -64,8 +64,8 @@ export function abilitiesOf(exchange: Exchange): readonly OrderAbility[] {
   const takesMoney = exchange.createMarketBuyOrderWithCost !== Exchange.prototype.createMarketBuyOrderWithCost;
   const buysByQuantity = exchangesBuyingByQuantity.has(familyNameOf(exchange.id) ?? exchange.id);
   return [
-    { ...coins, ...quantity, orderTypes: ['LMT'] },
-    { ...coins, ...quantity, orderTypes: ['MKT'], actions: buysByQuantity ? ['BUY', 'SELL'] : ['SELL'] },
-    ...(takesMoney ? [{ ...coins, ...money }] : []),
+    { ...forCoins, ...byQuantity, orderTypes: ['LMT'] },
+    { ...forCoins, ...byQuantity, orderTypes: ['MKT'], actions: buysByQuantity ? ['BUY', 'SELL'] : ['SELL'] },
+    ...(takesMoney ? [{ ...forCoins, ...byMoney }] : []),
   ];
 }

@@ -26,7 +26,7 @@ export class ExchangeClient {
   readonly family: ExchangeFamily;
   /** Why something failed, in the exchange's words and without a key. */
   readonly reasonOf: (error: unknown) => string;
-  readonly #reads = new Map<string, Promise<unknown>>();
+  readonly #runningReads = new Map<string, Promise<unknown>>();
   #changeCount = 0;
   readonly #keyHealth: ReturnType<typeof keyHealth>;
   /** Known once the account has connected, at exchanges that were never tried. */
@@ -115,12 +115,12 @@ export class ExchangeClient {
 
   /** Asks something. An exchange answers only so many requests, so equal questions of the same time share one answer. */
   read<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
-    const running = this.#reads.get(name);
+    const running = this.#runningReads.get(name);
     if (running !== undefined) return running as Promise<T>;
     const read = this.#ask(() => ask(this.exchange)).finally(() => {
-      if (this.#reads.get(name) === read) this.#reads.delete(name);
+      if (this.#runningReads.get(name) === read) this.#runningReads.delete(name);
     });
-    this.#reads.set(name, read);
+    this.#runningReads.set(name, read);
     return read;
   }
 
@@ -153,7 +153,7 @@ export class ExchangeClient {
       if (isClockError(error)) await this.measureClock().catch(() => undefined); // for the next one: this one is not repeated
       throw error;
     } finally {
-      this.#reads.clear();
+      this.#runningReads.clear();
     }
   }
 

@@ -58,7 +58,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     return market;
   };
 
-  /** Some refusals come as an answer. */
+  /** Throws where the answer itself is a refusal. */
   const assertAccepted = ({ status, info }: Pick<LibraryOrder, 'status' | 'info'>): void => {
     if (status === 'rejected') throw new OrderRefused(reasonOf(new Error(JSON.stringify(info))));
   };

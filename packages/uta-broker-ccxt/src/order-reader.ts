@@ -18,7 +18,7 @@ export interface OrderRecord {
   openOrder: OpenOrder;
   /** Where the exchange has it now: a conditional order goes on as another one once it was set off. */
   currentId: OrderIdParts;
-  /** As the library tells of it. */
+  /** The order as the library gives it. */
   libraryOrder: ExchangeOrder;
 }
 
@@ -34,7 +34,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   const name = exchange.name ?? exchange.id;
   /** When the exchange last had an order, by its id. */
   const lastSeen = new Map<string, number>();
-  /** Of orders that it seems to have forgotten. */
+  /** Counts the looks at which the exchange didn't know an order that it had before. */
   const absences = new Absences(clock);
   /** Since when exits are missing whose order is filled. */
   const exitsDueSince = new Map<string, number>();
@@ -128,7 +128,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     };
   }
 
-  /** One that the exchange has forgotten was cancelled. */
+  /** An order that the exchange has forgotten counts as cancelled. */
   async function read(orderId: string): Promise<OpenOrder | undefined> {
     const record = await findRecord(orderId);
     const { id = '', key, kind } = parseOrderId(orderId) ?? {};

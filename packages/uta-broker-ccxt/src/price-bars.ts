@@ -5,7 +5,7 @@ import type { ExchangeClient } from './exchange-client.ts';
 const defaultPageSize = 100;
 /** When so many bars in a row are missing, there was no trade before them. */
 const minBarsPerRequest = 50;
-/** Without a start or a limit. */
+/** How many bars are read where neither a start nor a limit is given. */
 const defaultBarCount = 100;
 
 /** Reads backwards from the end, so that a limit leaves the newest. An exchange may leave out times without a trade. */
@@ -21,23 +21,23 @@ export async function readBars(
   const step = exchange.parseTimeframe(interval) * 1000;
   const page = Number(exchange.featureValue(symbol, 'fetchOHLCV', 'limit') ?? defaultPageSize);
   const from = start?.getTime() ?? 0;
-  const wanted = limit ?? (start === undefined ? defaultBarCount : Infinity);
+  const wantedCount = limit ?? (start === undefined ? defaultBarCount : Infinity);
   const bars = new Map<number, HistoricalBar>();
   let until = end.getTime() + 1;
-  while (bars.size < wanted && until > from) {
-    const count = Math.min(page, Math.max(minBarsPerRequest, wanted - bars.size));
+  while (bars.size < wantedCount && until > from) {
+    const count = Math.min(page, Math.max(minBarsPerRequest, wantedCount - bars.size));
     const since = Math.max(from, until - count * step);
     const rows = await client.read(`bars ${symbol} ${interval} ${since} ${until}`, (library) =>
       library.fetchOHLCV(symbol, interval, since, count, { until }),
     );
-    const found = rows.filter(([time]) => Number(time) >= since && Number(time) < until);
-    for (const [time, open, high, low, close, volume] of found) {
+    const rowsInRange = rows.filter(([time]) => Number(time) >= since && Number(time) < until);
+    for (const [time, open, high, low, close, volume] of rowsInRange) {
       const values = { open: String(open), high: String(high), low: String(low), close: String(close), volume: String(volume ?? 0) };
       bars.set(Number(time), { timestamp: new Date(Number(time)), ...values });
     }
-    if (found.length === 0) break; // before its first day
+    if (rowsInRange.length === 0) break; // before its first day
     until = since;
   }
   const sorted = [...bars.values()].toSorted((a, b) => a.timestamp.getTime() - b.timestamp.getTime());
-  return Number.isFinite(wanted) ? sorted.slice(-wanted) : sorted;
+  return Number.isFinite(wantedCount) ? sorted.slice(-wantedCount) : sorted;
 }

@@ -18,9 +18,9 @@ export class GatewayLink {
   #isClosed = false;
   #listener: ((event: BrokerConnectionEvent) => void) | null = null;
   /** Answers that are on their way. */
-  readonly #reads = new Map<string, Promise<unknown>>();
+  readonly #runningReads = new Map<string, Promise<unknown>>();
   /** The last question of each name that has no answer yet, also one that is forgotten in `#reads`: the next one waits for it. */
-  readonly #lastQuestions = new Map<string, Promise<unknown>>();
+  readonly #unansweredQuestions = new Map<string, Promise<unknown>>();
 
   constructor(settings: GatewaySettings, clock: Clock) {
     this.clientId = settings.clientId;
@@ -63,25 +63,25 @@ export class GatewayLink {
    * question they belong to, so equal ones take turns, and one that is never answered costs the connection, unless it has a number.
    */
   askShared<T>(name: string, begin: BeginQuestion<T>, { isVital = true }: Pick<AskOptions, 'isVital'> = {}): Promise<T> {
-    const running = this.#reads.get(name);
+    const running = this.#runningReads.get(name);
     if (running !== undefined) return running as Promise<T>;
-    const before = this.#lastQuestions.get(name);
+    const before = this.#unansweredQuestions.get(name);
     const ask = async () => {
       await before?.catch(() => undefined);
       return this.ask(begin, { isVital });
     };
     const read = ask().finally(() => {
-      if (this.#reads.get(name) === read) this.#reads.delete(name);
-      if (this.#lastQuestions.get(name) === read) this.#lastQuestions.delete(name);
+      if (this.#runningReads.get(name) === read) this.#runningReads.delete(name);
+      if (this.#unansweredQuestions.get(name) === read) this.#unansweredQuestions.delete(name);
     });
-    this.#reads.set(name, read);
-    this.#lastQuestions.set(name, read);
+    this.#runningReads.set(name, read);
+    this.#unansweredQuestions.set(name, read);
     return read;
   }
 
   /** An order has gone out: what was asked before says nothing about the time after it. */
   forgetAnswers(): void {
-    this.#reads.clear();
+    this.#runningReads.clear();
   }
 
   async #open(): Promise<GatewaySession> {

@@ -69,7 +69,7 @@ export class GatewaySession {
   readonly #clock: Clock;
   readonly #pace: ReturnType<typeof requestPace>;
   readonly #onEnd: (reason: string) => void;
-  /** By what ends them with an error. */
+  /** The questions without an answer, by the function that fails them. */
   readonly #openQuestions = new Map<(error: Error) => void, { isVital: boolean }>();
   #nextRequestId = firstRequestId;
   #endReason: string | undefined;

@@ -13,11 +13,11 @@ export const configSchema = z.object({
 });
 export type GatewaySettings = z.output<typeof configSchema> & { clientId: number };
 
-/** The same at every start, and another one for every account and for a trial of its settings, so that they don't get in each other's way. */
+/** The client id of an account: the same at every start, and another one for each account and for a trial of its settings. */
 export const clientIdFor = (id: string): number => 1 + (createHash('sha256').update(id).digest().readUInt32BE() % 30_000);
 
 const isPaperAccount = (account: string): boolean => account.startsWith('D');
-/** Of the desktop program and of the gateway. */
+/** The ports of live accounts: in the desktop program, and in the gateway. */
 const livePorts = [7496, 4001];
 
 /**

@@ -11,7 +11,7 @@ export interface PositionSize {
   contract: LibraryContract;
   /** Negative when short. */
   size: Decimal;
-  /** Of a whole contract. */
+  /** For a whole contract, with its multiplier. */
   averageCost: Decimal;
 }
 
@@ -34,14 +34,14 @@ const decimalOrZero = (given: number | undefined): Decimal => new Decimal(given 
 
 export const readPositionSizes = (link: GatewayLink): Promise<PositionSize[]> =>
   link.askShared('positions', ({ api, on, end, fail }, { account }) => {
-    const held = new Map<number | undefined, PositionSize>();
+    const sizes = new Map<number | undefined, PositionSize>();
     on(EventName.position, (owner: string, contract: LibraryContract, size: number, averageCost?: number) => {
-      if (owner === account) held.set(contract.conId, { contract, size: decimalOrZero(size), averageCost: decimalOrZero(averageCost) });
+      if (owner === account) sizes.set(contract.conId, { contract, size: decimalOrZero(size), averageCost: decimalOrZero(averageCost) });
     });
     on(EventName.positionEnd, () => {
       api.cancelPositions();
-      if ([...held.values()].some(({ size }) => !size.isFinite())) fail(new Error('The gateway tells a position without its size'));
-      end([...held.values()].filter(({ size }) => !size.isZero()));
+      if ([...sizes.values()].some(({ size }) => !size.isFinite())) fail(new Error('The gateway tells a position without its size'));
+      end([...sizes.values()].filter(({ size }) => !size.isZero()));
     });
     api.reqPositions();
   });

@@ -29,20 +29,29 @@ function contractOfKey(key: string): Contract {
 }
 
 /** The library's contract as one of ours. */
-export function contractOf(given: LibraryContract): Contract {
-  const { conId = 0, symbol = '', secType = '', currency = '', primaryExch = '', tradingClass = '', description = '', issuerId } = given;
+export function contractOf(libraryContract: LibraryContract): Contract {
+  const {
+    conId = 0,
+    symbol = '',
+    secType = '',
+    currency = '',
+    primaryExch = '',
+    tradingClass = '',
+    description = '',
+    issuerId,
+  } = libraryContract;
   const isOption = optionSecTypes.has(secType);
   return Object.assign(new Contract(), {
     conId,
     symbol,
     secType,
     currency,
-    exchange: given.exchange || smartExchange,
-    localSymbol: given.localSymbol || (issuerId ? issuerPrefix + issuerId : symbol),
+    exchange: libraryContract.exchange || smartExchange,
+    localSymbol: libraryContract.localSymbol || (issuerId ? issuerPrefix + issuerId : symbol),
     // Some gateways add the time of the day.
-    lastTradeDateOrContractMonth: /^\d*/.exec(given.lastTradeDateOrContractMonth ?? '')?.[0] ?? '',
-    ...(isOption && { strike: given.strike ?? 0, right: given.right ?? '' }),
-    multiplier: given.multiplier ? String(given.multiplier) : '',
+    lastTradeDateOrContractMonth: /^\d*/.exec(libraryContract.lastTradeDateOrContractMonth ?? '')?.[0] ?? '',
+    ...(isOption && { strike: libraryContract.strike ?? 0, right: libraryContract.right ?? '' }),
+    multiplier: libraryContract.multiplier ? String(libraryContract.multiplier) : '',
     primaryExchange: primaryExch,
     tradingClass,
     description,
@@ -82,7 +91,7 @@ export function instrumentCatalog(link: GatewayLink) {
   async function fetchInstruments(query: ContractQuery): Promise<Instrument[]> {
     try {
       return await link.ask<Instrument[]>(({ api, id, on, end }) => {
-        const found: Instrument[] = [];
+        const instruments: Instrument[] = [];
         const add = (about: number, details: LibraryDetails) => {
           if (about !== id) return;
           const routes = details.validExchanges?.split(',') ?? [];
@@ -90,12 +99,12 @@ export function instrumentCatalog(link: GatewayLink) {
           const magnifier = details.priceMagnifier || 1;
           magnifiers.set(given.conId, magnifier);
           const contract = inQuotedUnit(given, magnifier);
-          if (found.some(({ contract: other }) => other.conId === contract.conId)) return;
-          found.push({ contract, details: { ...details, ...stepsForOrders(details) } });
+          if (instruments.some(({ contract: other }) => other.conId === contract.conId)) return;
+          instruments.push({ contract, details: { ...details, ...stepsForOrders(details) } });
         };
         on(EventName.contractDetails, add);
         on(EventName.bondContractDetails, add);
-        on(EventName.contractDetailsEnd, (about: number) => about === id && end(found));
+        on(EventName.contractDetailsEnd, (about: number) => about === id && end(instruments));
         api.reqContractDetails(id, query as object);
       });
     } catch (error) {

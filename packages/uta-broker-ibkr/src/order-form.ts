@@ -47,7 +47,7 @@ export function assertAbilities(contract: Contract, order: Order, tpsl?: Tpsl): 
 export function toLibraryOrder(order: Order, timeZone: string): LibraryOrder {
   const { action, orderType, tif, totalQuantity, goodTillDate, ocaGroup, parentId, outsideRth } = order;
   const prices = ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
-  const given = prices.flatMap((name) => (isSetDecimal(order[name]) ? [[name, toLibraryNumber(order[name])] as const] : []));
+  const priceFields = prices.flatMap((name) => (isSetDecimal(order[name]) ? [[name, toLibraryNumber(order[name])] as const] : []));
   const fields: object = {
     action: action.toUpperCase(),
     orderType,
@@ -57,7 +57,7 @@ export function toLibraryOrder(order: Order, timeZone: string): LibraryOrder {
     ...(ocaGroup && { ocaGroup, ocaType: 1 }),
     ...(parentId && { parentId }),
     outsideRth,
-    ...Object.fromEntries(given),
+    ...Object.fromEntries(priceFields),
   };
   return fields as LibraryOrder;
 }
@@ -123,7 +123,7 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
       action,
       orderType,
       tif,
-      // Of a filled one, the gateway forgets how much was wanted.
+      // Of a filled order, the gateway forgets how much was ordered.
       totalQuantity: Decimal.max(totalQuantity, filled),
       ...priceFieldIf('lmtPrice', typesWithLimit.has(orderType)),
       ...priceFieldIf('auxPrice', typesWithStop.has(orderType) && given.trailingPercent === undefined),

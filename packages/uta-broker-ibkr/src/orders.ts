@@ -84,24 +84,28 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
    * Sends orders that belong together, the first one before its exits, and waits until the gateway has told of them all; of a changed
    * one, until it shows the change.
    */
-  async function submit(contract: LibraryContract, sent: NumberedOrder[], shows: (open: OpenOrder) => boolean = () => true): Promise<void> {
-    const [first] = sent;
+  async function submit(
+    contract: LibraryContract,
+    numberedOrders: NumberedOrder[],
+    shows: (open: OpenOrder) => boolean = () => true,
+  ): Promise<void> {
+    const [first] = numberedOrders;
     const sentBefore = sentCount;
     try {
       await link.ask<void>(
         ({ api, on, end, fail }, { account }) => {
           // The connection may be a new one, and the owner may have logged in to another account.
           if (first?.order.account !== account) throw new Error(`The gateway is logged in to ${account} now`);
-          const unconfirmedNumbers = new Set(sent.map(({ number }) => number));
-          let latest = '';
+          const unconfirmedNumbers = new Set(numberedOrders.map(({ number }) => number));
+          let firstStatus = '';
           const note = (permId: number) => {
             const order = orders.reportedOrder(permId);
             if (!order?.isOwn) return; // other programs count from one as well
             const { orderId: number = 0 } = order.libraryOrder;
             if (shows(toOpenOrder(order))) unconfirmedNumbers.delete(number);
-            if (number === first.number) latest = order.status;
+            if (number === first.number) firstStatus = order.status;
             if (unconfirmedNumbers.size > 0) return;
-            if (latest === 'Submitted' || endedStatuses.has(latest)) end();
+            if (firstStatus === 'Submitted' || endedStatuses.has(firstStatus)) end();
             else clock.after(settleMs, end);
           };
           on(EventName.openOrder, (_: number, __: unknown, { permId = 0 }: LibraryOrder) => note(permId));
@@ -111,7 +115,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
             fail(new GatewayRefusal(error.message, exitRefusedCode));
           });
           sentCount += 1;
-          for (const { number, order } of sent) {
+          for (const { number, order } of numberedOrders) {
             orders.forgetWarnings(number);
             api.placeOrder(number, contract, order);
           }
@@ -274,21 +278,21 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const found = changeableOrder(orderId, await refetchOrder(orderId));
-    const { contract, libraryOrder: given } = found;
+    const waitingOrder = changeableOrder(orderId, await refetchOrder(orderId));
+    const { contract, libraryOrder: given } = waitingOrder;
     const instrument = await fetchInstrument(contract);
-    const wanted = changedOrder(toOpenOrder(found), changes);
+    const changedTo = changedOrder(toOpenOrder(waitingOrder), changes);
     const hasExits = (await listOpen()).some((other) => other.isOwn && other.libraryOrder.parentId === given.orderId);
-    if (hasExits && !wanted.totalQuantity.eq(given.totalQuantity ?? 0)) {
+    if (hasExits && !changedTo.totalQuantity.eq(given.totalQuantity ?? 0)) {
       throw new OrderRefused('Its exits are for the quantity as it is: cancel the order and place another');
     }
-    await assertExact(instrument, wanted);
+    await assertExact(instrument, changedTo);
     const { conId, exchange } = instrument.contract;
     const { account, orderRef, parentId, ocaType, orderId: number = 0 } = given;
     const keptFields = Object.fromEntries(
       Object.entries({ account, orderRef, parentId, ocaType }).filter(([, value]) => value !== undefined),
     );
-    const order = { ...toLibraryOrder(wanted, instrument.details.timeZoneId ?? 'UTC'), ...keptFields, transmit: true };
+    const order = { ...toLibraryOrder(changedTo, instrument.details.timeZoneId ?? 'UTC'), ...keptFields, transmit: true };
     const isDone = ({ order: now }: OpenOrder) =>
       changeableAmounts.every((name) => changes[name] === undefined || now[name].eq(changes[name])) &&
       now.tif === order.tif &&

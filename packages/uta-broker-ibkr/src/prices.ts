@@ -34,19 +34,19 @@ export async function readQuote(link: GatewayLink, contract: Contract, clock: Cl
   let isDelayed = false;
   const values = await link.ask<Map<string, number>>(
     ({ api, id, on, end }) => {
-      const found = new Map<string, number>();
+      const tickValues = new Map<string, number>();
       const finish = () => {
         api.cancelMktData(id); // it would go on counting against the account's limit
-        end(found);
+        end(tickValues);
       };
       let isTrickling = false;
       const note = (about: number, kind: number, value: number | undefined) => {
         const name = tickNames[kind];
         // -1 means that there is none.
         if (about !== id || name === undefined || value === undefined || value < 0) return;
-        found.set(name, value);
+        tickValues.set(name, value);
         isDelayed ||= delayedTicks.has(kind);
-        if (['bid', 'ask', 'last', 'volume'].every((wanted) => found.has(wanted))) finish();
+        if (['bid', 'ask', 'last', 'volume'].every((wanted) => tickValues.has(wanted))) finish();
         else if (name !== 'volume' && !isTrickling) clock.after(trickleMs, finish);
         isTrickling ||= name !== 'volume';
       };
@@ -55,7 +55,7 @@ export async function readQuote(link: GatewayLink, contract: Contract, clock: Cl
       on(EventName.tickString, (about: number, kind: number, value: string) => {
         if (about === id && timeTicks.has(kind)) tradedAt = Number(value) * 1000 || undefined;
       });
-      on(EventName.tickSnapshotEnd, (about: number) => about === id && end(found));
+      on(EventName.tickSnapshotEnd, (about: number) => about === id && end(tickValues));
       api.reqMarketDataType(MarketDataType.DELAYED);
       api.reqMktData(id, { conId, exchange }, '', true, false);
     },
@@ -102,10 +102,10 @@ export async function readBars(
   if (size === undefined || page === undefined) throw new BrokerError('CONFIG', `The broker has no bars of ${interval}`);
   const what = secType === 'CASH' || secType === 'CFD' ? 'MIDPOINT' : secType === 'CRYPTO' ? 'AGGTRADES' : 'TRADES';
   const from = start?.getTime() ?? -Infinity;
-  const wanted = limit ?? (start === undefined ? defaultBarCount : Infinity);
+  const wantedCount = limit ?? (start === undefined ? defaultBarCount : Infinity);
   const bars = new Map<number, HistoricalBar>();
-  for (let until = newest.getTime(); bars.size < wanted && until >= from;) {
-    const asked = link.ask<HistoricalBar[]>(
+  for (let until = newest.getTime(); bars.size < wantedCount && until >= from;) {
+    const answer = link.ask<HistoricalBar[]>(
       ({ api, id, on, end }) => {
         const rows: HistoricalBar[] = [];
         on(
@@ -124,18 +124,18 @@ export async function readBars(
       },
       { limitMs: barsLimitMs },
     );
-    const found = await asked.catch((error: unknown) => {
+    const barsOfPage = await answer.catch((error: unknown) => {
       if (error instanceof GatewayRefusal && error.code === dataServiceErrorCode && /no data/i.test(error.message)) return [];
       throw error;
     });
-    const inRange = found.filter(({ timestamp }) => timestamp.getTime() >= from && timestamp.getTime() <= until);
+    const inRange = barsOfPage.filter(({ timestamp }) => timestamp.getTime() >= from && timestamp.getTime() <= until);
     for (const bar of inRange) bars.set(bar.timestamp.getTime(), bar);
-    const earliest = Math.min(...found.map(({ timestamp }) => timestamp.getTime()));
+    const earliest = Math.min(...barsOfPage.map(({ timestamp }) => timestamp.getTime()));
     if (!(earliest <= until)) break; // before its first day
     until = earliest - 1;
   }
   const sorted = [...bars.values()].toSorted((a, b) => a.timestamp.getTime() - b.timestamp.getTime());
-  return Number.isFinite(wanted) ? sorted.slice(-wanted) : sorted;
+  return Number.isFinite(wantedCount) ? sorted.slice(-wantedCount) : sorted;
 }
 
 /** Days come as "20240501", everything shorter in seconds since 1970. */

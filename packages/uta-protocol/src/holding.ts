@@ -7,7 +7,7 @@ import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
 
 type InstrumentName = Partial<Pick<Contract, 'secType' | 'symbol' | 'nerithId'>>;
-/** As the trading service has it, or as it arrives from there. */
+/** An amount as the trading service has it, or as text, as it arrives from there. */
 export type Amount = Decimal | string;
 
 /** Tells one holding of an account from another. Trades of a coin change the same one, whatever it was paid with. */
@@ -45,7 +45,7 @@ export type WaitingOrder = Pick<
 export const isWorking = ({ orderState }: { orderState: { status: string } }): boolean =>
   /^(?:Submitted|PreSubmitted|ApiPending|Pending.*)$/.test(orderState.status);
 
-/** It ends with its position, or begins with its entry: alone it never opens one. */
+/** Whether an order ends with its position, or begins with its entry: alone such an order never opens a position. */
 export const cannotOpenPosition = ({ endsWithPosition, attachedTo }: Pick<AnyOpenOrder, 'endsWithPosition' | 'attachedTo'>): boolean =>
   endsWithPosition === true || attachedTo !== undefined;
 
@@ -141,7 +141,7 @@ export function competingExits<O extends AnyOpenOrder>(
   return unfilledSumOfGroups([...ending, { order }]).gt(decimalOrZero(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
 }
 
-/** Waits for a price before it is in the market. */
+/** Whether an order of this type waits for a price before it is in the market. */
 const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL)/.test(orderType);
 
 interface PricedOpenOrder extends AnyOpenOrder {
@@ -217,7 +217,7 @@ function exitOrdersOf({
   ];
 }
 
-/** It is filled as soon as there is a market. */
+/** Whether an order is filled as soon as there is a market. */
 export const isAtMarket = ({ orderType, parentId, totalQuantity }: PricedOpenOrder['order']): boolean =>
   orderType === 'MKT' && !parentId && decimalIfSet(totalQuantity) !== undefined;
 
@@ -228,16 +228,19 @@ function withFill(positions: readonly HeldPosition[], { contract, order }: { con
   const others = positions.filter((one) => one !== position);
   if (size.isZero() || (isCoin && size.lt(0))) return others; // coins are never short
   const fresh = { contract, currency: contract.currency, avgCost: '', marketPrice: '', multiplier: contract.multiplier || '1' };
-  const held = { ...fresh, ...(isCoin && { avgCostSource: 'wallet' as const }), ...position };
-  const price = decimalIfSet(held.marketPrice);
+  const changedPosition = { ...fresh, ...(isCoin && { avgCostSource: 'wallet' as const }), ...position };
+  const price = decimalIfSet(changedPosition.marketPrice);
   const marketValue = price
     ? size
         .abs()
         .mul(price)
-        .mul(decimalIfSet(held.multiplier) ?? 1)
+        .mul(decimalIfSet(changedPosition.multiplier) ?? 1)
         .toFixed()
     : '';
-  return [...others, { ...held, side: size.lt(0) ? ('short' as const) : ('long' as const), quantity: size.abs().toFixed(), marketValue }];
+  return [
+    ...others,
+    { ...changedPosition, side: size.lt(0) ? ('short' as const) : ('long' as const), quantity: size.abs().toFixed(), marketValue },
+  ];
 }
 
 /** Below zero for a short position. */

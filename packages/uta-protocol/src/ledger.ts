@@ -136,9 +136,9 @@ export interface WalletStatus {
   dropped?: { hash: string; message: string; timestamp: string };
   /** The commit that was on its way to the broker when trading stopped; told until he decides on another. */
   cutOff?: { hash: string; message: string; timestamp: string };
-  /** Of the last day, newest first. */
+  /** What brokers refused within the last day, newest first. */
   refused?: RefusedCommit[];
-  /** There are more of them than are named here. */
+  /** More was refused than `refused` names. */
   refusedBefore?: true;
 }
 

@@ -26,7 +26,7 @@ export const limits = [
 
 export type LimitType = (typeof limits)[number]['type'];
 
-/** As the settings of an account hold it. */
+/** A limit as the settings of an account hold it. */
 export interface LimitSetting {
   type: string;
   options?: Record<string, unknown>;

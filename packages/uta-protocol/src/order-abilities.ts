@@ -159,21 +159,21 @@ export const tradingProblem = (abilities: readonly OrderAbility[] | undefined): 
 
 /** Why the order would not be carried out as it reads, and what to ask for instead; nothing when it would. */
 export function abilityProblem(abilities: readonly OrderAbility[], requested: RequestedOrder): string | undefined {
-  const general = tradingProblem(abilities) ?? fieldProblem(requested.order, requested.tpsl);
-  if (general !== undefined) return general;
+  const generalProblem = tradingProblem(abilities) ?? fieldProblem(requested.order, requested.tpsl);
+  if (generalProblem !== undefined) return generalProblem;
   let rows = abilities;
-  const agreed: string[] = [];
+  const fittingTerms: string[] = [];
   for (const { name, neededValues, supportedValues, advice } of aspectsOf(requested)) {
     const fitting = rows.filter((row) => neededValues.every((value) => supportedValues(row).includes(value)));
     if (fitting.length === 0) {
       const instead = [...new Set(rows.flatMap(supportedValues))];
-      const subject = agreed.length === 0 ? '' : ` for ${agreed.join(' ')}`;
+      const subject = fittingTerms.length === 0 ? '' : ` for ${fittingTerms.join(' ')}`;
       return `the ${name} ${neededValues.join(' with ')} is not possible here${subject}: ${instead.length > 0 ? `use ${instead.join(', ')}` : advice}.`;
     }
     rows = fitting;
-    if (['kind of instrument', 'order type'].includes(name)) agreed.push(...neededValues);
-    if (name === 'exit' && neededValues.length > 0) agreed.push(`with ${neededValues.join(' and ')}`);
-    if (name === 'quantity' && neededValues.length > 0) agreed.push('in fractions');
+    if (['kind of instrument', 'order type'].includes(name)) fittingTerms.push(...neededValues);
+    if (name === 'exit' && neededValues.length > 0) fittingTerms.push(`with ${neededValues.join(' and ')}`);
+    if (name === 'quantity' && neededValues.length > 0) fittingTerms.push('in fractions');
   }
   return undefined;
 }

@@ -45,7 +45,7 @@ export const refusedResult = (error: string, retryAfterMs?: number): PlaceOrderR
   ...(retryAfterMs !== undefined && { retryAfterMs }),
 });
 
-/** Of an order for which no connection came about. */
+/** The reason of a refused order for which no connection came about. */
 export const unreachableText = (broker: string): string => `Nothing was sent: ${broker} cannot be reached at the moment`;
 
 /** The answer of an order that the broker has. */
@@ -167,13 +167,13 @@ export async function sendOrder({
   send,
   find,
 }: OrderSending): Promise<PlaceOrderResult> {
-  let lost: unknown;
+  let failure: unknown;
   try {
     const answer = await send(clientId);
     if (answer !== undefined) return answer;
   } catch (error) {
     if (isRefused(error)) return refusedResult(reasonOf(error));
-    lost = error;
+    failure = error;
   }
   let absences = 0;
   const look = async () => {
@@ -183,9 +183,9 @@ export async function sendOrder({
   };
   const sentOrder = await readUntil(clock, look, (order) => order !== undefined);
   if (sentOrder !== undefined) return sentOrder;
-  const reason = lost === undefined ? 'it named no order' : reasonOf(lost);
-  if (absences >= MIN_ABSENCES && isTurnedAway(lost)) return { ...refusedResult(reason, retryAfterMs(lost)), mayTurnUp: true };
-  throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`, { retryAfterMs: retryAfterMs(lost) });
+  const reason = failure === undefined ? 'it named no order' : reasonOf(failure);
+  if (absences >= MIN_ABSENCES && isTurnedAway(failure)) return { ...refusedResult(reason, retryAfterMs(failure)), mayTurnUp: true };
+  throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`, { retryAfterMs: retryAfterMs(failure) });
 }
 
 export interface OrderChange extends AnswerRules {
@@ -207,20 +207,23 @@ export async function changeOrder({
   read,
   isDone,
 }: OrderChange): Promise<PlaceOrderResult> {
-  let lost: unknown;
+  let failure: unknown;
   try {
     await send();
   } catch (error) {
     if (isRefused(error)) return refusedResult(reasonOf(error));
-    lost = error;
+    failure = error;
   }
   const order = await readUntil(clock, read, (found) => found !== undefined && isDone(found));
   if (order === undefined) {
-    throw new BrokerError('NETWORK', `The order could not be read after the change${lost === undefined ? '' : `: ${reasonOf(lost)}`}`);
+    throw new BrokerError(
+      'NETWORK',
+      `The order could not be read after the change${failure === undefined ? '' : `: ${reasonOf(failure)}`}`,
+    );
   }
-  if (lost === undefined || isDone(order)) return acceptedResult(order);
-  if (isTurnedAway(lost)) return refusedResult(reasonOf(lost));
-  return refusedResult(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(lost)}`);
+  if (failure === undefined || isDone(order)) return acceptedResult(order);
+  if (isTurnedAway(failure)) return refusedResult(reasonOf(failure));
+  return refusedResult(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(failure)}`);
 }
 
 export const hasEnded = ({ orderState }: Pick<PlaceOrderResult, 'orderState'>): boolean =>

@@ -120,7 +120,7 @@ export function operationWords(
       return { ...bare, deed: `${verb} ${amount} ${name}`, price: 'at the market', instrument: detail, terms, isIncomplete };
     }
     case 'cancelOrder': {
-      const lost = openOrders.filter((other) => isCancelledWith(other, operation.orderId));
+      const cancelledWithIt = openOrders.filter((other) => isCancelledWith(other, operation.orderId));
       const words = concernedOrderWords(operation.orderId, order, openOrders, formats);
       return {
         ...bare,
@@ -130,7 +130,7 @@ export function operationWords(
           ...endedOrderTerm(order),
         ],
         ...words,
-        order: lost.length === 0 ? words.order : `${words.order}; and with it: ${ordersSentence(lost, formats)}`,
+        order: cancelledWithIt.length === 0 ? words.order : `${words.order}; and with it: ${ordersSentence(cancelledWithIt, formats)}`,
       };
     }
     case 'modifyOrder': {
@@ -191,18 +191,18 @@ function warningTerms(
   },
 ): OperationWords['terms'] {
   const terms: OperationWords['terms'] = [];
-  const held = position?.side === 'long' ? String(position.quantity) : '0';
+  const heldQuantity = position?.side === 'long' ? String(position.quantity) : '0';
   if (
     order.action === 'SELL' &&
     position !== undefined &&
     contract.secType !== 'CRYPTO' &&
-    unfilledQuantity(order).gt(decimalIfSet(held) ?? 0)
+    unfilledQuantity(order).gt(decimalIfSet(heldQuantity) ?? 0)
   ) {
     const isShort = position?.side === 'short';
     terms.push(
       isShort
         ? { name: 'short', text: `by ${formats.number(String(position.quantity))} already: this would sell still more` }
-        : { name: 'held', text: `${formats.number(held)} now: selling more opens a short position` },
+        : { name: 'held', text: `${formats.number(heldQuantity)} now: selling more opens a short position` },
     );
   }
   const inTheWay = addsQuantity ? competingExits(openOrders, { contract, order }, position) : [];
@@ -211,13 +211,13 @@ function warningTerms(
     const text = `to other orders already, so it may be refused or ${excess} too much unless they are cancelled before it`;
     terms.push({ name: 'promised', text: `${text}: ${ordersSentence(inTheWay, formats)}` });
   }
-  const met = crossingOrders(openOrders, { contract, order });
-  if (met.length > 0) terms.push({ name: 'while', text: `an order the other way is open: ${ordersSentence(met, formats)}` });
+  const crossing = crossingOrders(openOrders, { contract, order });
+  if (crossing.length > 0) terms.push({ name: 'while', text: `an order the other way is open: ${ordersSentence(crossing, formats)}` });
   const { stopLoss } = tpsl ?? {};
-  const missed =
+  const limitNote =
     (order.orderType === 'STP LMT' && limitBeyondStopNote(order.action, order.auxPrice, order.lmtPrice)) ||
     limitBeyondStopNote(order.action === 'BUY' ? 'SELL' : 'BUY', stopLoss?.price, stopLoss?.limitPrice);
-  if (missed) terms.push({ name: 'note', text: missed });
+  if (limitNote) terms.push({ name: 'note', text: limitNote });
   return terms;
 }
 
@@ -293,10 +293,10 @@ function orderWords(
 
   const terms: OperationWords['terms'] = [];
   const addTerm = (term: string, text: string | undefined | false) => text && terms.push({ name: term, text });
-  const used = priceFieldsByType[orderType] ?? [];
+  const usedFields = priceFieldsByType[orderType] ?? [];
   for (const field of ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
     const value = order[field];
-    if (value !== undefined && !used.includes(field)) addTerm(fieldNames[field] ?? field, formats.price(String(value)));
+    if (value !== undefined && !usedFields.includes(field)) addTerm(fieldNames[field] ?? field, formats.price(String(value)));
   }
   const until = goodTillDate ? `until ${endWords(goodTillDate)}` : tif && validityWords(tif);
   addTerm('valid', [until, outsideRth && 'also outside trading hours'].filter(Boolean).join(', '));

@@ -74,7 +74,7 @@ export function endsPosition(resultingOrder: ResultingOrder, { positions, orders
 export interface Measures {
   accountInfo: Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue'>;
   rates: DollarRates;
-  /** Of an instrument, by its `nerithId`. */
+  /** The last price of each instrument, by its `nerithId`. */
   prices: ReadonlyMap<string, Decimal>;
 }
 
@@ -103,8 +103,8 @@ export function positionShare(
   const whole = decimalIfSet(measures.accountInfo.netLiquidation) ?? new Decimal(0);
   if (whole.lte(0)) return undefined;
   const { contract } = resultingOrder;
-  const alike = positions.filter((position) => position.contract.symbol === contract.symbol);
-  const own = positionOf(alike, contract);
+  const positionsOfSymbol = positions.filter((position) => position.contract.symbol === contract.symbol);
+  const ownPosition = positionOf(positionsOfSymbol, contract);
   const valueOf = (position: HeldPosition) => {
     const value = decimalIfSet(position.marketValue);
     if (value && position.priceStatus !== 'unknown') return value.mul(exchangeRateOf(position.currency, positions, measures));
@@ -117,13 +117,13 @@ export function positionShare(
     return unfilledQuantity(one.order).mul(unitValue(one, positionOf(positions, one.contract), positions, measures));
   };
   const { sameSide, otherSideAtMarket } = otherOrdersBySide(resultingOrder, orders);
-  const others = alike.reduce((sum, position) => (position === own ? sum : sum.add(valueOf(position))), new Decimal(0));
-  const held = own ? valueOf(own).mul(own.side === 'short' ? -1 : 1) : new Decimal(0);
-  const then = otherSideAtMarket.reduce((sum, one) => sum.add(orderValue(one).mul(signOf(one))), held);
+  const others = positionsOfSymbol.reduce((sum, position) => (position === ownPosition ? sum : sum.add(valueOf(position))), new Decimal(0));
+  const ownValue = ownPosition ? valueOf(ownPosition).mul(ownPosition.side === 'short' ? -1 : 1) : new Decimal(0);
+  const valueWithFills = otherSideAtMarket.reduce((sum, one) => sum.add(orderValue(one).mul(signOf(one))), ownValue);
   const ordered = sumOfGroups([...sameSide, resultingOrder], orderValue);
   return {
-    before: held.abs().add(others).div(whole),
-    after: then
+    before: ownValue.abs().add(others).div(whole),
+    after: valueWithFills
       .add(ordered.mul(signOf(resultingOrder)))
       .abs()
       .add(others)
@@ -150,7 +150,7 @@ function exchangeRateOf(
 /** In the account's money, the most that one unit can come to: a purchase costs its limit at most, a sale may bring more than that. */
 function unitValue(
   { contract, order, tpsl }: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>,
-  own: HeldPosition | undefined,
+  position: HeldPosition | undefined,
   positions: readonly HeldPosition[],
   measures: Measures,
 ): Decimal {
@@ -161,10 +161,10 @@ function unitValue(
   const isStop = order.orderType.startsWith('STP');
   const stop = isStop ? decimalIfSet(order.auxPrice)?.mul(rate) : undefined;
   const profit = isStop ? decimalIfSet(tpsl?.takeProfit?.price)?.mul(rate) : undefined; // some keep both exits as one order
-  const held = decimalIfSet(own?.marketPrice);
+  const marketPrice = decimalIfSet(position?.marketPrice);
   const price =
-    own && held?.gt(0)
-      ? held.mul(exchangeRateOf(own.currency, positions, measures))
+    position && marketPrice?.gt(0)
+      ? marketPrice.mul(exchangeRateOf(position.currency, positions, measures))
       : measures.prices.get(contract.nerithId ?? '')?.mul(rate);
   if (price === undefined) throw new UnknownSize(`Nobody tells a price of ${contract.symbol}`);
   return largestOf([price, limit ?? zero, stop ?? zero, profit ?? zero]).mul(units);
