@@ -152,24 +152,25 @@ test.for([
   await using home = await tempHome();
   using _ = vi.spyOn(console, 'warn').mockReturnValue();
   const decide = (change: object) => mutatePublicConnectorAdapter('telegram', change, home.root);
-  const shown = async () => (await readPublicConnectorConfig(home.root)).adapters['telegram'];
+  const telegramSettings = async () => (await readPublicConnectorConfig(home.root)).adapters['telegram'];
   const notices = async () => (await ownerNotices(home.root).list()).map(({ text }) => text);
   await decide({ enabled: true, setSecrets: { botToken: token } });
   await decide(before);
-  const old = { copy: await readFile(home.path(connectors)), shown: await shown() };
+  const old = { copy: await readFile(home.path(connectors)), settings: await telegramSettings() };
   await decide(after);
-  const newest = { copy: await readFile(home.path(connectors)), shown: await shown() };
+  const newest = { copy: await readFile(home.path(connectors)), settings: await telegramSettings() };
 
   await writeFile(home.path(connectors), old.copy);
-  for (const adapter of [...(await Promise.all([shown(), shown()])), await shown()]) expect(adapter).toEqual({ ...old.shown, ...counts });
+  for (const adapter of [...(await Promise.all([telegramSettings(), telegramSettings()])), await telegramSettings()])
+    expect(adapter).toEqual({ ...old.settings, ...counts });
   const told = counts === undefined ? [] : [expect.stringMatching(/connectors\.json does not say .* Telegram: it is an older copy/)];
   await expect.poll(notices).toEqual(told);
 
   await writeFile(home.path(connectors), newest.copy);
-  expect(await shown()).toEqual(newest.shown);
+  expect(await telegramSettings()).toEqual(newest.settings);
   await writeFile(home.path(connectors), old.copy);
   await decide({ ...linked('3003'), enabled: true });
-  expect(await shown()).toMatchObject({ enabled: true, settings: linked('3003').set });
+  expect(await telegramSettings()).toMatchObject({ enabled: true, settings: linked('3003').set });
 });
 
 test('a home that has no note of the owner’s chats goes on as it is', async () => {
