@@ -156,6 +156,35 @@ test('coins that were booked before the exchange told of their purchase count on
   expect(statuses(account)).toEqual(['filled']);
 });
 
+test.for(['slept', 'was off'])(
+  'a trade whose answer was lost has its price although the computer %s before it was found',
+  async (absence) => {
+    await using opened = await openOkxAccount();
+    const { okx, clock, push } = opened;
+    const order = { nerithId: 'okx|SOL/USDT', orderType: 'MKT' } as const;
+    const tradeWithoutAnswer = async (action: 'BUY' | 'SELL', totalQuantity: string, laterPrice: number) => {
+      okx.fail({ request: /^POST trade/, act: 'drop', when: 'after' });
+      okx.fail({ request: /^GET trade/, act: 503, times: 1000 });
+      opened.account.stagePlaceOrder({ ...order, action, totalQuantity });
+      await push();
+      clock.set(60 * minute);
+      okx.heal();
+      okx.setPrice('SOL-USDT', laterPrice);
+      if (absence === 'was off') await opened.restart();
+      const { account } = opened;
+      for (let look = 0; look < 4; look += 1) {
+        await account.reader.getPositions(); // books the difference
+        await pause(2 * minute, clock);
+      }
+      await passMinutes(opened, 5);
+      const [position] = await account.reader.getPositions();
+      return [trades(account), position?.avgCost];
+    };
+    expect(await tradeWithoutAnswer('BUY', '2', 120)).toEqual([['BUY 2 at 100'], '100']);
+    expect(await tradeWithoutAnswer('SELL', '1', 150)).toEqual([['SELL 1 at 120', 'BUY 2 at 100'], '100']);
+  },
+);
+
 test('a clock that is set back by a day hides no waiting order and no trade', async () => {
   await using opened = await openAlpacaAccount();
   const { alpaca, account, clock, push } = opened;

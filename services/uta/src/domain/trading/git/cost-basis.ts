@@ -45,7 +45,9 @@ export class CostBook {
       if (nerithId === undefined) continue;
       const holding = this.holdingKey(fill.contract ?? { nerithId });
       this.#holdingKeys.set(nerithId, holding);
-      this.#holdings.set(holding, applyFill(this.#holdings.get(holding) ?? emptyHolding, { ...fill, price: costOf(fill) }));
+      const priced = { ...fill, price: costOf(fill) };
+      const held = withTruePrice(this.#holdings.get(holding) ?? emptyHolding, priced);
+      this.#holdings.set(holding, fill.quantity.isZero() ? held : applyFill(held, priced));
     }
   }
 
@@ -65,6 +67,15 @@ function costOf({ contract, source, price, commit }: Fill): Decimal {
   const held = commit.stateAfter.positions.find((position) => holdingKey(position.contract) === holdingKey(contract));
   const value = toDecimal(held?.marketPrice);
   return value.gt(0) && held?.currency !== contract.currency ? value : price;
+}
+
+/** What was bought here, and first booked at an observed price, has cost what was paid. */
+function withTruePrice(held: Holding, { direction, price, bookedBefore = [] }: Fill): Holding {
+  if (direction === 'sell' || held.qty.isZero()) return held;
+  const difference = bookedBefore.reduce((sum, booked) => sum.plus(booked.quantity.times(price.minus(booked.price))), zero);
+  const quantity = bookedBefore.reduce((sum, booked) => sum.plus(booked.quantity), zero);
+  const leftShare = Decimal.min(1, held.qty.div(Decimal.max(quantity, held.qty))); // some may be sold by now
+  return { ...held, avgCost: held.avgCost.plus(difference.times(leftShare).div(held.qty)) };
 }
 
 function applyFill(

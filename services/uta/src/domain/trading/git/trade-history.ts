@@ -1,5 +1,6 @@
 import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { Decimal } from 'decimal.js';
 import { FillReader, type Fill } from './fills.ts';
 import { newestFirst, toHistoryContract } from './history-rows.ts';
 import { multiplierToDecimal } from '../position.ts';
@@ -11,6 +12,8 @@ const firstReadingMs = 60_000;
 export class TradeHistory {
   readonly #reader = new FillReader();
   readonly #rows: TradeHistoryEntry[] = [];
+  /** The rows of differences between what the broker holds and what the ledger tells, by their place in the ledger. */
+  readonly #differences = new Map<number, { row: TradeHistoryEntry; fill: Fill }>();
   #since: number | undefined;
 
   /** Newest first, together with those that another list has. */
@@ -28,8 +31,26 @@ export class TradeHistory {
     this.#since ??= time;
     const isFirst = time - this.#since < firstReadingMs;
     for (const fill of this.#reader.read(commit)) {
-      this.#rows.push({ ...tradeRow(fill), ...(isFirst && fill.source === 'reconcile' && { isFirstReading: true }) });
+      const { bookedBefore = [], source, fillIndexInLedger } = fill;
+      for (const difference of bookedBefore) this.#explainDifference(difference);
+      const row = {
+        ...tradeRow({ ...fill, quantity: Decimal.sum(fill.quantity, ...bookedBefore.map(({ quantity }) => quantity)) }),
+        ...(isFirst && source === 'reconcile' && { isFirstReading: true as const }),
+      };
+      this.#rows.push(row);
+      if (source === 'reconcile') this.#differences.set(fillIndexInLedger, { row, fill });
     }
+  }
+
+  /** An order has turned out to be the cause of a difference, or of a part of it. */
+  #explainDifference({ fillIndexInLedger, quantity }: Pick<Fill, 'fillIndexInLedger' | 'quantity'>): void {
+    const difference = this.#differences.get(fillIndexInLedger);
+    if (difference === undefined) return;
+    const { row, fill } = difference;
+    const rest = { ...fill, quantity: fill.quantity.sub(quantity) };
+    const restRow = { ...row, ...tradeRow(rest) };
+    this.#rows.splice(this.#rows.lastIndexOf(row), 1, ...(rest.quantity.gt(0) ? [restRow] : []));
+    this.#differences.set(fillIndexInLedger, { row: restRow, fill: rest });
   }
 }
 
