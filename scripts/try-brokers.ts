@@ -120,7 +120,7 @@ const configOf = ({ demo, keys }: Trial) => ({
   ...demo,
 });
 
-async function connectBroker(trial: Trial): Promise<IBroker> {
+async function createDemoBroker(trial: Trial): Promise<IBroker> {
   const { preset: presetId } = trial;
   const presetConfig = configOf(trial);
   const { sandbox, demoTrading, paper, accountId } = getBrokerPreset(presetId).toEngineConfig(presetConfig);
@@ -147,7 +147,7 @@ const roundDown = (amount: Decimal, step: unknown) => floorToStep(amount, String
 const roundUp = (amount: Decimal, step: unknown) => amount.div(String(step)).ceil().mul(String(step));
 
 async function tryBroker(trial: Trial): Promise<void> {
-  const broker = await connectBroker(trial);
+  const broker = await createDemoBroker(trial);
   try {
     await broker.init();
     const { netLiquidation, baseCurrency } = await broker.getAccount();

@@ -153,7 +153,7 @@ async function stateOf(system: System) {
   };
 }
 
-const makeWorkspace = async (system: System, tag: string): Promise<string> => {
+const makeWorkspaceWithIssue = async (system: System, tag: string): Promise<string> => {
   const { workspace } = (await system.post('/api/workspaces', { tag, template: 'chat' })).body;
   await mkdir(join(workspace.dir, '.nerith/issues'), { recursive: true });
   await writeFile(
@@ -191,7 +191,7 @@ async function usedHome(disk: Awaited<ReturnType<typeof tempHome>>) {
 
   const ids: string[] = [];
   await use(async (system) => {
-    for (const tag of ['desk', 'lab']) ids.push(await makeWorkspace(system, tag));
+    for (const tag of ['desk', 'lab']) ids.push(await makeWorkspaceWithIssue(system, tag));
     await system.post('/api/inbox/seed', { workspaceId: ids[0], body: 'Old' });
     await system.put('/api/config/trading', { mode: 'pro' });
     await system.put('/api/config/tools', { disabled: ['news'] });
@@ -201,7 +201,7 @@ async function usedHome(disk: Awaited<ReturnType<typeof tempHome>>) {
   await writeFile(markers, (await readFile(markers, 'utf8')).replace(/"fired": (\d+)/g, dayBefore));
 
   await use(async (system) => {
-    await system.patch(`/api/issues/${await makeWorkspace(system, 'new')}/daily`, { priority: 'high' });
+    await system.patch(`/api/issues/${await makeWorkspaceWithIssue(system, 'new')}/daily`, { priority: 'high' });
     const { entry } = (await system.post('/api/inbox/seed', { workspaceId: ids[0], body: 'Read' })).body;
     await system.post('/api/inbox/seed', { workspaceId: ids[0], body: 'Unread' });
     await system.put(`/api/inbox/${entry.id}/read`, {});

@@ -32,4 +32,4 @@ const { taskId, resumeId: targetResumeId } = await service.dispatch(prompt, {
 });
 await updateIssueCommentDelivery(`${root}/desk`, 'a', 'asked', { state: 'pending', targetResumeId, taskId });
 await writeFile(`${root}/go`, '');
-await service.remainingClaims();
+await service.dispatches.waitUntilSettled();

@@ -191,8 +191,8 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     onUnownedConversation,
     looseConversations,
     desk,
-    /** The claims that remain: none once all turns are over. */
-    async remainingClaims() {
+    /** Waits for the turns that run, and gives what they still hold then: nothing, unless something is wrong. */
+    async claimsOnceSettled() {
       await dispatches.waitUntilSettled();
       return {
         places: places.usedCount,

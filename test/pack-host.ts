@@ -39,7 +39,7 @@ export async function packHost({ version = '1.0.0' }: { version?: string } = {})
     /** What was asked for; a file is found in any directory. */
     requests,
     readCatalog,
-    change: changeCatalog,
+    changeCatalog,
     /** An engine of this repository. */
     publishOwn: (engine: InstallableBrokerEngine) =>
       packBroker({

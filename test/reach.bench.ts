@@ -16,7 +16,7 @@ import { startRuntime, startUTA } from './servers.ts';
 const maxWaitMs = 250;
 const maxMegabytes = 1024;
 const maxStartMs = 5000;
-/** Who waits so long has lost the system. */
+/** After such a wait the owner takes the system for lost. */
 const givenUpMs = 15_000;
 /** What is asked for may go on after its answer. */
 const afterMs = 1000;

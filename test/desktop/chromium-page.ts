@@ -44,7 +44,7 @@ export function openChromiumPage(browser: Chromium, contents: WebContents, size:
   let status = 200;
 
   async function open() {
-    const target = await browser.openTarget(size);
+    const target = await browser.openWindow(size);
     const { call, events } = target;
     events.on('Runtime.bindingCalled', ({ payload, executionContextId }: { payload: string; executionContextId: number }) => {
       if (executionContextId === context) void contents.hear(codec.unpack(payload) as PageMessage);

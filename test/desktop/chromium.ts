@@ -78,7 +78,7 @@ export async function startChromium(profile: string) {
   }
 
   /** A new window. It tells its events under the names of the debugging protocol. */
-  async function openTarget(size: { width: number; height: number }) {
+  async function openWindow(size: { width: number; height: number }) {
     const { targetId } = await ask<{ targetId: string }>('Target.createTarget', { url: 'about:blank', newWindow: true, ...size });
     const { sessionId } = await ask<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true });
     const events = new EventEmitter();
@@ -94,7 +94,7 @@ export async function startChromium(profile: string) {
     };
   }
   await ask('Target.setDiscoverTargets', { discover: true });
-  return { pid: child.pid, ask, openTarget, browserEvents: targets.set('', new EventEmitter()).get('') as EventEmitter };
+  return { pid: child.pid, ask, openWindow, browserEvents: targets.set('', new EventEmitter()).get('') as EventEmitter };
 }
 interface Heard {
   id?: number;

@@ -1,6 +1,6 @@
 import { formatsOf, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine, quoted } from '@corvask/uta-protocol/one-line.ts';
-import { plainText } from './report-title.ts';
+import { plainExcerpt } from './report-title.ts';
 
 /** The formats of numbers and times in one language. Decimal texts are formatted exactly, without rounding through a number. */
 const allFormats = (locale?: string) => ({
@@ -45,7 +45,7 @@ export const number = (decimal: string): string => minus(formats.words.number(de
 /** How many, or the how manyth. */
 export const count = (value: number): string => number(String(value));
 /** What an agent has written about an order, cut to a length that fits a card. "Every field" shows all of it. */
-export const quotedText = (text: string): string => quoted(plainText(inOneLine(text)));
+export const quotedText = (text: string): string => quoted(plainExcerpt(inOneLine(text)));
 /** `part` is a fraction: 0.25 is 25%. */
 export const percentage = (part: number): string => formats.words.share(part);
 /** For reading, not for money. */

@@ -3,12 +3,12 @@ import { truncate } from '@corvask/base/truncate.ts';
 const MAX_TITLE = 400;
 
 /** The first line of a report stands for it in lists, without the signs of Markdown. */
-export const titleOf = (body: string): string => plainText(body.trim().split('\n', 1)[0] ?? '').replace(/^[#>*+-]+\s+/, '') || 'Report';
+export const titleOf = (body: string): string => plainExcerpt(body.trim().split('\n', 1)[0] ?? '').replace(/^[#>*+-]+\s+/, '') || 'Report';
 
 export const reportHref = (id: string): string => `/inbox?entry=${encodeURIComponent(id)}`;
 
-/** What an agent wrote in Markdown, for a single line. */
-export const plainText = (text: string): string =>
+/** What an agent wrote in Markdown, without its signs and cut to what a single line may show. */
+export const plainExcerpt = (text: string): string =>
   truncate(text, MAX_TITLE)
     .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
     .replace(/\[\[|\]\]|\*\*|__|`/g, '');

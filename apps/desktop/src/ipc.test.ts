@@ -5,7 +5,7 @@ import { registerBrivoraIpc } from './ipc.ts';
 test('a page changes the data home with what fits alone, and learns which ports are in use now', async () => {
   using toolkit = useToolkit();
   const changes: unknown[] = [];
-  const change = (value: unknown) => Promise.resolve(changes.push(value) as never);
+  const recordChange = (value: unknown) => Promise.resolve(changes.push(value) as never);
   let ports: { mcpPort?: number; utaPort: number } = { utaPort: 1 };
   registerBrivoraIpc({
     mode: 'desktop-dev',
@@ -16,11 +16,11 @@ test('a page changes the data home with what fits alone, and learns which ports 
     env: {},
     getNerithProcess: () => undefined,
     dataHome: {
-      getStatus: () => change('status'),
-      chooseAndRestart: () => change('choose'),
-      useRecentAndRestart: change,
-      setAskOnStartup: change,
-      openCurrent: () => change('open'),
+      getStatus: () => recordChange('status'),
+      chooseAndRestart: () => recordChange('choose'),
+      useRecentAndRestart: recordChange,
+      setAskOnStartup: recordChange,
+      openCurrent: () => recordChange('open'),
     },
     keyboard: { getInputSourceId: () => Promise.resolve(null) },
   });

@@ -1,14 +1,14 @@
 // How the window's pages reach the runtime: over its message channel, without a port.
 import type { ChildProcess } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
-import { READY_TIMEOUT_MS, type PageConnection } from '@corvask/supervisor/local-system.ts';
+import { READY_TIMEOUT_MS, type PageConnectionOptions } from '@corvask/supervisor/local-system.ts';
 import { READINESS_PATH, startupStepInAnswer } from '@corvask/supervisor/server-processes.ts';
 import { resolveChildProxyEnv } from './child-proxy.ts';
 import type { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { handleBrivoraIpcMessage } from './runtime-messages.ts';
 import { cancelBrivoraWebRequests, fetchNerithWebRequest } from './web-channel.ts';
 
-export const windowConnection = (env: NodeJS.ProcessEnv, diagnostics: Pick<DesktopDiagnostics, 'write'>): PageConnection => ({
+export const windowConnection = (env: NodeJS.ProcessEnv, diagnostics: Pick<DesktopDiagnostics, 'write'>): PageConnectionOptions => ({
   transport: 'ipc',
   proxyEnv: () => resolveChildProxyEnv(env),
   onRuntimeError: (line) => diagnostics.write('nerith:stderr', line),

@@ -33,9 +33,13 @@ export const WINDOW_ORIGIN = 'app://brivora';
 export function identifyCaller(source: RequestSource, { trustedOrigins = [], trustedProxies = [] }: Trust = {}): Caller | Promise<Caller> {
   const { headers, socket } = source;
   if (isForeignPage(headers, trustedOrigins)) return 'foreign page';
-  const isNamed = usesLocalhostName(headers) && !trustedOrigins.includes(headers.origin ?? '');
+  const mayBeStrangersPage = isBrowserAtLocalhost(headers) && !trustedOrigins.includes(headers.origin ?? '');
   const isHere =
-    trustedProxies.length === 0 && isLoopbackIp(socket.remoteAddress) && isLocalHost(headers.host) && !isNamed && !isForwarded(source);
+    trustedProxies.length === 0 &&
+    isLoopbackIp(socket.remoteAddress) &&
+    isLocalHost(headers.host) &&
+    !mayBeStrangersPage &&
+    !isForwarded(source);
   const isOwn = isHere && isOwnUser(socket);
   return typeof isOwn === 'boolean' ? callerOf(isOwn) : isOwn.then(callerOf);
 }
@@ -62,7 +66,7 @@ const isLocalHost = (host: string | undefined): boolean =>
  * Whether a browser asks for `localhost`. That name leads to two addresses, and another user's program may have had the other one: then
  * its page is still open under the same origin.
  */
-const usesLocalhostName = ({ host = '', ...headers }: IncomingHttpHeaders): boolean =>
+const isBrowserAtLocalhost = ({ host = '', ...headers }: IncomingHttpHeaders): boolean =>
   /^localhost(:|$)/i.test(host) && (headers.origin ?? headers['sec-fetch-site']) !== undefined;
 
 /**
@@ -70,7 +74,7 @@ const usesLocalhostName = ({ host = '', ...headers }: IncomingHttpHeaders): bool
  * host name can lead there. Undefined for every other request.
  */
 export async function localhostRedirect({ headers, socket, ...rest }: RequestSource, trust?: Trust): Promise<string | undefined> {
-  if (headers['sec-fetch-mode'] !== 'navigate' || !usesLocalhostName(headers)) return undefined;
+  if (headers['sec-fetch-mode'] !== 'navigate' || !isBrowserAtLocalhost(headers)) return undefined;
   const port = Number(headers.host?.split(':')[1] ?? 80);
   const origin = httpOrigin(normalizeIp(socket.localAddress ?? ''), port);
   const caller = await identifyCaller({ ...rest, socket, headers: { ...headers, host: URL.parse(origin)?.host } }, trust);

@@ -11,18 +11,18 @@ export interface SnapshotOptions extends WriteOptions {
 /** A file that memory is ahead of: it is written whole after each change, and changes that come during a write share the next one. */
 export class SnapshotFile {
   readonly #file: OwnFile;
-  readonly #content: () => Content | Promise<Content>;
+  readonly #getContent: () => Content | Promise<Content>;
   readonly #options: WriteOptions;
   readonly #writes = new WriteQueue();
   #next: Promise<void> | undefined;
 
   /**
-   * `content` gives what the file is to hold; it is called when a write begins. `onForeignChange` gets a text for the owner when another
+   * `getContent` gives what the file is to hold; it is called when a write begins. `onForeignChange` gets a text for the owner when another
    * program has changed the file.
    */
-  constructor(path: string, content: () => Content | Promise<Content>, { onForeignChange, ...options }: SnapshotOptions) {
+  constructor(path: string, getContent: () => Content | Promise<Content>, { onForeignChange, ...options }: SnapshotOptions) {
     this.#file = new OwnFile(path, onForeignChange);
-    this.#content = content;
+    this.#getContent = getContent;
     this.#options = options;
   }
 
@@ -30,7 +30,7 @@ export class SnapshotFile {
   save(): Promise<void> {
     this.#next ??= this.#writes.run(async () => {
       this.#next = undefined;
-      await this.#file.replace(await this.#content(), this.#options);
+      await this.#file.replace(await this.#getContent(), this.#options);
     });
     return this.#next;
   }

@@ -123,7 +123,7 @@ export function createMachineManagement({
   }
 
   /** The request comes from a page, not a terminal: nothing is printed or asked, and no tunnel is opened. */
-  async function runRequest(request: MachineRequest, planOnly: boolean, hooks: FlowHooks): Promise<void> {
+  async function runRequest(request: MachineRequest, { planOnly = false, ...hooks }: FlowHooks & { planOnly?: boolean }): Promise<void> {
     const silent = { print: () => undefined, warn: () => undefined, tunnel: null };
     try {
       await connect({ ...remoteOptions(request), planOnly }, { env: registry.env, signal, ...silent, ...hooks });
@@ -168,7 +168,7 @@ export function createMachineManagement({
       throw planError('The Machine profile changed. Probe again before applying changes.');
     }
     let isConfirmed = false;
-    await runRequest(request, false, {
+    await runRequest(request, {
       onProgress: (stage) => (current.stage = stage),
       onPlan: (plan) => {
         if (JSON.stringify(plan) === fingerprint) return;
@@ -202,7 +202,7 @@ export function createMachineManagement({
       const request = await resolveRequest(input);
       let plan: RemotePlan | undefined;
       try {
-        await runRequest(request, true, { onPlan: (made) => (plan = made), confirmPlan: async () => false });
+        await runRequest(request, { planOnly: true, onPlan: (made) => (plan = made), confirmPlan: async () => false });
       } catch (error) {
         if (!plan?.blocker) throw error;
       }

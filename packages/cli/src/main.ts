@@ -199,19 +199,19 @@ async function startServer(values: Options, env: Env): Promise<void> {
       const last = serverOutput.split('\n').slice(-shownLogLines).join('\n');
       throw new LauncherError('ESTART', `Brivora did not start in ${home}. It said last:\n${last}`);
     }
-    await printStarted(after, env);
+    await confirmAndPrintStart(after, env);
     if (notice !== '') console.log(notice.trimEnd());
     return;
   }
   const after = await waitFor(home, env, limitMs, (status) => status.class === 'running');
   if (after.class !== 'running') throw new LauncherError('ESTART', `Brivora is ${after.class} in ${home}.`);
-  await printStarted(after, env);
+  await confirmAndPrintStart(after, env);
 }
 
 const warnOfRelease = (error: unknown) => console.error(`The installed release could not be confirmed: ${errorMessage(error)}`);
 
-/** With its first good start a release has proved itself. */
-async function printStarted(status: RuntimeStatus, env: Env): Promise<void> {
+/** A release that has just been installed is confirmed by its first good start. */
+async function confirmAndPrintStart(status: RuntimeStatus, env: Env): Promise<void> {
   const activation = await resolveActivationContext({ env })
     .then((context) => reconcileActivation(status, context, { confirm: true, activationWarning: warnOfRelease }))
     .catch(warnOfRelease);

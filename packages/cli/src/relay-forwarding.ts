@@ -20,10 +20,10 @@ export interface Destination {
 }
 
 /**
- * A request that was sent may have been carried out whatever became of its answer: an order that is repeated because of a lost
- * answer is placed twice.
+ * The answer to a request that failed. It may have been carried out all the same, and says so: an order that is repeated because of a
+ * lost answer is placed twice.
  */
-const refusal = (incoming: IncomingMessage, error: string) => ({ error, ...(isMutation(incoming) && { outcome: 'unknown' }) });
+const errorBody = (incoming: IncomingMessage, error: string) => ({ error, ...(isMutation(incoming) && { outcome: 'unknown' }) });
 
 export function sendJson(outgoing: ServerResponse, status: number, body: unknown): void {
   if (outgoing.headersSent || outgoing.destroyed) return;
@@ -53,8 +53,8 @@ export const forward = (incoming: IncomingMessage, outgoing: ServerResponse, to:
     signal: changed,
     answerHeaders: (answer) => answerHeaders(answer, to),
     refuse: (error) => {
-      if (changed.aborted) sendJson(outgoing, 409, refusal(incoming, 'Relay target changed during request.'));
-      else sendJson(outgoing, 502, refusal(incoming, errorMessage(error)));
+      if (changed.aborted) sendJson(outgoing, 409, errorBody(incoming, 'Relay target changed during request.'));
+      else sendJson(outgoing, 502, errorBody(incoming, errorMessage(error)));
     },
   });
 

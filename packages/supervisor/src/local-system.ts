@@ -22,7 +22,10 @@ import { openToolSocket, type ToolSocket } from './tool-socket.ts';
 export const READY_TIMEOUT_MS = 30_000;
 
 /** How the owner's pages reach the runtime: over HTTP from a browser, or over IPC from a window. */
-export interface PageConnection extends Pick<ServerChildrenOptions, 'output' | 'onRuntimeLine' | 'onRuntimeError' | 'onRuntimeMessage'> {
+export interface PageConnectionOptions extends Pick<
+  ServerChildrenOptions,
+  'output' | 'onRuntimeLine' | 'onRuntimeError' | 'onRuntimeMessage'
+> {
   transport: 'http' | 'ipc';
   /** The variables that name the proxy of the operating system to the servers. */
   proxyEnv: () => Promise<Record<string, string | undefined>> | Record<string, string | undefined>;
@@ -55,7 +58,7 @@ export interface LocalSystemOptions extends Pick<RuntimeControlOptions, 'provide
   runtimeLauncher?: string;
   /** Whether a terminal looks at the system. */
   mode?: RuntimeControlOptions['mode'];
-  web: PageConnection;
+  web: PageConnectionOptions;
   /** Logs what happens to the servers. */
   note?: (line: string) => void;
   /** Called when another process has taken the home over, or its directory is gone. */

@@ -272,14 +272,14 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     return order;
   }
 
-  const find = (id: string) => {
+  const orderOf = (id: string) => {
     const found = orders.find((order) => order.id === id);
     if (found === undefined) throw new Refusal(404, 40410000, `order not found for ${id}`);
     return found;
   };
 
   function replace(id: string, fields: Fields): AlpacaOrder {
-    const old = find(id);
+    const old = orderOf(id);
     if (!['new', 'partially_filled'].includes(old.status)) throw invalid(`cannot replace order in "${old.status}" state`);
     if (old.notional !== undefined) throw invalid('notional orders cannot be replaced');
     if (fields['qty'] !== undefined && !/^\d+$/.test(fields['qty'])) throw invalid('qty must be integer');
@@ -308,7 +308,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
   }
 
   function cancel(id: string): void {
-    const order = find(id);
+    const order = orderOf(id);
     if (!isOpen(order)) throw invalid(`order is already in "${order.status}" state`);
     endOrder(order, 'canceled');
     for (const parent of orders) if (parent.legs.includes(order)) endOrder(parent, 'canceled'); // all that belong together
@@ -316,9 +316,9 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
 
   /** Fills a part of a waiting order at its own price. */
   function fillPart(id: string, quantity: number | string): void {
-    const order = find(id);
+    const order = orderOf(id);
     fill(order, new Decimal(quantity), order.limit ?? order.asset.price);
   }
 
-  return { state, assets, assetOf, positions, orders, place, match, replace, find, setPrice, cancel, fill: fillPart };
+  return { state, assets, assetOf, positions, orders, place, match, replace, orderOf, setPrice, cancel, fill: fillPart };
 }

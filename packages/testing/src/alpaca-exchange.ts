@@ -71,7 +71,7 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
   function listOrders({ status = 'open', nested, symbols, limit = '50', before_order_id: before }: Fields): object[] {
     const isNested = nested === 'true';
     const matching = orders
-      .slice(0, before === undefined ? undefined : orders.indexOf(book.find(before)))
+      .slice(0, before === undefined ? undefined : orders.indexOf(book.orderOf(before)))
       .filter((order) => status !== 'open' || isOpen(order))
       .filter(({ asset }) => symbols === undefined || symbols.split(',').includes(asset.symbol));
     const exits = new Set(isNested ? matching.flatMap(({ legs }) => legs) : []);
@@ -118,7 +118,7 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
     [/^GET assets$/, () => [...assets.values()].map(assetRow)],
     [/^GET assets\/(.+)$/, (symbol) => assetRow(assetOf(symbol))],
     [/^GET orders$/, (_, fields) => listOrders(fields)],
-    [/^GET orders\/(.+)$/, (id, { nested }) => orderRow(book.find(id), nested === 'true')],
+    [/^GET orders\/(.+)$/, (id, { nested }) => orderRow(book.orderOf(id), nested === 'true')],
     [
       /^GET orders:by_client_order_id$/,
       (_, { client_order_id: id }) => {

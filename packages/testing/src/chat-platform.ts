@@ -92,7 +92,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
       return this.tooFastResponse(this.retryAfterSeconds);
     }
     if (this.refusal !== undefined) return this.refusalResponse(this.refusal);
-    const waitMs = chat === undefined ? 0 : this.#earlyMs(chat);
+    const waitMs = chat === undefined ? 0 : this.#countUnlessEarly(chat);
     if (waitMs > 0) return this.tooFastResponse(waitMs / 1000);
     const answer = deliver();
     if (this.lostAnswers === 0) return answer;
@@ -100,8 +100,8 @@ export abstract class ChatPlatform implements AsyncDisposable {
     throw new Error('the answer is lost');
   }
 
-  /** By how many milliseconds a message comes too early; 0 or less when it passes, and then it counts against the next ones. */
-  #earlyMs(chat: string): number {
+  /** By how many milliseconds a message comes too early. At 0 or less it passes, and counts against the next ones. */
+  #countUnlessEarly(chat: string): number {
     const { burst, everyMs } = this.pace;
     const now = this.clock.elapsed();
     const free = Math.max(this.#burstFreeAt.get(chat) ?? 0, now);

@@ -27,7 +27,8 @@ export function faultyPeer() {
   const faults: PeerFault[] = [];
   const delayedAnswers: { request: RegExp; until: Promise<void> }[] = [];
 
-  async function applyFault(name: string, when: 'before' | 'after', signal?: AbortSignal): Promise<Response | undefined> {
+  /** Uses up one fault that a test has set for this request: fails, or gives its answer. Undefined where none is set. */
+  async function faultResponse(name: string, when: 'before' | 'after', signal?: AbortSignal): Promise<Response | undefined> {
     const fault = faults.find((waiting) => waiting.request.test(name) && (waiting.when ?? 'before') === when);
     if (fault === undefined) return undefined;
     fault.times = (fault.times ?? 1) - 1;
@@ -48,12 +49,12 @@ export function faultyPeer() {
     /** Gives the answer of `act`, unless something goes wrong. */
     async answer(name: string, signal: AbortSignal | undefined, act: () => Response): Promise<Response> {
       requests.push(name);
-      const broken = await applyFault(name, 'before', signal);
+      const broken = await faultResponse(name, 'before', signal);
       if (broken !== undefined) return broken;
       const reply = act();
       const waiting = delayedAnswers.findIndex(({ request }) => request.test(name));
       if (waiting >= 0) await delayedAnswers.splice(waiting, 1)[0]?.until;
-      return (await applyFault(name, 'after', signal)) ?? reply;
+      return (await faultResponse(name, 'after', signal)) ?? reply;
     },
     /** For the stand-in to hand out. */
     controls: {

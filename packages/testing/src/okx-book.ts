@@ -233,7 +233,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
   }
 
   /** The limit of the order that follows, "-1" for one at the market's price. Undefined while the price has reached no trigger. */
-  function followUpPrice({ side, priceWhenPlaced, fields }: OkxAlgo, price: Decimal): string | undefined {
+  function limitIfTriggered({ side, priceWhenPlaced, fields }: OkxAlgo, price: Decimal): string | undefined {
     const { triggerPx, slTriggerPx, tpTriggerPx } = fields;
     if (triggerPx !== undefined)
       return (price.gte(triggerPx) ? priceWhenPlaced.lt(triggerPx) : priceWhenPlaced.gt(triggerPx))
@@ -252,7 +252,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
       if (order.instId === instId && isOpen(order) && crosses(order, traded.price)) fill(order, remaining(order), traded.price);
     for (const algo of algos) {
       if (algo.instId !== instId || algo.state !== 'live') continue;
-      const px = followUpPrice(algo, traded.price);
+      const px = limitIfTriggered(algo, traded.price);
       if (px === undefined) continue;
       const limit = px === '-1' ? { ordType: 'market' } : { ordType: 'limit', px };
       try {
@@ -265,12 +265,12 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     }
   }
 
-  const findOrder = ({ ordId, clOrdId }: Fields) => {
+  const orderOf = ({ ordId, clOrdId }: Fields) => {
     const found = orders.find((order) => (clOrdId ? order.clOrdId === clOrdId : order.ordId === ordId));
     if (found === undefined) throw new Refusal('51603', 'Order does not exist');
     return found;
   };
-  const findAlgo = ({ algoId, algoClOrdId }: Fields) => {
+  const algoOf = ({ algoId, algoClOrdId }: Fields) => {
     const found = algos.find((algo) => (algoClOrdId ? algo.algoClOrdId === algoClOrdId : algo.algoId === algoId));
     if (found === undefined) throw new Refusal('51603', 'Order does not exist');
     return found;
@@ -292,13 +292,13 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     checkFields,
     place,
     placeAlgo,
-    findOrder,
-    findAlgo,
+    orderOf,
+    algoOf,
     upl,
     setPrice,
     /** Fills a part of a waiting order at its own price. */
     fill: (ordId: string, quantity: number | string): void => {
-      const order = findOrder({ ordId });
+      const order = orderOf({ ordId });
       fill(order, new Decimal(quantity), new Decimal(order.px || instrument(order.instId).price));
     },
   };

@@ -18,7 +18,7 @@ test('after an update of the application the installed packs follow, and the tra
     if (engine !== 'alpaca') await installBrokerPack(engine, { ...rootsIn(home.root), env: old.env, version: old.version });
     await next.publish(engine, 'new');
   }
-  await next.change('ibkr', { sha256: 'a'.repeat(64) });
+  await next.changeCatalog('ibkr', { sha256: 'a'.repeat(64) });
   await writeFile(home.path('runtime/broker-packs/leverup/active.json'), '{}'); // broken otherwise than by its age
   const manifest = (await resolveActiveBrokerPack('longbridge', home.root))?.root + '/broker-pack.json';
   await writeFile(manifest, (await readFile(manifest, 'utf8')).replace('"apiVersion": 1', '"apiVersion": 2'));

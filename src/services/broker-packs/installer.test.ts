@@ -103,7 +103,7 @@ test.concurrent.for<[string, { change?: Record<string, unknown>; archive?: () =>
   await using home = await homeWithPack();
   const before = await readdir(home.root, { recursive: true });
   if (other !== undefined) await home.host.replaceArchive('ccxt', await other());
-  if (change !== undefined) await home.host.change('ccxt', change);
+  if (change !== undefined) await home.host.changeCatalog('ccxt', change);
   await expect(home.install()).rejects.toThrow(message);
   expect(await readdir(home.root, { recursive: true })).toEqual(before);
   expect(await home.load()).toBe('first');

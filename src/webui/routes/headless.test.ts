@@ -36,7 +36,7 @@ async function served() {
   const call = routeClient(routes);
   const run = async (prompt: string, more: object = {}) => {
     const [, started] = await call('POST', '/desk/headless', { prompt, ...more });
-    await it.remainingClaims();
+    await it.dispatches.waitUntilSettled();
     return started as { taskId: string; resumeId: string };
   };
   return { home, service: it, live, call, run, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
@@ -51,7 +51,7 @@ test('a run is started, and read while it goes on and afterwards', async () => {
     { taskId: string },
   ];
   expect([status, started]).toEqual([202, { taskId: expect.any(String), resumeId: expect.any(String), status: 'running' }]);
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   const path = `/runs/${started.taskId}`;
   const [, task] = await call('GET', path);
   expect(task).toMatchObject({ status: 'done', resumable: true, timeoutMs: 2_147_478_647, agent: 'claude' });
@@ -152,5 +152,5 @@ test('a Session can be tried, and looked at', async () => {
   expect(tried.map((one) => one.resumeId === resumeId)).toEqual([true, false]);
   live.set(recordId, { pid: 7, startedAt: 1 });
   expect(await probe()).toMatchObject([409, { error: 'session_live' }]);
-  expect(await service.remainingClaims()).toMatchObject({ workspaces: [], active: [] });
+  expect(await service.claimsOnceSettled()).toMatchObject({ workspaces: [], active: [] });
 });

@@ -21,7 +21,7 @@ async function openService() {
     home,
     async [Symbol.asyncDispose]() {
       await service.executions.stopAll('test-over');
-      await service.remainingClaims();
+      await service.dispatches.waitUntilSettled();
       await home[Symbol.asyncDispose]();
     },
   });
@@ -34,7 +34,7 @@ test('a turn is recorded, runs as itself in its workspace and ends once', async 
   const { home, headlessTasks, resumeRegistry, activityJournal } = service;
   const { taskId, resumeId } = await service.dispatch('echo session: n-1; echo "$0 $VD_RUN_ID $BRIVORA_SIGNATURE"; pwd');
   expect(headlessTasks.get(taskId)).toMatchObject({ status: 'running', resumeId });
-  expect(await service.remainingClaims()).toEqual(nothing);
+  expect(await service.claimsOnceSettled()).toEqual(nothing);
   expect(headlessTasks.get(taskId)).toMatchObject({
     status: 'done',
     exitCode: 0,
@@ -59,7 +59,7 @@ test.skipIf(process.platform === 'win32')('what agents are asked and say is kept
   await using home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '', 'state/agent-runtime.jsonl': '' });
   const service = await headlessService(home.root);
   await service.dispatch('echo session: n-1; echo "$0"');
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   const found = await readdir(home.path('state'), { recursive: true, withFileTypes: true });
   const files = found
     .filter((entry) => entry.isFile() && entry.name !== 'workspace-catalog.json')
@@ -78,19 +78,19 @@ test('a Session whose agent has lost what was said asks its owner once before it
   let isThere = false;
   adapter.hasConversation = () => isThere;
   const first = await service.dispatch('echo session: n-1; exit 1'); // it never came to an answer
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   await service.dispatch(talk, first);
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   isThere = true;
   await service.dispatch(talk, first);
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
 
   isThere = false;
   await expect(service.dispatch(talk, first)).rejects.toThrow('claude no longer has what was said in this Session');
   await expect(service.dispatch(talk, first)).rejects.toMatchObject({ code: 'session_blocked' });
   isThere = true; // put back from a backup
   await service.dispatch(talk, first);
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   expect(executions.admission.blocks(first.resumeId)).toEqual([]);
   isThere = false;
   await expect(service.dispatch(talk, first)).rejects.toMatchObject({ code: 'session_blocked' });
@@ -98,7 +98,7 @@ test('a Session whose agent has lost what was said asks its owner once before it
   expect(others).toEqual([]);
   await executions.admission.release(first.resumeId, block!.id, origin);
   const { taskId } = await service.dispatch(talk, first);
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   expect(headlessTasks.get(taskId)?.status).toBe('done');
 });
 
@@ -108,7 +108,7 @@ test('a Session goes on, one turn at a time, and as soon as the one before is ov
   const first = await service.dispatch(talk);
   await eventually(() => expect(headlessTasks.get(first.taskId)?.status).toBe('done'));
   const next = await Promise.all([1, 2, 3].map(() => service.dispatch(talk, first))); // one of them at least before all is told of the first
-  expect(await service.remainingClaims()).toEqual(nothing);
+  expect(await service.claimsOnceSettled()).toEqual(nothing);
   expect(next.map(({ taskId }) => headlessTasks.get(taskId)?.output?.assistantPreview)).toEqual(['n-1', 'n-1', 'n-1']);
   const turns = headlessTasks.list({ limit: 100 }).toReversed();
   expect(turns.map(({ parentTaskId }) => parentTaskId)).toEqual([undefined, ...turns.slice(0, -1).map(({ taskId }) => taskId)]);
@@ -124,7 +124,7 @@ test.for<[string, string, object, Partial<HeadlessDispatchRequest>?]>([
 ])('a turn that ends with %s has failed, and nothing stays held', async ([, prompt, expected, request]) => {
   await using service = await openService();
   const { taskId } = await service.dispatch(prompt, request);
-  expect(await service.remainingClaims()).toEqual(nothing);
+  expect(await service.claimsOnceSettled()).toEqual(nothing);
   expect(service.headlessTasks.get(taskId)).toMatchObject(expected);
 });
 
@@ -132,7 +132,7 @@ test('an agent that is not there is told as such', async () => {
   await using service = await openService();
   const adapter: CliAdapter = { ...service.adapters.resolve('pi'), composeHeadlessCommand: () => ['/bin/no-agent'] };
   const { taskId } = await service.dispatch('', { adapter });
-  expect(await service.remainingClaims()).toEqual(nothing);
+  expect(await service.claimsOnceSettled()).toEqual(nothing);
   const error = expect.stringContaining('Process did not start: Agent executable "no-agent" was not found.') as string;
   expect(service.headlessTasks.get(taskId)).toMatchObject({ status: 'failed', launchErrorCode: 'executable_not_found', error });
 });
@@ -149,7 +149,7 @@ test('forty turns at once: eight run, the others are refused, and each that was 
   expect(refused).toEqual(Array.from({ length: 32 }, () => new HeadlessCapacityError(8)));
   expect([headlessTasks.runningCount(), resumeRegistry.list(undefined, 100).length]).toEqual([8, 8]);
   await writeFile(service.home.path('go'), '');
-  expect(await service.remainingClaims()).toEqual(nothing);
+  expect(await service.claimsOnceSettled()).toEqual(nothing);
   expect(headlessTasks.list({ limit: 100 }).map(({ status }) => status)).toEqual(Array.from({ length: 8 }, () => 'done'));
 });
 
@@ -167,7 +167,7 @@ test('a turn waits while something else is done to its workspace, a caller who w
   await expect(headlessRuns.runNewSession(run)).rejects.toThrow('workspace is busy with template-upgrade');
   expect([headlessTasks.get(taskId)?.status, resumeRegistry.list(undefined, 100).length]).toEqual(['running', 1]);
   upgrade?.release();
-  expect(await service.remainingClaims()).toEqual(nothing);
+  expect(await service.claimsOnceSettled()).toEqual(nothing);
   expect(headlessTasks.get(taskId)?.status).toBe('done');
   expect(await headlessRuns.runNewSession(run)).toMatchObject({ exitCode: 0, assistantText: 'none.' });
   expect(resumeRegistry.findByAgentSessionId('w-1')).toBeDefined(); // lest a terminal takes it for its own
@@ -180,7 +180,7 @@ test('a turn that its owner interrupts is told as that', async () => {
   const { taskId, resumeId } = await service.dispatch('echo session: n-1; sleep 60');
   await service.dispatches.hasConversation({ taskId, resumeId });
   await executions.interrupt(resumeId, executions.current(resumeId)?.executionId ?? '', origin);
-  expect(await service.remainingClaims()).toEqual(nothing);
+  expect(await service.claimsOnceSettled()).toEqual(nothing);
   expect(headlessTasks.get(taskId)).toMatchObject({ status: 'interrupted', interruptionReason: 'user-interrupted' });
   await expect(service.dispatch(talk, { resumeId })).rejects.toMatchObject({ code: 'session_blocked' });
 });
@@ -190,7 +190,7 @@ test('a Session that cannot go on is not started, and nothing is left of the att
   const { resumeRegistry, headlessTasks, registry, adapters } = service;
   const { resumeId } = await service.dispatch(talk);
   const silent = await service.dispatch('echo done');
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   const refused: [string, Partial<HeadlessDispatchRequest>][] = [
     ['not_found', { resumeId: 'resume-nobody' }],
     ['wrong_workspace', { resumeId, workspace: registry.get('lab')! }],
@@ -203,17 +203,17 @@ test('a Session that cannot go on is not started, and nothing is left of the att
   await expect(service.dispatch('x'.repeat(1_000_001))).rejects.toThrow('the prompt is too long');
   await resumeRegistry.retireWorkspace('desk', { reason: 'over' });
   await expect(service.dispatch(talk, { resumeId })).rejects.toMatchObject({ code: 'retired' });
-  expect(await service.remainingClaims()).toEqual(nothing);
+  expect(await service.claimsOnceSettled()).toEqual(nothing);
   expect(headlessTasks.list({ limit: 100 })).toHaveLength(2);
 });
 
 test('a run whose record cannot be completed at its start is over at once', async () => {
   await using service = await openService();
   const { resumeId } = await service.dispatch(talk);
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   service.resumeRegistry.ensure = () => Promise.reject(new Error('the disk is full'));
   await expect(service.dispatch(talk, { resumeId })).rejects.toThrow();
-  expect(await service.remainingClaims()).toEqual(nothing);
+  expect(await service.claimsOnceSettled()).toEqual(nothing);
   expect(service.headlessTasks.runningCount()).toBe(0);
 });
 
@@ -228,7 +228,7 @@ test('an answer to a comment is written down as soon as there is room again', as
   const full = new Error('no space left on device');
   const append = vi.spyOn(service.provenanceStore, 'append').mockRejectedValueOnce(full).mockRejectedValueOnce(full);
   await service.dispatch('echo session: n-1; echo Because.', { inquiry: { subject, question: 'Why?', resolution: { mode: 'exact' } } });
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   for (const _ of [1, 2, 3]) await service.completion.writePendingReplies();
   expect(append).toHaveBeenCalledTimes(3);
   const thread = await readIssueComments(desk.dir, 'gold');
@@ -239,7 +239,7 @@ test('a terminal is closed only with its owner’s approval, and not for a turn 
   await using service = await openService();
   const { executions, places, headlessTasks } = service;
   const { resumeId } = await service.dispatch(talk);
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   const row = service.sessionRegistry.findByResumeId('desk', resumeId)!;
   const completed = Promise.withResolvers<ExecutionOutcome>();
   const typing = { workspaceId: 'desk', resumeId, recordId: row.id, agent: 'claude', surface: 'terminal', intent: 'resume' } as const;
@@ -284,7 +284,7 @@ test('a terminal is closed only with its owner’s approval, and not for a turn 
   expect(executions.current(resumeId)).toMatchObject({ surface: 'terminal' });
   for (const free of others) free();
   const { taskId } = await turn;
-  expect(await service.remainingClaims()).toEqual(nothing);
+  expect(await service.claimsOnceSettled()).toEqual(nothing);
   const rested = service.sessionRegistry.findByResumeId('desk', resumeId)!;
   expect(projectPublicSession(rested)).toMatchObject({ state: 'paused', surface: 'terminal' }); // as its owner had it
   expect(headlessTasks.get(taskId)).toMatchObject({ status: 'done', output: { assistantPreview: 'n-1' } });

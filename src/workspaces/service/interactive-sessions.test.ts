@@ -36,7 +36,7 @@ async function rested() {
   const service = await headlessService(home.root);
   const { sessionRegistry, resumeRegistry, executions, guard, claims, launch, log } = service;
   const { resumeId } = await service.dispatch('echo session: n-1');
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   const record = sessionRegistry.findByResumeId('desk', resumeId)!;
   const agent = { opening: Promise.resolve() };
   const acp: WebTransportFactory = ({ state }) => ({

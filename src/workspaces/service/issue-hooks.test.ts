@@ -33,7 +33,7 @@ async function scheduled(issues: Record<string, string>) {
     runs: () => service.headlessTasks.list({ limit: 100 }).map(({ status, prompt, agent }) => `${status} ${agent} ${prompt}`),
     async [Symbol.asyncDispose]() {
       await service.executions.stopAll('test-over');
-      await service.remainingClaims();
+      await service.dispatches.waitUntilSettled();
       await home[Symbol.asyncDispose]();
     },
   });
@@ -42,7 +42,7 @@ async function scheduled(issues: Record<string, string>) {
 test('two Issues of one workspace that are due together both run, each with the agent of its choice', async () => {
   await using it = await scheduled({ a: issue('echo a'), b: issue('echo b', `${settings}\nassignee: "@new-each-run"`) });
   await it.scanner.scan();
-  await it.service.remainingClaims();
+  await it.service.dispatches.waitUntilSettled();
   expect(it.runs().toSorted()).toEqual(['done pi echo a', 'done pi echo b']);
 });
 
@@ -50,7 +50,7 @@ test('the first run finds the Issue its Session, once it can go on; a run that f
   await using it = await scheduled({ a: issue('exit 1') });
   const { service, scanner, read } = it;
   await scanner.scan();
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   expect(await read('a')).toMatchObject({ assignee: '@new-then-resume', agent: 'pi' });
 
   const edited = issue('echo session: n-1; echo "$0"; until [ -e ../go ]; do sleep 0.05; done');
@@ -63,9 +63,9 @@ test('the first run finds the Issue its Session, once it can go on; a run that f
   );
   await expect(it.runNow('desk', 'a')).rejects.toMatchObject({ code: 'already_running' });
   await writeFile(it.home.path('go'), '');
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   await it.runNow('desk', 'a');
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   expect(service.headlessTasks.list({ limit: 100 }).map(({ output, status }) => output?.assistantPreview ?? status)).toEqual([
     'n-1',
     'fresh',
@@ -79,7 +79,7 @@ test('an owner who assigns the Issue himself is not overruled', async () => {
   const file = it.home.path('desk/.nerith/issues/a.md');
   await writeFile(file, (await readFile(file, 'utf8')).replace('agent: pi', 'agent: pi\nassignee: "@human"').replace(/^when.*\n/m, ''));
   await writeFile(it.home.path('go'), '');
-  await it.service.remainingClaims();
+  await it.service.dispatches.waitUntilSettled();
   await it.until(() =>
     expect(it.service.logged()).toContainEqual(
       expect.objectContaining({ msg: 'issue.first_session_claim_skipped', reason: 'assignee_changed' }),
@@ -92,7 +92,7 @@ test('what the owner has canceled while its run waited for its Session does not 
   await using it = await scheduled({ a: issue('echo session: n-1') });
   const { service, scanner } = it;
   await scanner.scan();
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   await it.until(async () => expect((await it.read('a'))?.assignee).toMatch(/^@resume-/));
   const { resumeId } = service.headlessTasks.list({ limit: 100 })[0]!;
   const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
@@ -113,7 +113,7 @@ test('only a failed latest run is run again, and no agent waits for itself', asy
     plain: '---\ntitle: T\n---',
   });
   const { taskId } = await it.runNow('desk', 'a');
-  await it.service.remainingClaims();
+  await it.service.dispatches.waitUntilSettled();
   await it.until(async () => expect((await it.read('a'))?.assignee).toMatch(/^@resume-/));
   const resumeId = it.service.headlessTasks.get(taskId)?.resumeId ?? '';
   const refused = [
@@ -137,7 +137,7 @@ test('the owner follows his desk in the chat, and finds there what was said', as
   const text = `${settings}\nconnectorDesk: telegram`;
   await using it = await scheduled({ desk: issue('echo session: n-1; echo Looking.; echo "error: no price"; echo Gold fell.', text) });
   await it.scanner.scan();
-  await it.service.remainingClaims();
+  await it.service.dispatches.waitUntilSettled();
   const [{ taskId, resumeId } = { taskId: '', resumeId: '' }] = it.service.headlessTasks.list({ limit: 100 });
   expect(it.service.sent.map(({ phase, text: said, conversationId }) => [phase, said, conversationId])).toEqual([
     ['accepted', undefined, taskId],
@@ -155,7 +155,7 @@ test('an Issue for one moment is done after its run, by the one who did it, unle
     again: issue('sed -i s/2020/2100/ .nerith/issues/again.md', once),
   });
   await it.scanner.scan();
-  await it.service.remainingClaims();
+  await it.service.dispatches.waitUntilSettled();
   expect([(await it.read('once'))?.status, (await it.read('again'))?.status]).toEqual(['done', 'todo']);
   const artifact = { kind: 'issue', workspaceId: 'desk', issueId: 'once' } as const;
   const { taskId } = it.service.headlessTasks.list({ limit: 100, issue: { workspaceId: 'desk', issueId: 'once' } })[0]!;

@@ -30,7 +30,7 @@ async function openViews(files: Record<string, string>) {
     inboxStore,
     runs: createIssueRuns({ ...service, scanner }),
     async [Symbol.asyncDispose]() {
-      await service.remainingClaims();
+      await service.dispatches.waitUntilSettled();
       await home[Symbol.asyncDispose]();
     },
   });
@@ -79,7 +79,7 @@ test('an Issue is shown with its runs, its Session, its reports and who changed 
   const { runs, service, inboxStore, home } = views;
   expect(await views.issueDetail('desk', 'a')).toMatchObject({ runs: [], issue: { automationHealth: { state: 'due' } } });
   const { taskId } = await runs.runNow('desk', 'a');
-  await service.remainingClaims();
+  await service.dispatches.waitUntilSettled();
   await writeFile(home.path('desk/.nerith/issues/a.md'), issue(`title: T\nassignee: "@human"`));
   const { resumeId } = service.headlessTasks.get(taskId)!;
   await inboxStore.append({

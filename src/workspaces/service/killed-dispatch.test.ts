@@ -33,7 +33,7 @@ async function killed(step: string) {
     conversations: entries.map((entry) => entry.status),
     tasks: service.headlessTasks.list({ limit: 100 }).map(({ status }) => status),
     running: agents.filter((pid) => processStartedAt(pid) !== undefined),
-    held: await service.remainingClaims(),
+    held: await service.claimsOnceSettled(),
     [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
   };
 }
@@ -72,7 +72,7 @@ test.for([
     expect(restored).toMatchObject({ assistantText: 'Last words', truncated });
     expect(restored.blocks.slice(-3)).toMatchObject([{ text: 'First' }, { text: 'More' }, { text: 'Last words' }]);
     await writeFile(home.path('go'), '');
-    await service.remainingClaims();
+    await service.dispatches.waitUntilSettled();
     expect(replySoFar()).toBeUndefined();
     expect(await readFile(home.path(file), 'utf8')).toContain('Last words');
   },

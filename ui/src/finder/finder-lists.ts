@@ -1,4 +1,5 @@
 // Finds what the owner means by words of its title: first in what pages have read already, then in the rest of their lists.
+import type { InboxEntry } from '../../../src/core/inbox-store.ts';
 import { queryClient } from '../api.ts';
 import { shortTime } from '../format.ts';
 import type { IconName } from '../icon.tsx';
@@ -53,22 +54,18 @@ async function* conversations(): AsyncGenerator<readonly FinderHit[]> {
   }
 }
 
+const reportHit = ({ id, body, workspaceLabel, ts }: InboxEntry) => ({
+  icon: 'inbox' as const,
+  title: titleOf(body),
+  about: [workspaceLabel, shortTime(ts)].filter(Boolean).join(' · '),
+  href: reportHref(id),
+});
+
 async function* reports(): AsyncGenerator<readonly FinderHit[]> {
   const newest = await queryClient.fetchQuery({ ...newestReportsQuery, staleTime: freshMs });
   const older = readRest('reports', newest.before, (before) => readReports({ before, limit: MAX_PART_SIZE }));
-  for await (const part of withFirstPart(newest.items, older)) {
-    yield part.map(({ id, body, workspaceLabel, ts }) => ({
-      icon: 'inbox',
-      title: titleOf(body),
-      about: [workspaceLabel, shortTime(ts)].filter(Boolean).join(' · '),
-      href: reportHref(id),
-    }));
-  }
-}
-
-async function* withFirstPart<T>(first: readonly T[], rest: AsyncIterable<readonly T[]>): AsyncGenerator<readonly T[]> {
-  yield first;
-  yield* rest;
+  yield newest.items.map(reportHit);
+  for await (const part of older) yield part.map(reportHit);
 }
 
 async function* issues(): AsyncGenerator<readonly FinderHit[]> {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { AgentReadiness, probeAgents } from '../settings/agent-readiness.tsx';
-import { CredentialForm } from '../settings/credential-form.tsx';
+import { CredentialDialog } from '../settings/credential-form.tsx';
 import { useCredentials, useReadiness } from '../settings/credential-queries.ts';
 import { chooseAgent, applyFirstCredential } from './first-access.ts';
 import { Next } from './next.tsx';
@@ -68,7 +68,7 @@ export function AiStep({ next }: { next: () => void }) {
           }
         />
       )}
-      {isAdding && <CredentialForm onClose={() => setIsAdding(false)} onSaved={(slug) => use.mutate(slug)} />}
+      {isAdding && <CredentialDialog onClose={() => setIsAdding(false)} onSaved={(slug) => use.mutate(slug)} />}
     </>
   );
 }

@@ -12,7 +12,7 @@ import { useLongList, type ListPart } from '../long-list.tsx';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
-import { plainText, reportHref, titleOf } from '../report-title.ts';
+import { plainExcerpt, reportHref, titleOf } from '../report-title.ts';
 import { runWords } from './issue-queries.ts';
 
 /** How many runs are in sight at first. */
@@ -74,7 +74,7 @@ export function Runs({ path, newest }: { path: string; newest: ListPart<IssueRun
           return (
             <li key={taskId} class="row">
               <div>
-                {finding === undefined ? words : plainText(finding)}
+                {finding === undefined ? words : plainExcerpt(finding)}
                 <span class="block small quiet">{[finding && words, nameOf(agent), moment(startedAt)].filter(Boolean).join(' · ')}</span>
                 {failure && (
                   <div class="needs">

@@ -4,7 +4,7 @@ import { moment } from '../format.ts';
 import type { IconName } from '../icon.tsx';
 import { ExpandableLine } from '../line.tsx';
 import { Log } from '../log.tsx';
-import { plainText } from '../report-title.ts';
+import { plainExcerpt } from '../report-title.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { useAgentNames, useResumability } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
@@ -21,7 +21,7 @@ const statusWords: Record<ConversationEntry['status'], [icon: IconName, word: st
 function questionWords(prompt: string, isOwn: boolean): string {
   const [, issue] =
     /^Issue \S+: (.+)\n[^]*\nHistory: /.exec(prompt) ?? /^A new comment was left on Issue \S+ \((.+)\) by /.exec(prompt) ?? [];
-  return issue === undefined ? plainText(prompt) : `${isOwn ? 'Your' : 'A'} comment on “${issue}”`;
+  return issue === undefined ? plainExcerpt(prompt) : `${isOwn ? 'Your' : 'A'} comment on “${issue}”`;
 }
 
 /** Leads to the conversation that was asked, unless that is gone. */

@@ -12,8 +12,8 @@ export class UnansweredError extends Error {
   override name = 'UnansweredError';
 }
 
-/** What this page has sent and got no answer for, by its name. */
-const unansweredOrders = new Map<string, UnansweredError>();
+/** Of orders and commits that this page has sent without an answer, by the order's name or the commit's hash. */
+const unansweredErrors = new Map<string, UnansweredError>();
 
 /** Whether trading was away. It may have taken an earlier request of the same order before. */
 const isTradingAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_UNREACHABLE;
@@ -37,11 +37,11 @@ export async function sendAndFindCommit(accountId: string, name: string, send: (
     if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true) throw error;
     const commit = await queryClient.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
     if (commit !== undefined) return commit;
-    const earlier = unansweredOrders.get(name);
+    const earlier = unansweredErrors.get(name);
     if (earlier && isTradingAway(error)) throw earlier;
     if (saysNothingSent(error)) throw error;
     const lost = new UnansweredError(errorMessage(error));
-    unansweredOrders.set(name, lost);
+    unansweredErrors.set(name, lost);
     throw lost;
   }
 }

@@ -6,7 +6,7 @@ import { every, LATER } from '../api.ts';
 import { count, moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { useLate } from '../late.ts';
-import { plainText, reportHref, titleOf } from '../report-title.ts';
+import { plainExcerpt, reportHref, titleOf } from '../report-title.ts';
 import { countTrades, readTrades, useAccounts, useWallets } from '../trading-queries.ts';
 import { tradeWords } from '../trading/trade-words.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
@@ -145,7 +145,7 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
       const { title, href, place } = issueOfRun(run, issues);
       const about = (
         <>
-          <span class="clipped">{plainText(finding)}</span>
+          <span class="clipped">{plainExcerpt(finding)}</span>
           {[place, moment(finishedAt)].filter(Boolean).join(' · ')}
         </>
       );

@@ -21,7 +21,7 @@ import { StartRun } from '../issues/start-run.tsx';
 import { Line, Lines } from '../line.tsx';
 import { useLongList } from '../long-list.tsx';
 import { plainWords } from '@corvask/base/plain-words.ts';
-import { plainText } from '../report-title.ts';
+import { plainExcerpt } from '../report-title.ts';
 
 /** What runs by itself, the next first, and how the last runs went. */
 export function Automation() {
@@ -111,7 +111,7 @@ function LastRuns({ issues }: { issues: IssueWithWorkspace[] }) {
             href={href}
             about={
               <>
-                {status === 'done' && finding !== undefined && <span class="clipped">{plainText(finding)}</span>}
+                {status === 'done' && finding !== undefined && <span class="clipped">{plainExcerpt(finding)}</span>}
                 {`${runWords(status, durationMs)} · ${moment(startedAt)}`}
               </>
             }

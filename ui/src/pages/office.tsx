@@ -8,7 +8,7 @@ import { AgentConversations } from '../office/conversations.tsx';
 import { bubbleWords, moodWords, useOfficeFloor, type Office as Room, type Worker } from '../office/floor-queries.ts';
 import { useDuties } from '../office/duties.ts';
 import { Today, useDay } from '../office/today.tsx';
-import { plainText } from '../report-title.ts';
+import { plainExcerpt } from '../report-title.ts';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { useWorkspaceNames, workspaceHref } from '../workspaces/workspace-queries.ts';
 
@@ -108,12 +108,12 @@ function Employee({ employee }: { employee: Worker }) {
   return (
     <Line
       mark={<i class={`dot ${moodMarks[mood] ?? 'rest'}`} />}
-      title={<span class="clipped">{plainText(displayName ?? title ?? '').trim() || name}</span>}
+      title={<span class="clipped">{plainExcerpt(displayName ?? title ?? '').trim() || name}</span>}
       href={sessionRecordId && `/chat/${sessionRecordId}`}
       about={
         <>
           {nameOf(agent)} · {moodWords[mood]}
-          {lastWords !== undefined && <span class="clipped">{plainText(lastWords)}</span>}
+          {lastWords !== undefined && <span class="clipped">{plainExcerpt(lastWords)}</span>}
         </>
       }
     />

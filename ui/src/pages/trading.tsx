@@ -7,7 +7,7 @@ import { useReady } from '../late.ts';
 import { WaitingNote } from '../orders/order-cards.tsx';
 import { useWhyReadOnly } from '../orders/send-button.tsx';
 import { useWorth, worthQuery } from '../orders/order-queries.ts';
-import { AccountForm } from '../trading/account-form.tsx';
+import { AccountFormPage } from '../trading/account-form.tsx';
 import { AccountPage } from '../trading/account-page.tsx';
 import { AccountTitle } from '../trading/account-title.tsx';
 import { ClosedAccounts } from '../trading/closed-accounts.tsx';
@@ -24,10 +24,10 @@ import { accountState } from '../waiting-lines.ts';
 /** What the money does; an account's own page lies below. */
 export function Trading() {
   const [, , below = '', last] = useLocation().path.split('/');
-  if (below === 'add') return <AccountForm />;
+  if (below === 'add') return <AccountFormPage />;
   if (below === '') return <AllAccounts />;
   const id = decodeURIComponent(below);
-  return last === 'settings' ? <AccountForm key={id} id={id} /> : <AccountPage key={id} id={id} />;
+  return last === 'settings' ? <AccountFormPage key={id} id={id} /> : <AccountPage key={id} id={id} />;
 }
 
 function AllAccounts() {

@@ -4,7 +4,7 @@ import { Problem } from '../answer.tsx';
 import { applyFirstCredential } from '../first-run/first-access.ts';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Warning } from '../warning.tsx';
-import { CredentialForm } from './credential-form.tsx';
+import { CredentialDialog } from './credential-form.tsx';
 import { useReadiness } from './credential-queries.ts';
 
 /** Takes a key from the owner, and gives it to the agents that have no login. */
@@ -19,7 +19,7 @@ export function AddAccess({ onAdded }: { onAdded?: (slug: string) => void }) {
       {use.isPending && <span role="status">Agents without a login are given the key, and tried.</span>}
       <Problem error={use.error} />
       {isOpen && (
-        <CredentialForm
+        <CredentialDialog
           onClose={() => setIsOpen(false)}
           onSaved={(slug) => {
             onAdded?.(slug);

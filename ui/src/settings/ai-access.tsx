@@ -8,7 +8,7 @@ import { nameOf, type Workspace } from '../workspaces/workspace-queries.ts';
 import { AddAccess } from './add-access.tsx';
 import { AgentDefaults } from './agent-defaults.tsx';
 import { AgentReadiness } from './agent-readiness.tsx';
-import { CredentialForm } from './credential-form.tsx';
+import { CredentialDialog } from './credential-form.tsx';
 import { useCredentials, type StoredCredential } from './credential-queries.ts';
 
 /** With which models agents work, and who pays for it. */
@@ -79,7 +79,7 @@ function Credentials() {
       <footer>
         <AddAccess />
       </footer>
-      {open && <CredentialForm stored={open} onClose={() => setOpen(undefined)} />}
+      {open && <CredentialDialog stored={open} onClose={() => setOpen(undefined)} />}
     </section>
   );
 }

@@ -10,7 +10,7 @@ import { enteredText, type FormSchema } from '../schema-fields.tsx';
 import { useAiPresets, vendorOf, type KeyPreset, type ModelList, type StoredCredential } from './credential-queries.ts';
 import { Options } from '../options.tsx';
 
-interface CredentialFormProps {
+interface CredentialDialogProps {
   /** The one to change; without it, a new one is added. */
   stored?: StoredCredential;
   onClose: () => void;
@@ -18,13 +18,13 @@ interface CredentialFormProps {
 }
 
 /** A key for the models of a vendor. It is tried before it is kept. */
-export function CredentialForm({ stored, onClose, onSaved }: CredentialFormProps) {
+export function CredentialDialog({ stored, onClose, onSaved }: CredentialDialogProps) {
   const presets = useAiPresets();
   return (
     <Dialog title={stored ? `Change ${stored.label ?? stored.slug}` : 'Add an AI key'} onClose={onClose}>
       <Answer of={presets}>
         {({ presets: list, trial }) => (
-          <CredentialFields
+          <CredentialForm
             presets={list}
             start={stored ?? (trial && { vendor: 'custom', wires: { [trial.wireShape]: trial.baseUrl }, lastModel: trial.model })}
             trialKey={stored ? undefined : trial?.apiKey}
@@ -59,7 +59,7 @@ const endpointOf = ({ wires, apiKey }: Entry) => {
   return { wireShape, baseUrl, apiKey };
 };
 
-function CredentialFields({ presets, start, trialKey, onClose, onSaved }: FormProps) {
+function CredentialForm({ presets, start, trialKey, onClose, onSaved }: FormProps) {
   const [preset, setPreset] = useState(() => presets.find((candidate) => vendorOf(candidate) === start?.vendor) ?? presets[0]);
   const form = useRef<HTMLFormElement>(null);
   const own = preset && vendorOf(preset) === start?.vendor ? start : undefined;

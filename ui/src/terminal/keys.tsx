@@ -14,15 +14,15 @@ const keys: [label: string, shown: string, key: string, keyCode: number, shiftKe
 
 /** The keys that the keyboard of a phone lacks. */
 export function TerminalKeys({ screen }: { screen: RefObject<TerminalScreen | null> }) {
-  const [isControl, setIsControl] = useState(false);
-  const holdControl = () => {
-    screen.current?.holdControl(isControl ? undefined : () => setIsControl(false));
-    setIsControl(!isControl);
+  const [isCtrlHeld, setIsCtrlHeld] = useState(false);
+  const toggleCtrlKey = () => {
+    screen.current?.holdCtrlKey(isCtrlHeld ? undefined : () => setIsCtrlHeld(false));
+    setIsCtrlHeld(!isCtrlHeld);
   };
   return (
     // Touching a key must not take the focus from the terminal, or the keyboard closes.
     <div class="keys" role="group" aria-label="Keys" onPointerDown={(event) => event.preventDefault()}>
-      <button type="button" aria-pressed={isControl} onClick={holdControl}>
+      <button type="button" aria-pressed={isCtrlHeld} onClick={toggleCtrlKey}>
         Ctrl
       </button>
       {keys.map(([label, sign, key, keyCode, shiftKey = false]) => (

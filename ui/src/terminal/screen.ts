@@ -26,7 +26,7 @@ export class TerminalScreen implements LinkedScreen {
   readonly #terminal: Terminal;
   readonly #cleanups: (() => void)[] = [];
   #webgl: WebglAddon | undefined;
-  #releaseControl: (() => void) | undefined;
+  #releaseCtrlKey: (() => void) | undefined;
   /** Output that is shown again. Queries in it were answered when it was new: a second answer would be typed into the program that runs now. */
   #replaysRunning = 0;
 
@@ -49,7 +49,7 @@ export class TerminalScreen implements LinkedScreen {
     terminal.onData((data) => {
       const wasTyped = isTyped;
       isTyped = false;
-      if (wasTyped && data.length === 1 && this.#releaseControl !== undefined) this.press(data, data.toUpperCase().charCodeAt(0));
+      if (wasTyped && data.length === 1 && this.#releaseCtrlKey !== undefined) this.press(data, data.toUpperCase().charCodeAt(0));
       else if (wasTyped || this.#replaysRunning === 0) onInput(encoder.encode(data), wasTyped);
     });
     terminal.onBinary((data) =>
@@ -113,17 +113,17 @@ export class TerminalScreen implements LinkedScreen {
 
   /** As if it came from a keyboard: which bytes it means depends on what the program has set. */
   press(key: string, keyCode: number, { shiftKey = false } = {}): void {
-    const ctrlKey = this.#releaseControl !== undefined;
-    this.holdControl(undefined);
+    const ctrlKey = this.#releaseCtrlKey !== undefined;
+    this.holdCtrlKey(undefined);
     for (const type of ['keydown', 'keyup']) {
       this.#terminal.textarea?.dispatchEvent(new KeyboardEvent(type, { key, keyCode, shiftKey, ctrlKey, cancelable: true }));
     }
   }
 
   /** Makes the next key one with Ctrl, and tells when it has come. */
-  holdControl(onReleased: (() => void) | undefined): void {
-    this.#releaseControl?.();
-    this.#releaseControl = onReleased;
+  holdCtrlKey(onReleased: (() => void) | undefined): void {
+    this.#releaseCtrlKey?.();
+    this.#releaseCtrlKey = onReleased;
   }
 
   close(): void {

@@ -16,7 +16,7 @@ import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 
 /** A new account, or the settings of one. */
-export function AccountForm({ id }: { id?: string }) {
+export function AccountFormPage({ id }: { id?: string }) {
   const presets = usePresets();
   const stored = useStoredAccounts();
   const [presetChoice, setChosen] = useState('mock-simulator');
@@ -40,7 +40,7 @@ export function AccountForm({ id }: { id?: string }) {
                     </select>
                   </label>
                 </form>
-                {preset && <AccountFields key={presetChoice} preset={preset} />}
+                {preset && <AccountForm key={presetChoice} preset={preset} />}
               </>
             );
           }
@@ -50,7 +50,7 @@ export function AccountForm({ id }: { id?: string }) {
                 const account = accounts.find((candidate) => candidate.id === id);
                 const preset = list.find((candidate) => candidate.id === account?.presetId);
                 return account && preset ? (
-                  <AccountFields preset={preset} account={account} />
+                  <AccountForm preset={preset} account={account} />
                 ) : (
                   <p role="alert">There is no account {id}.</p>
                 );
@@ -66,7 +66,7 @@ export function AccountForm({ id }: { id?: string }) {
 /** A broker's program on this computer has its own login. */
 const takesKey = ({ schema: { properties = {} } }: Preset): boolean => Object.keys(properties).some(isSecret);
 
-function AccountFields({ preset, account }: { preset: Preset; account?: UTAConfig }) {
+function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig }) {
   const { route } = useLocation();
   const form = useRef<HTMLFormElement>(null);
   const read = () => {

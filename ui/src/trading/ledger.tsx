@@ -9,7 +9,7 @@ import { get } from '../api.ts';
 import { moment, money, number, price, pageLocale } from '../format.ts';
 import { useLongList } from '../long-list.tsx';
 import { everyField } from '../orders/every-field.tsx';
-import { plainText } from '../report-title.ts';
+import { plainExcerpt } from '../report-title.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 import { accountPath, readTrades } from '../trading-queries.ts';
 import { useGet } from '../use-get.ts';
@@ -28,7 +28,7 @@ const wordsOfMark = new Map([
   ['gap', ''],
 ]);
 const messageWords = (message: string): string =>
-  plainText(inOneLine(message))
+  plainExcerpt(inOneLine(message))
     .replace(/^\[found\] \d+ order\(s\) whose answer was lost$/, 'Found at the broker after its answer was lost')
     .replace(/^reconcile: .*/, 'The broker holds more or less than was traded here')
     .replace(/^\[rejected\] (?=.* — taken back by @)/, '[withdrawn] ') // as it was written up to December 2026

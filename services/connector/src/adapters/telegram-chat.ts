@@ -94,8 +94,8 @@ export class TelegramChat {
       .catch(() => undefined);
   }
 
-  /** Answers a press, and tells whether it may be acted on: one that is too old to be answered must not move anything. */
-  async acceptPress(pressId: string, chatId: string): Promise<boolean> {
+  /** Answers a press, and gives whether it came in time. One that did not must move nothing, and the chat says so. */
+  async acknowledgeInTime(pressId: string, chatId: string): Promise<boolean> {
     const before = this.#clock.now();
     const isAnswered = await this.#answer(pressId).then(
       () => true,

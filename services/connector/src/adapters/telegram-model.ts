@@ -69,7 +69,7 @@ export class TelegramModelControls {
     }
     state.busy = true;
     try {
-      if (!(await this.#chat.acceptPress(pressId, page.chatId))) return;
+      if (!(await this.#chat.acknowledgeInTime(pressId, page.chatId))) return;
       if (action === 'close') {
         this.#states.delete(page);
         await this.#chat.edit(page, notice('Model settings closed. No further changes saved.'));

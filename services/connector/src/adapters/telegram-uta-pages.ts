@@ -8,7 +8,7 @@ import { notice, PageMap, addNewest, type TelegramForm, type TelegramPage } from
 import { telegramRefusal } from './telegram-rich-text.ts';
 import {
   formatTelegramUtaListPage,
-  refreshReview,
+  loadingReview,
   transitionTelegramUta,
   type TelegramUtaControl,
   type TelegramUtaRequest,
@@ -35,7 +35,7 @@ export class TelegramUtaPages {
 
   /** A new page, which shows the accounts once the runtime has answered. */
   async open(chatId: string): Promise<void> {
-    const { session, form, request } = refreshReview();
+    const { session, form, request } = loadingReview();
     const page = await this.#options.chat.open(chatId, form);
     this.#sessions.set(page, session);
     await this.#sendRequest(page, request, 'Could not request the UTA review. Try again.');

@@ -64,12 +64,12 @@ export function parseTelegramUtaControl(data: string): TelegramUtaControl | unde
 }
 
 /** The page while the runtime is asked for the newest review. */
-export const refreshReview = (review?: ConnectorUtaReview): TelegramUtaQuestion =>
+export const loadingReview = (review?: ConnectorUtaReview): TelegramUtaQuestion =>
   loading('Asking Brivora for the current UTA review…', { action: 'review' }, review);
 
 export function transitionTelegramUta(session: TelegramUtaSession | undefined, control: TelegramUtaControl): TelegramUtaTransition {
   const { view, review, result } = session ?? {};
-  if (control.kind === 'refresh') return refreshReview(review);
+  if (control.kind === 'refresh') return loadingReview(review);
   if (view === undefined || review === undefined) return { kind: 'expired' };
   if (view.kind === 'loading') return { kind: 'ignored' };
   const show = (next: TelegramUtaView, form: TelegramForm): TelegramUtaTransition => ({

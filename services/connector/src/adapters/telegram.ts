@@ -166,7 +166,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     this.#health.stopped();
   }
 
-  /** All that hangs off the chat, and its commands. */
+  /** Creates the pages and drafts of the chat, and registers the commands that open the pages. */
   #createPages(config: ConnectorAdapterConfig, context: ConnectorAdapterContext, owner: OwnerLink) {
     const chat = this.#chat;
     const warn = (what: string, error: unknown) => this.#warn(what, error);
@@ -185,7 +185,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       clock: this.#clock,
       warn,
       failed: (error) => {
-        this.#recordFailure(error);
+        this.#markDegraded(error);
         warn('Telegram owner-chat activity refresh failed', error);
       },
     });
@@ -374,7 +374,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       await this.#chat.acknowledgePress(id, ofModel ? 'Only the linked owner can change settings.' : 'Only the linked owner can use this.');
     } else if (!isThere) await this.#chat.acknowledgePress(id, 'That button no longer works. Open its page again.');
     else if (ofModel && sessionModel !== undefined) await model.press(id, page, data, sessionModel);
-    else if (!(await this.#chat.acceptPress(id, page.chatId))) return;
+    else if (!(await this.#chat.acknowledgeInTime(id, page.chatId))) return;
     else if (ofUta) await uta.press(page, ofUta);
     else if (ofInbox) await inbox.press(page, ofInbox);
   }
@@ -384,13 +384,13 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     try {
       await act();
     } catch (error) {
-      this.#recordFailure(error);
+      this.#markDegraded(error);
       this.#warn(failure, error);
       if (chatId !== undefined) await this.#chat.reply(String(chatId), failure).catch(() => undefined);
     }
   }
 
-  #recordFailure(error: unknown): void {
+  #markDegraded(error: unknown): void {
     this.#health.degraded(error);
     this.#isHealthUncertain = isUnanswered(error);
   }
