@@ -41,7 +41,10 @@ async function rested() {
   const agent = { opening: Promise.resolve() };
   const acp: WebTransportFactory = ({ state }) => ({
     start: () => agent.opening,
-    prompt: async () => state.setPhase('working'),
+    async prompt(message) {
+      state.setPhase('working');
+      state.setStreaming({ role: 'assistant', content: [{ type: 'text', text: `You said ${message}` }], timestamp: 0 });
+    },
     abort: async () => state.setPhase('idle'),
     respond: async () => undefined,
     dispose: () => undefined,
@@ -116,6 +119,15 @@ test('a chat begins with the first prompt of its Session where no agent has take
   const terminal = { wsId: 'desk', agent: 'claude', namePrefix: 'c', surface: 'terminal', firstPrompt: 'Look at BTC' } as const;
   const { session } = await service.coordinator.ensure(terminal);
   expect(await service.openWebSession(service.desk, session, origin)).toMatchObject({ phase: 'working' });
+});
+
+test('what an agent was writing when its chat ended can be read afterwards', async () => {
+  await using service = await rested();
+  const { record, executions, recentMessages } = service;
+  await service.open();
+  await service.prompt(record.id, 'Hello');
+  await executions.stop(record.resumeId, 'user-pause');
+  expect(await recentMessages.read(record)).toMatchObject([{ role: 'assistant', content: [{ text: 'You said Hello' }] }]);
 });
 
 test('a conversation that opens slowly keeps only its own Session, and its workspace counts as worked in', async () => {

@@ -318,7 +318,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
         async start({ launched, report }) {
           let lastPhase = 'starting';
           const onActivity = (phase: string) => {
-            if (phase !== lastPhase) void recentMessages.save(record, webHost.get(recordId)?.messages ?? []);
+            if (phase !== lastPhase) void saveMessages(record);
             lastPhase = phase;
             report(phase).catch((err: unknown) => log.error('session_execution.activity_failed', { recordId, err }));
           };
@@ -336,11 +336,18 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
           return { value, pid: value.pid ?? undefined, completed: end.promise };
         },
         async stop(reason) {
+          await saveMessages(record);
           await webHost.stop(recordId, reason);
         },
       }),
     );
     return firstPrompt === undefined ? snapshot : webHost.prompt(recordId, firstPrompt);
+  }
+
+  /** Keeps what a chat shows for the time when no agent runs there, also an answer that is being written. */
+  async function saveMessages(record: SessionRecord): Promise<void> {
+    const { messages = [], streamingMessage = null } = webHost.get(record.id) ?? {};
+    await recentMessages.save(record, streamingMessage === null ? messages : [...messages, streamingMessage]);
   }
 
   /** The owner is at work in the conversation: background turns that wait for the Session wait longer. */
