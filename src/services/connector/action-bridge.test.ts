@@ -212,8 +212,8 @@ test('an approval that comes late is none, also when it was another request that
 test.for([
   ['readonly', 'push', 1, { reason: 'readonly' }],
   ['readonly', 'reject', 1, { result: { kind: 'rejected' }, review: { readonly: true } }],
-  ['lite', 'push', 1, { reason: 'unavailable', message: expect.stringContaining('Trading is switched off') }],
-  ['lite', 'review', 1, { review: { unavailable: expect.stringContaining('Trading is switched off'), accounts: [] } }],
+  ['lite', 'push', 1, { reason: 'unavailable', message: expect.stringContaining('Lite mode') }],
+  ['lite', 'review', 1, { review: { unavailable: expect.stringContaining('Lite mode'), accounts: [] } }],
   ['pro', 'push', 8, { result: { kind: 'pushed' } }],
   [
     'pro',

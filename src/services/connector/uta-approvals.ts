@@ -60,7 +60,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
       return undefined;
     }
     const { mode } = tradingModePolicy();
-    if (mode === 'lite') throw new Refusal('unavailable', plainInChat(describeTradingMode('lite')));
+    if (mode === 'lite') throw new Refusal('unavailable', describeTradingMode('lite'));
     if (!utaId) throw new Refusal('not_found');
     const { pendingHash: reviewedHash } = request;
     if (!reviewedHash) throw new Refusal('conflict');

@@ -36,7 +36,7 @@ export const shortLine = (text: string, max: number): string => truncate(inPlain
 
 /** Never fails: what cannot be read says so in the review. */
 export async function buildUtaReview(accounts: ReviewedAccounts, { mode }: Pick<TradingModePolicy, 'mode'>): Promise<ConnectorUtaReview> {
-  if (mode === 'lite') return unavailable(plainInChat(describeTradingMode('lite')));
+  if (mode === 'lite') return unavailable(describeTradingMode('lite'));
   let listed: Awaited<ReturnType<ReviewedAccounts['listUTAs']>>;
   try {
     listed = (await accounts.listUTAs()).filter(({ health }) => health.tier !== 'data');

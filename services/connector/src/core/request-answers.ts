@@ -1,4 +1,5 @@
 // The runtime's answers to what the owner asked for in chat, on their way to the bot that he asked.
+import { plainInChat } from '@corvask/base/plain-words.ts';
 import type { ConnectorArtifactDelivery, ConnectorArtifactFailure } from '@corvask/connector-protocol/inbox-file-request.ts';
 import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
 import type { AdapterHost } from './adapter-host.ts';
@@ -27,8 +28,11 @@ export const createRequestAnswers = ({ host, journal }: { host: AdapterHost; jou
   failArtifact: ({ connectorId, message }: ConnectorArtifactFailure): Promise<void> =>
     host.callAdapter(connectorId, (adapter) => adapter.sendOwnerText(message)),
 
-  async presentUta(presentation: ConnectorUtaPresentation): Promise<void> {
-    const { connectorId, requestId, review, result } = presentation;
+  async presentUta(answer: ConnectorUtaPresentation): Promise<void> {
+    const { connectorId, requestId, result } = answer;
+    const { unavailable } = answer.review;
+    const review = { ...answer.review, ...(unavailable && { unavailable: plainInChat(unavailable) }) };
+    const presentation = { ...answer, review };
     host.adapter(connectorId);
     await journal.runRecorded(
       {
@@ -43,8 +47,13 @@ export const createRequestAnswers = ({ host, journal }: { host: AdapterHost; jou
     );
   },
 
-  failUta: (failure: ConnectorUtaFailure): Promise<void> =>
-    host.callAdapter(failure.connectorId, (adapter) => adapter.failUta?.(failure) ?? adapter.sendOwnerText(failure.message)),
+  failUta: ({ connectorId, ...failure }: ConnectorUtaFailure): Promise<void> => {
+    const message = plainInChat(failure.message);
+    return host.callAdapter(
+      connectorId,
+      (adapter) => adapter.failUta?.({ connectorId, ...failure, message }) ?? adapter.sendOwnerText(message),
+    );
+  },
 });
 
 function utaSummary({ review, result }: ConnectorUtaPresentation): string {

@@ -180,10 +180,15 @@ const account = (pendingMessage: string | null) => ({
 });
 const review = (...waiting: (string | null)[]) => ({ generatedAt: '2030-01-01T00:00:00.000Z', accounts: waiting.map(account) });
 
+const liteModeText = 'Lite mode keeps UTA disconnected. Switch to readonly or pro to use broker-backed trading surfaces.';
+const tradingOffText = 'Trading is switched off. You change that in Settings, Trading.';
+
 test.for([
   ['/v1/artifacts/deliver', { entryId: 'e', docIndex: 0, attachment: attachmentOf('a.pdf', 'x') }, 'file a.pdf'],
   ['/v1/artifacts/fail', { entryId: 'e', docIndex: 0, reason: 'expired', message: 'Too late.' }, 'Too late.'],
   ['/v1/uta/fail', { reason: 'conflict', message: 'It has changed.' }, 'It has changed.'],
+  ['/v1/uta/fail', { reason: 'unavailable', message: liteModeText }, tradingOffText],
+  ['/v1/uta/present', { review: { ...review(), unavailable: liteModeText } }, tradingOffText],
   ['/v1/uta/present', { review: review(), result: { kind: 'pushed', message: 'Pushed.' } }, 'Pushed.'],
   ['/v1/uta/present', { review: { ...review(), unavailable: 'Trading is off.' } }, 'Trading is off.'],
   ['/v1/uta/present', { review: review(null) }, 'UTA: nothing waiting for approval.'],
