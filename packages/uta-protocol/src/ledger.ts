@@ -98,7 +98,7 @@ export interface GitExportState {
   head: string | null;
 }
 
-/** What the broker refused of a commit, or may have carried out unheard: one line an operation. */
+/** What the broker refused of a commit or may have carried out unheard, and the stops that it has ended by itself: one line an operation. */
 export interface RefusedCommit {
   hash: string;
   message: string;

@@ -18,6 +18,7 @@ test.for([
     'Nobody knows yet whether it was sent: Sell 1 AAPL at 95 USD or more, and 1 more',
     /^Outcome/,
   ],
+  [[`${sell} → cancelled`], 'The broker has ended a stop: Sell 1 AAPL at 95 USD or more', /without it$/],
 ] as const)('%j is told as "%s"', ([operations, title, reason]) => {
   const commit = { message: 'Trade', timestamp: '2026-12-28T18:00:00Z', operations };
   const wallet = {

@@ -12,7 +12,7 @@ export interface RefusedOrders {
   reason: string;
 }
 
-/** What was to go out and was not taken, or never answered. What trading itself has cut off has a card of its own. */
+/** What was to go out and was not taken, or never answered, and the stops that a broker has ended by itself. What trading itself has cut off has a card of its own. */
 export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[] =>
   wallets.flatMap(({ account, wallet: { refused = [], cutOff } }) =>
     refused
@@ -26,8 +26,11 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
           hash,
           at: Date.parse(timestamp),
           isOpen,
-          title: `${isOpen ? 'Nobody knows yet whether it was sent' : 'Not carried out'}: ${order.replaceAll(/ \(.*?\)|, valid .*/g, '')}${others}`,
-          reason: plain(outcome.replace(/^refused: /, '')).replace(/^./, (first) => first.toUpperCase()),
+          title: `${isOpen ? 'Nobody knows yet whether it was sent' : outcome === 'cancelled' ? 'The broker has ended a stop' : 'Not carried out'}: ${order.replaceAll(/ \(.*?\)|, valid .*/g, '')}${others}`,
+          reason:
+            outcome === 'cancelled'
+              ? 'What it guarded is held without it'
+              : plain(outcome.replace(/^refused: /, '')).replace(/^./, (first) => first.toUpperCase()),
         };
       }),
   );

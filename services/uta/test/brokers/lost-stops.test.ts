@@ -74,6 +74,27 @@ test.for(['takeProfit', 'stopLoss'])(
   },
 );
 
+test('a stop that the broker ends by itself is told for a day, or until the position is traded, and one that was cancelled here is not', async () => {
+  await using opened = await accountWithShares();
+  const { account, alpaca, push, buy, stop } = opened;
+  const lostStops = () => account.git.status().refused?.flatMap(({ operations }) => operations) ?? [];
+  account.stagePlaceOrder(stop);
+  const [placed] = (await push()).submitted;
+  await account.cancelAtOnce({ orderId: placed?.orderId ?? '' }, 'Not this one');
+  await account.orderSync.sync();
+  expect(lostStops()).toEqual([]);
+
+  account.stagePlaceOrder(stop);
+  await push();
+  const order = alpaca.orders.at(-1) ?? expect.unreachable();
+  order.status = 'canceled';
+  await account.orderSync.sync();
+  expect(lostStops()).toEqual([expect.stringMatching(/^Sell 10 AAPL .* 80 USD.* → cancelled/)]);
+  account.stagePlaceOrder({ ...buy, orderType: 'MKT', totalQuantity: '1' });
+  await push();
+  expect(lostStops()).toEqual([]);
+});
+
 test('a new stop in the same commit leaves nothing to warn of', async () => {
   await using opened = await accountWithShares();
   const { account, push, stop } = opened;

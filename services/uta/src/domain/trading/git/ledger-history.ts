@@ -2,6 +2,7 @@ import { turn } from '@corvask/base/turns.ts';
 import type { GitCommit, OperationAction, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { reviveCommit } from './commit-record.ts';
 import { CostBook } from './cost-basis.ts';
+import { isLostStop } from './observation-commits.ts';
 import { OrderHistory } from './order-history.ts';
 import { LedgerOrders } from './ledger-orders.ts';
 import { TradeHistory } from './trade-history.ts';
@@ -39,7 +40,7 @@ export class LedgerHistory {
 
   addCommit(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
-    if (commit.results.some(isRefusedOrUnknown)) this.commitsWithRefusals.push(commit);
+    if (commit.results.some((result) => isRefusedOrUnknown(result) || isLostStop(result))) this.commitsWithRefusals.push(commit);
     if (commit.operations.some(({ action }) => orderActions.has(action)) && !isRejectedOrWithdrawn(commit)) this.lastApproved = commit;
     this.ledgerOrders.addCommit(commit);
     this.costBook.addCommit(commit);

@@ -38,7 +38,7 @@ import {
 } from './commit-record.ts';
 import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
-import { waitingStops, withLostStops } from './lost-stops.ts';
+import { stopsEndedByBroker, waitingStops, withLostStops } from './lost-stops.ts';
 import { sleepDetector } from './sleep-detector.ts';
 import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
@@ -268,7 +268,8 @@ export class TradingGit extends LedgerReader {
   /** Records what became of orders at the broker. */
   async sync(updates: OrderStatusUpdate[], stateAfter: GitState): Promise<SyncResult> {
     this.#assertOpen();
-    const hash = updates.length === 0 ? (this.head ?? '') : await this.record(orderUpdatesCommit(updates), stateAfter);
+    const lostStops = stopsEndedByBroker(updates, { ledgerOrders: this.history.ledgerOrders, positions: stateAfter.positions });
+    const hash = updates.length === 0 ? (this.head ?? '') : await this.record(orderUpdatesCommit(updates, lostStops), stateAfter);
     return { hash, updatedCount: updates.length, updates };
   }
 
