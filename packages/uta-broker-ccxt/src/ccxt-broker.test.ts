@@ -273,6 +273,7 @@ test('the exits of an order that was cancelled have ended with it', async () => 
   const { orderId = '', legs = [] } = await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }, {}, exits);
   await broker.cancelOrder(orderId);
   expect(await broker.getOrders(legs.map((leg) => leg.orderId))).toMatchObject([{ orderState: { status: 'Cancelled' } }]);
+  expect(await broker.cancelOrder(legs[0]!.orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
 });
 
 test('exits that are not there yet when their order is filled are waited for', async () => {

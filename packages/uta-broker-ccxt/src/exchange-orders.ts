@@ -200,7 +200,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const current = record?.currentId ?? parseOrderId(orderId);
     if (current === undefined || exchange.markets?.[current.key] === undefined) return refusedResult(`${name} knows no order ${orderId}`);
     const { id, key, kind } = current;
-    if (kind === exitsKind) return refusedResult('These exits come with an order that still waits: cancel that one');
+    if (kind === exitsKind) {
+      if (record && hasEnded(record.openOrder)) return acceptedResult(record.openOrder); // with their order
+      return refusedResult('These exits come with an order that still waits: cancel that one');
+    }
     const params = kind === undefined ? {} : { [kind]: true, ...(record && family.cancellationParams?.(record.libraryOrder)) };
     return cancelOrder({
       ...answerRules,
