@@ -28,7 +28,7 @@ export interface AccountReadings {
   quantitySteps?: ReadonlyMap<string, Reading<string>>;
   limits: readonly LimitSetting[];
   /** By symbol, how many seconds the pause after the last order goes on. */
-  cooldownSeconds?: ReadonlyMap<string, number>;
+  cooldownSecondsBySymbol?: ReadonlyMap<string, number>;
   /** A paper account, which keeps no exits. */
   isPaper: boolean;
   now: number;

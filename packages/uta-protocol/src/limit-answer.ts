@@ -17,7 +17,7 @@ export interface LimitedOperation {
   /** What `shareOf` gives for it. */
   share: ReturnType<typeof shareOf>;
   /** By symbol, how many seconds the pause after the last order goes on. */
-  cooldownSeconds: Map<string, number>;
+  cooldownSecondsBySymbol: Map<string, number>;
 }
 
 type LimitCheck = (options: Record<string, unknown> | undefined, limited: LimitedOperation) => LimitAnswer;
@@ -37,12 +37,12 @@ const limitChecks: Record<LimitType, LimitCheck> = {
     const reason = `Position for ${limited.resultingOrder.contract.symbol} would be ${percent.toFixed(1)}% of equity (limit: ${maxPercent.toFixed()}%)`;
     return { says: 'no', reason: share?.includesOpenOrders ? `${reason}, with the orders that wait for it` : reason };
   },
-  cooldown: (options, { operation, cooldownSeconds }) => {
+  cooldown: (options, { operation, cooldownSecondsBySymbol }) => {
     if (operation.action !== 'placeOrder') return allowed;
     const symbol = getOperationSymbol(operation);
-    const left = cooldownSeconds.get(symbol);
+    const left = cooldownSecondsBySymbol.get(symbol);
     const pause = numberLimit('cooldown', options).div(1000).ceil().toNumber();
-    if (pause > 0) cooldownSeconds.set(symbol, pause);
+    if (pause > 0) cooldownSecondsBySymbol.set(symbol, pause);
     return left === undefined ? allowed : { says: 'no', reason: `Cooldown active for ${symbol}: ${left}s remaining` };
   },
   'symbol-whitelist': (options, { operation }) => {

@@ -87,7 +87,7 @@ export function* weighInSteps(operations: readonly JsonOperation[], readings: Ac
   const accountInfo = valueOf(readings.accountInfo);
   const measures: Measures | undefined = accountInfo && { accountInfo, rates: valueOf(readings.rates) ?? new Map(), prices };
   const gaps = missingReadings(operations, readings);
-  const cooldownSeconds = new Map(readings.cooldownSeconds);
+  const cooldownSecondsBySymbol = new Map(readings.cooldownSecondsBySymbol);
   const replacements = replacementsIn(
     operations,
     (orderId) => orderOf({ action: 'cancelOrder', orderId }, readings),
@@ -117,7 +117,7 @@ export function* weighInSteps(operations: readonly JsonOperation[], readings: Ac
     const isUnknown = operation.action === 'modifyOrder' && order === undefined && readings.namedOrders.state !== 'there';
     const resultingOrder = isUnknown ? null : resultingOrderOf(operation, order);
     const share = shareOf({ resultingOrder, situation, measures });
-    const verdict = limitAnswer(limits, { operation, resultingOrder, situation, measures, share, cooldownSeconds });
+    const verdict = limitAnswer(limits, { operation, resultingOrder, situation, measures, share, cooldownSecondsBySymbol });
     const quote = quotes.get(nerithId);
     const quantityStep = valueOf(readings.quantitySteps?.get(nerithId));
     const filled = filledSinceStaging(index, operations, replacements, readings);

@@ -134,7 +134,7 @@ function refreshCatalogs(utaManager: UTAManager): void {
   }
 }
 
-/** How often to look for orders that were placed elsewhere; 0 for never. */
+/** How often to look for orders that were placed elsewhere, also as words for the log. `ms` is 0 for never. */
 function externalOrdersSchedule(every: string): { ms: number; text: string } {
   if (every === 'off') return { ms: 0, text: 'off' };
   const ms = parseDuration(every);

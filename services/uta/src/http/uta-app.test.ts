@@ -228,8 +228,10 @@ test('an account that trades all day long hides nobody’s worth of yesterday', 
   const { home, call } = opened;
   const hour = 60 * 60_000;
   const at = (hoursAgo: number) => new Date(Date.now() - hoursAgo * hour).toISOString();
-  const saveSnapshots = async (id: string, ages: number[]) => {
-    const lines = ages.map((age) => JSON.stringify({ timestamp: at(age), account: { baseCurrency: 'USD', netLiquidation: String(age) } }));
+  const saveSnapshots = async (id: string, hoursAgo: number[]) => {
+    const lines = hoursAgo.map((hours) =>
+      JSON.stringify({ timestamp: at(hours), account: { baseCurrency: 'USD', netLiquidation: String(hours) } }),
+    );
     await mkdir(home.path(`data/trading/${id}/snapshots`), { recursive: true });
     await writeFile(home.path(`data/trading/${id}/snapshots/chunk-0001.jsonl`), `${lines.join('\n')}\n`);
   };

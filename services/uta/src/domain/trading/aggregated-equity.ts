@@ -66,7 +66,7 @@ async function readSums(account: UnifiedTradingAccount, fx: FxConverter | undefi
   try {
     return await readSumsOnce(account, fx);
   } catch (error) {
-    if (await account.connection.answersSecondQuestion()) return readSumsOnce(account, fx);
+    if (await account.connection.hasAnsweredSecondQuestion()) return readSumsOnce(account, fx);
     throw error;
   }
 }

@@ -108,7 +108,7 @@ export class BrokerConnection {
   /** Passes a call on to the broker and counts its outcome. Refuses at once when the broker cannot be reached anyway. */
   async call<T>(run: () => Promise<T>): Promise<T> {
     const askedAt = this.#clock.elapsed();
-    const answer = await this.#run(run, () => true);
+    const answer = await this.#run(run);
     this.#noteAnswer(askedAt);
     return answer;
   }
@@ -118,7 +118,7 @@ export class BrokerConnection {
    * nothing against the connection. `namesInQuestion` is the text that such a refusal may repeat.
    */
   callThatMayBeRefused<T>(run: () => Promise<T>, namesInQuestion?: string): Promise<T> {
-    return this.#run(run, (error) => isTransportFailure(error, namesInQuestion));
+    return this.#run(run, { isFailure: (error) => isTransportFailure(error, namesInQuestion) });
   }
 
   /**
@@ -126,11 +126,11 @@ export class BrokerConnection {
    * connection either.
    */
   callThatMayStayLocal<T>(run: () => Promise<T>, namesInQuestion?: string): Promise<T> {
-    return this.#run(run, (error) => isTransportFailure(error, namesInQuestion), false);
+    return this.#run(run, { isFailure: (error) => isTransportFailure(error, namesInQuestion), provesLife: false });
   }
 
-  /** After a question has failed: waits for the second one, and tells whether the broker answers it. False if none was asked. */
-  async answersSecondQuestion(): Promise<boolean> {
+  /** Whether the broker has answered the second question, which follows one that failed; waits for it. False if none was asked. */
+  async hasAnsweredSecondQuestion(): Promise<boolean> {
     if (this.#secondQuestion === undefined || this.#failingSince !== undefined) return false;
     await this.#secondQuestion;
     return this.#failingSince === undefined;
@@ -144,7 +144,7 @@ export class BrokerConnection {
   /** Runs the probe that is waited for at once; the pauses start again at the shortest. */
   nudgeRecovery(): void {
     if (this.#cancelProbe === undefined) return;
-    this.#cancelNextProbe();
+    this.#resetProbes();
     this.#startProbe();
   }
 
@@ -161,12 +161,16 @@ export class BrokerConnection {
   async close(): Promise<void> {
     this.#closed = true;
     this.#broker.setConnectionStateListener?.(null);
-    this.#cancelNextProbe();
+    this.#resetProbes();
     this.#recovering = false;
     await this.#broker.close();
   }
 
-  async #run<T>(run: () => Promise<T>, counts: (error: unknown) => boolean, provesLife = true): Promise<T> {
+  /** `isFailure`: whether an error speaks against the connection. `provesLife`: whether an answer speaks for it. */
+  async #run<T>(
+    run: () => Promise<T>,
+    { isFailure = () => true, provesLife = true }: { isFailure?: (error: unknown) => boolean; provesLife?: boolean } = {},
+  ): Promise<T> {
     const name = `Account "${this.#broker.label}"`;
     if (this.#connecting) await endsWithin(this.connect(), CONNECT_GRACE_MS, this.#clock);
     if (this.#disabled) throw new BrokerError('CONFIG', `${name} is disabled due to configuration error: ${this.#lastError}`);
@@ -183,7 +187,7 @@ export class BrokerConnection {
       if (provesLife) this.#onSuccess();
       return result;
     } catch (error) {
-      if (counts(error)) {
+      if (isFailure(error)) {
         this.#onFailure(error);
         this.#askSecondQuestionIfHealthy();
       }
@@ -278,7 +282,7 @@ export class BrokerConnection {
     if (this.#reach !== 'down') {
       this.#consecutiveFailures = 0;
       this.#recovering = false;
-      if (this.#atTarget) this.#cancelNextProbe(); // else the probe that waits goes on, quietly
+      if (this.#atTarget) this.#resetProbes(); // else the probe that waits goes on, quietly
     }
     if (this.health !== before) this.#notify();
   }
@@ -311,7 +315,7 @@ export class BrokerConnection {
     this.#recovering = true;
     this.#notify();
     this.#info('offline, starting auto-recovery...');
-    this.#cancelNextProbe();
+    this.#resetProbes();
     this.#scheduleProbe();
   }
 
@@ -325,7 +329,8 @@ export class BrokerConnection {
     this.#pauseMs = Math.min(this.#pauseMs * 2, RECOVERY_MAX_MS);
   }
 
-  #cancelNextProbe(): void {
+  /** Cancels the next probe. Pause and count begin anew. */
+  #resetProbes(): void {
     this.#cancelProbe?.();
     this.#cancelProbe = undefined;
     this.#pauseMs = RECOVERY_BASE_MS;

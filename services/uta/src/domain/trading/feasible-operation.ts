@@ -4,14 +4,13 @@ import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { Contract, ContractDetails } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { IBroker, OpenOrder, Position, Quote, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { withChanges, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
 import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
 import type { Decimal } from 'decimal.js';
-import { toText } from './git/operation-result.ts';
 import { positionIn, toDecimal } from './position.ts';
 
 type Change = Extract<Operation, { action: 'modifyOrder' | 'cancelOrder' }>;
@@ -133,8 +132,8 @@ function attachedExitsProblem(orders: OpenOrder[]): string | undefined {
 }
 
 const stepsOf = (details: ContractDetails | null | undefined): OrderSteps => ({
-  quantityStep: toText(details?.['sizeIncrement']),
-  minQuantity: toText(details?.['minSize']),
+  quantityStep: decimalIfSet(String(details?.['sizeIncrement'])),
+  minQuantity: decimalIfSet(String(details?.['minSize'])),
 });
 
 /** Positions change: this is asked when a trade is staged, and again right before it goes out. */

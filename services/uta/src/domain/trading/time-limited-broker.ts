@@ -44,12 +44,13 @@ export function timeLimitedBroker(broker: IBroker, clock: Clock): IBroker {
 /** Packs may bring a promise class of their own. */
 const isPromise = (value: unknown): value is PromiseLike<unknown> => isRecord(value) && typeof value['then'] === 'function';
 
+/** The answer, if it comes in time and is no list of more than `maxRows`; else fails. */
 async function withinLimits(answer: Promise<unknown>, name: string, clock: Clock): Promise<unknown> {
   const limit = timeLimits[name] ?? usualTimeLimit;
   if (await endsWithin(answer, limit, clock)) {
-    const brought = await answer;
-    if (!limitedLists.has(name) || !Array.isArray(brought) || brought.length <= maxRows) return brought;
-    throw new BrokerError('UNKNOWN', `${name} brought ${brought.length} rows, and at most ${maxRows} can be read`);
+    const value = await answer;
+    if (!limitedLists.has(name) || !Array.isArray(value) || value.length <= maxRows) return value;
+    throw new BrokerError('UNKNOWN', `${name} brought ${value.length} rows, and at most ${maxRows} can be read`);
   }
   throw new BrokerError('NETWORK', `No answer to ${name} within ${limit / seconds}s`);
 }

@@ -92,11 +92,11 @@ test('an exit is held against the purchase that it waits for, not against the pr
   account.stagePlaceOrder({ ...limit, lmtPrice: '90', tif: 'GTC', ...exits });
   const [entry] = (await push()).submitted;
   const exitId = (kind: string) => entry!.legs!.find((leg) => leg.kind === kind)!.orderId;
-  const checkChange = (orderId: string, prices: object) => account.assertChangeFeasible({ modify: { orderId, ...prices } });
-  await checkChange(exitId('stopLoss'), { auxPrice: '85' });
-  await checkChange(exitId('takeProfit'), { lmtPrice: '92' });
-  await expect(checkChange(exitId('stopLoss'), { auxPrice: '91' })).rejects.toThrow('a stop loss at 91 would sell at once');
-  await expect(checkChange(entry!.orderId!, { lmtPrice: '79' })).rejects.toThrow('a stop loss at 80 would sell at once');
+  const assertChangeFeasible = (orderId: string, prices: object) => account.assertChangeFeasible({ modify: { orderId, ...prices } });
+  await assertChangeFeasible(exitId('stopLoss'), { auxPrice: '85' });
+  await assertChangeFeasible(exitId('takeProfit'), { lmtPrice: '92' });
+  await expect(assertChangeFeasible(exitId('stopLoss'), { auxPrice: '91' })).rejects.toThrow('a stop loss at 91 would sell at once');
+  await expect(assertChangeFeasible(entry!.orderId!, { lmtPrice: '79' })).rejects.toThrow('a stop loss at 80 would sell at once');
   await account.assertChangeFeasible({ cancel: { orderId: exitId('stopLoss') } });
 });
 

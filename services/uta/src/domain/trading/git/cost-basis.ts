@@ -16,8 +16,8 @@ export interface CostBasis {
 }
 
 interface Holding extends CostBasis {
-  /** Like `fillIndexInLedger`, of the last such sale. */
-  lastOversaleIndexInLedger: number;
+  /** The `fillSequence` of the last sale of more than was held. */
+  lastOversaleSequence: number;
   /** What left the holding last without an order, such as coins that went to another wallet. */
   lastWithdrawal: Pick<CostBasis, 'qty' | 'avgCost'>;
 }
@@ -28,7 +28,7 @@ const emptyHolding: Holding = {
   qty: zero,
   fillCount: 0,
   oversold: zero,
-  lastOversaleIndexInLedger: 0,
+  lastOversaleSequence: 0,
   lastWithdrawal: { qty: zero, avgCost: zero },
 };
 
@@ -64,54 +64,54 @@ export class CostBook {
 /** A coin that was paid with another currency has cost what it was worth when the ledger heard of it. */
 function costOf({ contract, source, price, commit }: Fill): Decimal {
   if (source === 'reconcile' || contract?.secType !== 'CRYPTO' || isDollar(contract.currency)) return price;
-  const held = commit.stateAfter.positions.find((position) => holdingKey(position.contract) === holdingKey(contract));
-  const value = toDecimal(held?.marketPrice);
-  return value.gt(0) && held?.currency !== contract.currency ? value : price;
+  const position = commit.stateAfter.positions.find((one) => holdingKey(one.contract) === holdingKey(contract));
+  const value = toDecimal(position?.marketPrice);
+  return value.gt(0) && position?.currency !== contract.currency ? value : price;
 }
 
 /** What was bought here, and first booked at an observed price, has cost what was paid. */
-function withTruePrice(held: Holding, { direction, price, bookedBefore = [] }: Fill): Holding {
-  if (direction === 'sell' || held.qty.isZero()) return held;
+function withTruePrice(holding: Holding, { direction, price, bookedBefore = [] }: Fill): Holding {
+  if (direction === 'sell' || holding.qty.isZero()) return holding;
   const difference = bookedBefore.reduce((sum, booked) => sum.plus(booked.quantity.times(price.minus(booked.price))), zero);
   const quantity = bookedBefore.reduce((sum, booked) => sum.plus(booked.quantity), zero);
-  const leftShare = Decimal.min(1, held.qty.div(Decimal.max(quantity, held.qty))); // some may be sold by now
-  return { ...held, avgCost: held.avgCost.plus(difference.times(leftShare).div(held.qty)) };
+  const leftShare = Decimal.min(1, holding.qty.div(Decimal.max(quantity, holding.qty))); // some may be sold by now
+  return { ...holding, avgCost: holding.avgCost.plus(difference.times(leftShare).div(holding.qty)) };
 }
 
 function applyFill(
-  held: Holding,
-  { direction, source, quantity, price, orderIndexInLedger, fillIndexInLedger, filledBeforeFound = zero }: Fill,
+  holding: Holding,
+  { direction, source, quantity, price, orderSequence, fillSequence, filledBeforeFound = zero }: Fill,
 ): Holding {
-  const fillCount = held.fillCount + 1;
+  const fillCount = holding.fillCount + 1;
   const isOrdered = source !== 'reconcile';
   if (direction === 'sell') {
-    const qty = held.qty.minus(quantity);
-    const left = isOrdered ? held.lastWithdrawal : { qty: quantity, avgCost: held.avgCost };
-    if (qty.gt(0)) return { ...held, qty, fillCount, lastWithdrawal: left };
+    const qty = holding.qty.minus(quantity);
+    const left = isOrdered ? holding.lastWithdrawal : { qty: quantity, avgCost: holding.avgCost };
+    if (qty.gt(0)) return { ...holding, qty, fillCount, lastWithdrawal: left };
     return {
       ...emptyHolding,
       fillCount,
-      oversold: held.oversold.minus(qty),
-      lastOversaleIndexInLedger: fillIndexInLedger,
+      oversold: holding.oversold.minus(qty),
+      lastOversaleSequence: fillSequence,
       lastWithdrawal: left,
     };
   }
   // Coins that return from a wallet that is not read bring their cost along. They are as many as before, or have borne interest.
-  const isBack = !isOrdered && quantity.gte(held.lastWithdrawal.qty) && quantity.lte(held.lastWithdrawal.qty.times('1.05'));
-  const back = isBack ? held.lastWithdrawal : emptyHolding.lastWithdrawal;
+  const isBack = !isOrdered && quantity.gte(holding.lastWithdrawal.qty) && quantity.lte(holding.lastWithdrawal.qty.times('1.05'));
+  const back = isBack ? holding.lastWithdrawal : emptyHolding.lastWithdrawal;
   // The ledger may hear of a sale before the purchase that it came from: what is sold already does not come back.
-  const sold = Decimal.min(held.oversold, orderIndexInLedger < held.lastOversaleIndexInLedger ? quantity : filledBeforeFound);
+  const sold = Decimal.min(holding.oversold, orderSequence < holding.lastOversaleSequence ? quantity : filledBeforeFound);
   const kept = quantity.minus(sold);
-  const qty = held.qty.plus(kept);
+  const qty = holding.qty.plus(kept);
   const paid = kept.minus(back.qty).times(price).plus(back.qty.times(back.avgCost));
-  const avgCost = qty.isZero() ? zero : held.avgCost.times(held.qty).plus(paid).div(qty);
+  const avgCost = qty.isZero() ? zero : holding.avgCost.times(holding.qty).plus(paid).div(qty);
   return {
-    ...held,
+    ...holding,
     avgCost,
     qty,
     fillCount,
-    oversold: held.oversold.minus(sold),
-    lastWithdrawal: isBack ? emptyHolding.lastWithdrawal : held.lastWithdrawal,
+    oversold: holding.oversold.minus(sold),
+    lastWithdrawal: isBack ? emptyHolding.lastWithdrawal : holding.lastWithdrawal,
   };
 }
 

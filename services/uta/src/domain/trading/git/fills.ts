@@ -19,9 +19,9 @@ export interface Fill {
   /** Tells the price as the broker reported it. */
   result: OperationResult;
   source: 'order' | 'external' | 'reconcile';
-  /** Among all results of the ledger, not of the commit: where the order is first named, and where the fill is told. */
-  orderIndexInLedger: number;
-  fillIndexInLedger: number;
+  /** Places among all results of the ledger, to tell what came first: where the order is first named, and where the fill is told. */
+  orderSequence: number;
+  fillSequence: number;
   /** What an order from elsewhere had filled by then, as far as it is part of `quantity`. */
   filledBeforeFound?: Decimal;
   /** What the ledger had booked as a difference before it heard of this fill. It isn't part of `quantity`. */
@@ -30,12 +30,12 @@ export interface Fill {
 
 /** A difference between what the broker holds and what the ledger tells, or a part of it. */
 interface BookedDifference {
-  fillIndexInLedger: number;
+  fillSequence: number;
   quantity: Decimal;
   price: Decimal;
 }
 
-type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source' | 'orderIndexInLedger'>;
+type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source' | 'orderSequence'>;
 
 export const orderSide = (order: Partial<WireOrder> | undefined): Side => (order?.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
 
@@ -101,11 +101,10 @@ export class FillReader {
       const price = decimalIfSet(result.filledPrice);
       if (facts === undefined || price === undefined || !filled?.gt(0)) continue;
       const side = result.side ?? facts.side;
-      const fill = { ...facts, side, quantity: filled, price, result, fillIndexInLedger: this.#resultCount };
+      const fill = { ...facts, side, quantity: filled, price, result, fillSequence: this.#resultCount };
       if (orderId === undefined) {
         fills.push({ commit, ...fill });
-        if (fill.source === 'reconcile')
-          this.#differencesLike(fill).push({ fillIndexInLedger: this.#resultCount, quantity: filled, price });
+        if (fill.source === 'reconcile') this.#differencesLike(fill).push({ fillSequence: this.#resultCount, quantity: filled, price });
       } else {
         const before = this.#filledSoFar.get(orderId);
         if (before && filled.lte(before.quantity)) continue;
@@ -153,7 +152,7 @@ export class FillReader {
 
   /** Notes what the operation tells about its orders, and gives what is known about the one in its result. */
   #noteOrderFacts(operation: Operation<WireOrder>, { orderId, legs = [] }: OperationResult): OrderFacts | undefined {
-    const orderIndexInLedger = this.#resultCountAtStart ?? this.#resultCount;
+    const orderSequence = this.#resultCountAtStart ?? this.#resultCount;
     let facts: OrderFacts | undefined;
     switch (operation.action) {
       case 'reconcileBalance': {
@@ -161,7 +160,7 @@ export class FillReader {
         const direction = fillDirection(operation);
         const contract = this.#contracts.get(nerithId);
         const side = direction === 'buy' ? 'BUY' : 'SELL';
-        return { ...(contract && { contract }), nerithId, side, direction, source: 'reconcile', orderIndexInLedger };
+        return { ...(contract && { contract }), nerithId, side, direction, source: 'reconcile', orderSequence };
       }
       case 'placeOrder':
       case 'observeExternalOrder':
@@ -170,7 +169,7 @@ export class FillReader {
         const side =
           operation.action === 'closePosition' ? closeSide(contract, this.#previousCommit?.stateAfter) : orderSide(operation.order);
         const source = operation.action === 'observeExternalOrder' && !operation.clientOrderId ? 'external' : 'order';
-        facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, orderIndexInLedger };
+        facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, orderSequence };
         // An order that was placed here isn't external because it is found at the broker later.
         const known = orderId === undefined ? undefined : this.#facts.get(orderId)?.source;
         if (source === 'external') facts.source = known ?? source;

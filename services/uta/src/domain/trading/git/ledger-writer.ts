@@ -276,13 +276,13 @@ export class LedgerWriter implements PushJournal {
     return stamp === undefined || stamp === this.#fileStamp;
   }
 
-  /** Lets go of a file that holds what this ledger does not know. An older copy of it is none. */
+  /** Where another program has put its own ledger into the file, this one goes on in a new file. An older copy of this one is overwritten. */
   async #leaveFileIfReplaced(): Promise<void> {
     if (this.#isUntouched()) return;
     const stamp = fileStamp(this.#path);
-    const found = await readLedger(this.#path).catch(() => undefined);
+    const inFile = await readLedger(this.#path).catch(() => undefined);
     if (this.#replacedReason !== undefined) return; // another write has met it, too
-    if (found && (found.state?.commits ?? []).every(({ hash }, index) => hash === this.#hashes[index])) {
+    if (inFile && (inFile.state?.commits ?? []).every(({ hash }, index) => hash === this.#hashes[index])) {
       this.#fileStamp = stamp;
       return;
     }

@@ -248,15 +248,14 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
           return open();
         }));
       const stageOne = (git: TradingGit) => git.add(placeOperation('BUY', (staged += 1)));
-      /** The commit that waits, or a new one. */
-      const pendingHash = (git: TradingGit) => git.status().pendingHash ?? (stageOne(git) && git.commit('x').hash);
+      const pendingOrNewHash = (git: TradingGit) => git.status().pendingHash ?? (stageOne(git) && git.commit('x').hash);
       const act: Record<Call, (git: TradingGit) => unknown> = {
         stage: stageOne,
         commit: (git) => git.commit('x'),
-        push: (git) => git.push(pendingHash(git)),
+        push: (git) => git.push(pendingOrNewHash(git)),
         past: (git) => git.sendAheadOfPending([placeOperation('BUY', (staged += 1))], 'past', Date.now() + 60_000),
         aside: (git) => git.sendBesidePush(placeOperation('BUY', (staged += 1)), 'aside', 0),
-        reject: (git) => git.reject('no', pendingHash(git)),
+        reject: (git) => git.reject('no', pendingOrNewHash(git)),
         sync: (git) => git.sync([{ orderId: 'order-1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' }], empty),
         reconcile: (git) =>
           git.record(balanceDifferenceCommit({ nerithId: 'sim|X', quantityDelta: new Decimal(1), markPrice: new Decimal(1) }), empty),

@@ -48,7 +48,7 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
 }
 
 /** A text or a number as text; nothing for an empty text or anything else. */
-export const toText = (value: unknown): string | undefined =>
+const toText = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : typeof value === 'number' ? String(value) : undefined;
 
 /** The orders that came with this one. Those without an id are left out: the ledger could not follow them. */

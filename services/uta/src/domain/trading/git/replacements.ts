@@ -75,7 +75,7 @@ const oldOrderStaysText =
 const oldOrderStaysUntilKnownText =
   'Not sent: nobody knows yet whether an order before it, which was to guard or end the same position, was taken. So the old one stays; see whether both wait, and cancel one.';
 
-const lostExitWarning = 'The order that was to be cancelled before it may guard the position no more: see whether one does';
+const oldOrderMayBeGoneText = 'The order that was to be cancelled before it may guard the position no more: see whether one does';
 
 /** Whether an order is to end or protect a position in the place of one that is cancelled by now, or may be. */
 export const replacesCancelledExit = (index: number, results: readonly OperationResult[], replacements: readonly Replacement[]): boolean =>
@@ -99,5 +99,5 @@ export const withLostExitWarnings = (results: readonly OperationResult[], replac
   results.map((result, index) =>
     isAccepted(result) || !replacesCancelledExit(index, results, replacements)
       ? result
-      : { ...result, error: `${result.error?.replace(/\.$/, '') ?? 'Refused'}. ${lostExitWarning}` },
+      : { ...result, error: `${result.error?.replace(/\.$/, '') ?? 'Refused'}. ${oldOrderMayBeGoneText}` },
   );

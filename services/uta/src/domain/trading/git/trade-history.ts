@@ -31,26 +31,26 @@ export class TradeHistory {
     this.#since ??= time;
     const isFirst = time - this.#since < firstReadingMs;
     for (const fill of this.#reader.read(commit)) {
-      const { bookedBefore = [], source, fillIndexInLedger } = fill;
+      const { bookedBefore = [], source, fillSequence } = fill;
       for (const difference of bookedBefore) this.#explainDifference(difference);
       const row = {
         ...tradeRow({ ...fill, quantity: Decimal.sum(fill.quantity, ...bookedBefore.map(({ quantity }) => quantity)) }),
         ...(isFirst && source === 'reconcile' && { isFirstReading: true as const }),
       };
       this.#rows.push(row);
-      if (source === 'reconcile') this.#differences.set(fillIndexInLedger, { row, fill });
+      if (source === 'reconcile') this.#differences.set(fillSequence, { row, fill });
     }
   }
 
   /** An order has turned out to be the cause of a difference, or of a part of it. */
-  #explainDifference({ fillIndexInLedger, quantity }: Pick<Fill, 'fillIndexInLedger' | 'quantity'>): void {
-    const difference = this.#differences.get(fillIndexInLedger);
+  #explainDifference({ fillSequence, quantity }: Pick<Fill, 'fillSequence' | 'quantity'>): void {
+    const difference = this.#differences.get(fillSequence);
     if (difference === undefined) return;
     const { row, fill } = difference;
     const rest = { ...fill, quantity: fill.quantity.sub(quantity) };
     const restRow = { ...row, ...tradeRow(rest) };
     this.#rows.splice(this.#rows.lastIndexOf(row), 1, ...(rest.quantity.gt(0) ? [restRow] : []));
-    this.#differences.set(fillIndexInLedger, { row: restRow, fill: rest });
+    this.#differences.set(fillSequence, { row: restRow, fill: rest });
   }
 }
 

@@ -321,7 +321,7 @@ export class TradingGit extends LedgerReader {
     if (pending === undefined) throw new Error(`Nothing to ${verb}: please commit first`);
     this.#assertIdle();
     if (expectedHash !== pending.hash) throw new PendingHashConflictError();
-    return this.#turns.runWhileFree(() => write(pending));
+    return this.#turns.runAsBusy(() => write(pending));
   }
 
   /** `isBetween`: another push goes on afterwards, and the journal follows that one. */

@@ -21,8 +21,8 @@ export class WriteTurns {
     if (this.#running) await endsWithin(this.#running, ms, this.#clock);
   }
 
-  /** To be called only while nothing else runs: `isBusy` is false. */
-  async runWhileFree<T>(write: () => Promise<T>): Promise<T> {
+  /** Runs a write at once; until it ends, `isBusy` is true. It must be false before: the caller sees to that. */
+  async runAsBusy<T>(write: () => Promise<T>): Promise<T> {
     try {
       const running = Promise.resolve().then(write); // starts once the turn is taken
       this.#running = running;
@@ -53,7 +53,7 @@ export class WriteTurns {
     }
     if (msLeft() < 0)
       throw new Error('Nothing was sent: it came too late, as when this computer has slept. Try again if you still want it.');
-    return this.runWhileFree(() => write({ isBetween: false }));
+    return this.runAsBusy(() => write({ isBetween: false }));
   }
 
   /** A push waits for this between two of its operations. */

@@ -55,7 +55,7 @@ export class LimitGuard {
       rates: { state: 'coming' },
       quotes: new Map(),
       limits: [{ type: this.name, options: this.#options }],
-      cooldownSeconds: this.#cooldownSeconds(context.operation),
+      cooldownSecondsBySymbol: this.#cooldownSecondsBySymbol(context.operation),
       isPaper: false,
       now: this.#clock.now(),
     };
@@ -71,7 +71,7 @@ export class LimitGuard {
     return undefined;
   }
 
-  #cooldownSeconds(operation: Operation): Map<string, number> {
+  #cooldownSecondsBySymbol(operation: Operation): Map<string, number> {
     const symbol = getOperationSymbol(operation);
     const lastAllowedAt = this.#lastAllowedAt.get(symbol);
     if (this.name !== 'cooldown' || lastAllowedAt === undefined) return new Map();
@@ -132,6 +132,7 @@ function withLastFill(context: GuardContext, positions: Reading<HeldPosition[]>)
   return readingWith(situationAfter({ positions: positions.value, orders: [] }, fill, true).positions ?? []);
 }
 
+/** An order as the limits read it, with the entry that it waits for. */
 function toBrokerOrder(context: GuardContext, open: OpenOrder): BrokerOrder {
   const attachedTo = context.pendingEntryId?.(open.orderId);
   return jsonOf(context, {
