@@ -4,6 +4,7 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { InvalidFileError, loadJsonFile } from '@corvask/base/json-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import type { StructuredLogger } from './logger.ts';
+import { UnsealError } from './sealing.ts';
 
 /** In place of a log, for files that are read before there is one. */
 export const ownerNoticeLog = (home: string): Pick<StructuredLogger, 'tellOwner'> => ({
@@ -53,8 +54,9 @@ export async function setAsideAndTell(path: string, reason: unknown, log: Pick<S
     throw error;
   });
   if (kept === undefined) return;
-  log.tellOwner(
-    'store.set_aside',
-    `A damaged file could not be read, so what it held is missing: ${path}. If you have a backup of it, stop Brivora, put it in its place, and start again. The damaged one is kept as ${kept}.\n${errorMessage(reason)}`,
-  );
+  const notice =
+    reason instanceof UnsealError
+      ? `${path} does not open with the key of this data folder, so what it held is missing. If the file “sealing.key” is another one than before, put that back. It is kept as ${kept}.`
+      : `A damaged file could not be read, so what it held is missing: ${path}. If you have a backup of it, stop Brivora, put it in its place, and start again. The damaged one is kept as ${kept}.`;
+  log.tellOwner('store.set_aside', `${notice}\n${errorMessage(reason)}`);
 }
