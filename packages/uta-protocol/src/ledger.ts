@@ -98,12 +98,18 @@ export interface GitExportState {
   head: string | null;
 }
 
-/** What the broker refused of a commit or may have carried out unheard, and the stops that it has ended by itself: one line an operation. */
+/** `stopEnded`: the broker has ended a stop by itself, while what it guarded is still held. */
+export type RefusedOutcome = 'refused' | 'unknown' | 'stopEnded';
+
+/** What the broker refused of a commit or may have carried out unheard, and the stops that it has ended by itself. */
 export interface RefusedCommit {
   hash: string;
   message: string;
   timestamp: string;
+  /** In words, one line each. */
   operations: string[];
+  /** Of each of these operations. */
+  outcomes: RefusedOutcome[];
 }
 
 /** A commit that is on its way to the broker. */

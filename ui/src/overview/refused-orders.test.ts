@@ -7,20 +7,20 @@ const sell = 'Sell 1 AAPL (share, USD) at 95 USD or more, valid today';
 const refusal = 'refused: [guard:max-position-size] Position for BTC would be 4.9% of equity (limit: 2%)';
 
 test.for([
-  [[`${buy} → ${refusal}`], 'Not carried out: Buy 2 BTC/USDT at the market', /^Your own limit stopped it/],
+  [{ refused: `${buy} → ${refusal}` }, 'Not carried out: Buy 2 BTC/USDT at the market', /^Your own limit stopped it/],
   [
-    [`${sell} → not sent: the account was closed before its turn.`, buy],
-    'Not carried out: Sell 1 AAPL at 95 USD or more, and 1 more',
-    /^Not sent/,
-  ],
-  [
-    [`${buy} → refused`, `${sell} → outcome unknown: look`],
+    { refused: `${buy} → refused`, unknown: `${sell} → outcome unknown: look` },
     'Nobody knows yet whether it was sent: Sell 1 AAPL at 95 USD or more, and 1 more',
     /^Outcome/,
   ],
-  [[`${sell} → cancelled`], 'The broker has ended a stop: Sell 1 AAPL at 95 USD or more', /without it$/],
-] as const)('%j is told as "%s"', ([operations, title, reason]) => {
-  const commit = { message: 'Trade', timestamp: '2026-12-28T18:00:00Z', operations };
+  [{ stopEnded: `${sell} → cancelled` }, 'The broker has ended a stop: Sell 1 AAPL at 95 USD or more', /without it$/],
+] as const)('%j is told as "%s"', ([refused, title, reason]) => {
+  const commit = {
+    message: 'Trade',
+    timestamp: '2026-12-28T18:00:00Z',
+    operations: Object.values(refused),
+    outcomes: Object.keys(refused),
+  };
   const wallet = {
     cutOff: { hash: 'told on a card' },
     refused: [

@@ -37,7 +37,7 @@ test('a stop that was filled over night, of which the gateway tells nothing the 
   expect(statuses(account)).toEqual(['submitted']);
   await passMinutes(opened, 6);
   expect([statuses(account), account.git.getPendingOrderIds()]).toEqual([['unknown'], []]);
-  expect(account.git.status().refused?.[0]?.operations).toEqual([expect.stringMatching(/^Sell 2 AAPL.* → outcome unknown/)]);
+  expect(account.git.status().refused).toMatchObject([{ operations: [expect.stringMatching(/^Sell 2 AAPL/)], outcomes: ['unknown'] }]);
   // It was there all the same.
   gateway.orders.push(order!);
   await passMinutes(opened, 3);

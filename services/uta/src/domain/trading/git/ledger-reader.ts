@@ -9,6 +9,7 @@ import type {
   Operation,
   PendingOrderRef,
   RefusedCommit,
+  RefusedOutcome,
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
@@ -147,23 +148,31 @@ export class LedgerReader {
     for (let index = commitsWithRefusals.length - 1; index >= 0; index -= 1) {
       const commit = commitsWithRefusals[index];
       if (commit === undefined || commit.timestamp < since) break;
-      const operations = this.#refusedOperationsInWords(commit);
+      const operations = this.#refusedOperations(commit);
       if (operations.length === 0) continue;
       if (refused.length === maxRefusedCommits) return { refused, refusedBefore: true };
       const { hash, message, timestamp } = commit;
-      refused.push({ hash, message, timestamp, operations });
+      refused.push({
+        hash,
+        message,
+        timestamp,
+        operations: operations.map(({ words }) => words),
+        outcomes: operations.map(({ outcome }) => outcome),
+      });
     }
     return refused.length > 0 ? { refused } : {};
   }
 
   /** An order that was taken first and refused later is told by the commit that heard of it. */
-  #refusedOperationsInWords(commit: GitCommit<WireOrder>): string[] {
+  #refusedOperations(commit: GitCommit<WireOrder>) {
     const [entry] = this.log({}, [commit]);
-    return (entry?.operations ?? []).flatMap(({ change }, index) => {
+    return (entry?.operations ?? []).flatMap(({ change: words }, index): { words: string; outcome: RefusedOutcome }[] => {
       const [operation, result] = [commit.operations[index] ?? commit.operations[0], commit.results[index]];
-      if (!operation || !result || !change) return [];
-      if (isLostStop(result)) return this.#hasDealtWith(commit, result.orderId) ? [] : [change];
-      return isRefusedOrUnknown(result) && isRefusedOrUnknown(this.history.ledgerOrders.newestResult(operation, result)) ? [change] : [];
+      if (!operation || !result || !words) return [];
+      if (isLostStop(result)) return this.#hasDealtWith(commit, result.orderId) ? [] : [{ words, outcome: 'stopEnded' }];
+      const newest = this.history.ledgerOrders.newestResult(operation, result);
+      if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return [];
+      return [{ words, outcome: newest.status === 'unknown' ? 'unknown' : 'refused' }];
     });
   }
 
