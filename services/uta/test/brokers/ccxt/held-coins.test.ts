@@ -98,3 +98,21 @@ test('coins that were bought elsewhere count at their own price while an order f
   okx.balances.set('SOL', new Decimal(10));
   expect([await held(), trades()]).toEqual([[['10', '180', '200']], ['BUY 8 at 200 reconcile', 'BUY 2 at 100 order']]);
 });
+
+test('what an order has bought that goes on waiting has its own part in the cost and the gain', async () => {
+  await using opened = await openWithPrices('120');
+  const { okx, account, push, rise, held, wait } = opened;
+  const order = { action: 'BUY', orderType: 'LMT', nerithId: 'okx|SOL/USDT' } as const;
+  account.stagePlaceOrder({ ...order, lmtPrice: '80', totalQuantity: '2' });
+  await push();
+  okx.fill(okx.orders[0]!.ordId, 1);
+  rise();
+  expect(await held()).toEqual([['1', '80', '40']]);
+  account.stagePlaceOrder({ ...order, lmtPrice: '120', totalQuantity: '1' });
+  await push();
+  expect(await held()).toEqual([['2', '100', '40']]);
+  okx.setPrice('SOL-USDT', 70);
+  await account.orderSync.sync();
+  await wait(10_000);
+  expect(await held()).toEqual([['3', '90', '-60']]); // the rest came at 70
+});
