@@ -1,16 +1,26 @@
 // What every page does while the server has not answered, or not any more.
 import { useQueryClient, type Query, type QueryState, type UseQueryResult } from '@tanstack/preact-query';
 import type { ComponentChildren, JSX } from 'preact';
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { ApiError, StartingError } from './api.ts';
 import { clock } from './format.ts';
 import { useLate } from './late.ts';
 import { Warning } from './warning.tsx';
 
+/**
+ * Why a query has brought nothing yet. It forgets that whenever it asks again, and a service that is silent keeps it waiting for half a minute.
+ */
+export function useFailure({ data, error }: Pick<UseQueryResult, 'data' | 'error'>): Error | null {
+  const last = useRef<Error | null>(null);
+  last.current = data === undefined ? (error ?? last.current) : null;
+  return last.current;
+}
+
 /** Shows what a query has brought; old content stays when the server no longer answers. */
 export function Answer<T>({ of, children }: { of: UseQueryResult<T>; children: (data: T) => ComponentChildren }): JSX.Element {
+  const error = useFailure(of);
   if (of.data !== undefined) return <>{children(of.data)}</>;
-  return of.error ? <Failure error={of.error} isFetching={of.isFetching} refetch={of.refetch} /> : <LoadingOutline />;
+  return error ? <Failure error={error} isFetching={of.isFetching} refetch={of.refetch} /> : <LoadingOutline />;
 }
 
 /** What a whole service keeps from the page, one line says for all of its parts. */

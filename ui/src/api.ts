@@ -54,6 +54,8 @@ export const tradingIsStarting = () =>
 export const tradingHasStopped = () =>
   new Error('Trading has stopped. It is started again by itself, after 5 minutes at most. Save the trading settings to start it at once.');
 
+const tradingIsSilent = () => new Error('Trading does not answer. If it stays so, save the trading settings: that starts it anew.');
+
 /** How far the server's clock is ahead of this device's. */
 let clockAhead = 0;
 
@@ -64,8 +66,11 @@ export const throwUnanswered = (method = 'GET'): never => {
   );
 };
 
-/** All that is read comes sooner. A process that is held up keeps its connections, and would never fail. */
-const READ_LIMIT_MS = 30_000;
+/**
+ * All that is read comes sooner, also the server's word that trading has not answered it for 30 s. A process that is held up keeps its
+ * connections, and would never fail.
+ */
+const READ_LIMIT_MS = 35_000;
 
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
   const fail = () => throwUnanswered(method);
@@ -92,7 +97,9 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
   if (response.status === 401) void queryClient.invalidateQueries({ queryKey: ['login'] }, { cancelRefetch: false });
   const { error, reason } = (answer ?? {}) as { error?: string; reason?: string };
-  if (method === 'GET' && error === TRADING_UNREACHABLE) throw reason === 'stopped' ? tradingHasStopped() : tradingIsStarting();
+  if (method === 'GET' && error === TRADING_UNREACHABLE) {
+    throw reason === 'stopped' ? tradingHasStopped() : reason === 'timeout' ? tradingIsSilent() : tradingIsStarting();
+  }
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
   return answer;
 }

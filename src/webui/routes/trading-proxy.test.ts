@@ -130,7 +130,7 @@ test('an order takes as long as it takes, and is never called failed when nobody
   expect((await proxy.send('POST', `${wallet}/push`)).body).toBe('"done"');
   expect(await proxy.send('GET', `${wallet}/status`)).toMatchObject({
     status: 502,
-    body: expect.stringContaining('No answer within 0.02s'),
+    body: expect.stringMatching(/No answer within 0\.02s.*"reason":"timeout"/),
   });
   const unknown = 'outcome unknown: check open orders before placing this again';
   expect(await proxy.send('POST', '/api/trading/uta/cut/wallet/push')).toMatchObject({

@@ -90,7 +90,8 @@ async function forwardToTrading(
   } catch (error) {
     const detail = errorMessage(late.signal.aborted ? late.signal.reason : error);
     if (timeoutMs !== undefined || !mayHaveArrived(error)) {
-      throw new HttpError(502, 'UTA unavailable', { detail, hint: notReachableText, ...(hasServiceDied(error) && { reason: 'stopped' }) });
+      const reason = late.signal.aborted ? 'timeout' : hasServiceDied(error) ? 'stopped' : undefined;
+      throw new HttpError(502, 'UTA unavailable', { detail, hint: notReachableText, ...(reason && { reason }) });
     }
     throw new HttpError(502, outcomeUnknownText, { detail, hint: 'The trading service stopped answering while it was at work.' });
   } finally {

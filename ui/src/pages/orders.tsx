@@ -1,4 +1,4 @@
-import { Problem } from '../answer.tsx';
+import { Problem, useFailure } from '../answer.tsx';
 import { OrderCards } from '../orders/order-cards.tsx';
 import { Empty } from '../empty.tsx';
 import { OrdersAtBrokers } from '../orders/working-orders.tsx';
@@ -7,14 +7,15 @@ import { useIsTradingOff, usePendingCommits } from '../trading-queries.ts';
 
 /** The commits that wait for the owner's word, and the orders that brokers have. */
 export function Orders() {
-  const { data, error } = usePendingCommits();
+  const pending = usePendingCommits();
+  const { data } = pending;
   const isOff = useIsTradingOff();
   return (
     <>
       <header class="title">
         <h1>Orders</h1>
       </header>
-      {data === undefined && <Problem error={error} />}
+      <Problem error={useFailure(pending)} />
       <div class="order-cards">
         <OrderCards />
       </div>

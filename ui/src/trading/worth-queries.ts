@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/preact-query';
 import type { EquityPoint } from '../../../services/uta/src/domain/trading/snapshot/equity-curve.ts';
+import { useFailure } from '../answer.tsx';
 import { every, get, isSettled, queryClient } from '../api.ts';
 import { accountsQuery, equityQuery, useAccounts } from '../trading-queries.ts';
 import { worthOf } from './worth.ts';
@@ -37,5 +38,13 @@ export function useWorths(length?: number) {
   const { data: curve, isError } = curveAnswer;
   const isKnown = accounts !== undefined && equity !== undefined && (curve !== undefined || isError);
   const worths = isKnown ? [true, false].flatMap((isReal) => worthOf(isReal, { accounts, equity, curve: curve ?? [] }) ?? []) : undefined;
-  return { accounts, equity, worths, isSettled: !mayHaveAccounts || [accountsAnswer, equityAnswer, curveAnswer].every(isSettled) };
+  /** Nothing is known yet, not even that the accounts can't be read. */
+  const isPending = !isSettled({ data: accounts, error: useFailure(accountsAnswer) });
+  return {
+    accounts,
+    equity,
+    worths,
+    isPending,
+    isSettled: !mayHaveAccounts || [accountsAnswer, equityAnswer, curveAnswer].every(isSettled),
+  };
 }
