@@ -226,6 +226,7 @@ export async function sessionWorkspaces({
     resumeRegistry,
     headlessTasks,
     claims,
+    takeovers: manager.takeovers,
     operationGuard,
     starts,
     activity,

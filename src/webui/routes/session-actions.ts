@@ -52,8 +52,15 @@ export async function pauseSession({ service, log }: SessionRouteOptions, record
 export async function deleteSession({ service, log }: SessionRouteOptions, record: SessionRecord): Promise<boolean> {
   const { id: recordId, wsId, resumeId, scrollbackFile } = record;
   const surface = surfaceOf(service, record);
-  const wasRunning = await service.executions.stop(resumeId, 'user-session-delete');
-  if (scrollbackFile !== undefined) await service.scrollbackStore.remove(scrollbackFile);
+  // Claimed without a gap: a background turn that waits for the Session would start as soon as that is free.
+  const isClaimed = service.claimResume(resumeId);
+  let wasRunning: boolean;
+  try {
+    wasRunning = await service.executions.stop(resumeId, 'user-session-delete');
+    if (scrollbackFile !== undefined) await service.scrollbackStore.remove(scrollbackFile);
+  } finally {
+    if (isClaimed) service.releaseResume(resumeId);
+  }
   await service.deleteSessionPresence({ wsId, resumeId });
   await service.recentMessages.remove(record);
   log.info('workspace.session_deleted', { wsId, sessionId: recordId, wasRunning });

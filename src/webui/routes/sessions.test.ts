@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { sessionWorkspaces, type StartAnswer } from '#test/session-workspaces.ts';
 
@@ -63,6 +64,35 @@ test('a Session lives from its first prompt to its end', async () => {
   await call('POST', '/desk/sessions/spawn', {});
   expect(starts[2]?.sessionRuntime?.binding).toEqual(binding);
   expect(world.isFree(resumeId)).toBe(true);
+});
+
+test('a background turn that waits for a Session does not start there while it is being deleted', async () => {
+  await using world = await sessionWorkspaces();
+  const { call, service, resumeRegistry } = world;
+  const [, { sessionId: recordId, resumeId }] = (await call('POST', '/desk/sessions/spawn', {})) as StartAnswer;
+  await service.sessionRegistry.update('desk', recordId, { scrollbackFile: 'old' });
+  const [looked, presences] = [Promise.withResolvers<void>(), [] as unknown[]];
+  service.scrollbackStore.remove = () => delay(600); // the queue is looked at twice meanwhile
+  const needs = {
+    reservePlace: () => () => undefined,
+    async confirm() {
+      presences.push(resumeRegistry.get(resumeId)?.presence);
+      looked.resolve();
+    },
+  };
+  const waiting = world.takeovers.acquire(
+    { workspaceId: 'desk', recordId, resumeId },
+    { kind: 'schedule', entry: 'x' },
+    60,
+    undefined,
+    needs,
+  );
+  expect(await call('DELETE', `/desk/sessions/${recordId}`)).toEqual([200, { ok: true, wasRunning: true }]);
+  await looked.promise;
+  expect(presences).toEqual(['deleted']);
+  await (
+    await waiting
+  )();
 });
 
 test('a Session that retired with its workspace is refused for the same reason wherever it is to go on', async () => {
