@@ -206,7 +206,7 @@ describe('the list of open orders', () => {
     await place('AAPL', 'BUY', 'MKT', one, { tif: 'GTC' }, exits);
     const entry = await place('AAPL', 'BUY', 'LMT', limit, { tif: 'GTC' }, exits);
     await place('AAPL', 'BUY', 'LMT', limit);
-    const next = connectAgain().broker;
+    const next = connectAgain();
     for (const reader of [broker, next, next]) {
       const openOrders = (await reader.getOpenOrders?.()) ?? [];
       const cancelledTogetherWith = (orderId: string) =>

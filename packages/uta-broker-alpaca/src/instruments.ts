@@ -22,7 +22,7 @@ export function optionTerms(symbol: string): OptionTerms | undefined {
   return { underlying, expiry: `20${year}${month}${day}`, right: right!, strike: Number(strike) / 1000 };
 }
 
-/** Says nothing about whether Alpaca has it. */
+/** Throws for options, which aren't traded here. Whether Alpaca has it isn't looked up. */
 export function tradedContractOf(nativeKey: string): Contract {
   const symbol = nativeKey.trim().toUpperCase();
   const contract = contractOf(symbol);

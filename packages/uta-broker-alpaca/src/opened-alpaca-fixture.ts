@@ -12,8 +12,8 @@ export function brokerAtAlpaca(options: AlpacaOptions = {}, changed: object = {}
   const settings = configSchema.parse({ ...alpacaKeys, paper: options.paper ?? true, ...changed });
   const clock = eagerClock();
   const connect = (brokerFetch: typeof fetch) => alpacaBroker({ id: 'alpaca', label: 'Alpaca', settings, fetch: brokerFetch, clock });
-  /** One more connection to the same account. Once it is cut, nothing goes out or comes back. */
-  function connectAgain() {
+  /** One more connection to the same account, and how to cut it: then nothing goes out or comes back. */
+  function connectCuttable() {
     let isCut = false;
     const cuttableFetch: typeof fetch = async (...request) => {
       const answer = isCut ? undefined : await fetch(...request);
@@ -22,7 +22,7 @@ export function brokerAtAlpaca(options: AlpacaOptions = {}, changed: object = {}
     };
     return { broker: connect(cuttableFetch), cut: () => void (isCut = true) };
   }
-  return { alpaca, requests, clock, broker: connect(fetch), connectAgain };
+  return { alpaca, requests, clock, broker: connect(fetch), connectAgain: () => connect(fetch), connectCuttable };
 }
 
 export async function openAlpaca(options: AlpacaOptions = {}) {

@@ -49,7 +49,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     adoptOrderIds(orderIds) {
       if (orderIds.size > 0) client.trustKey();
     },
-    adoptPositions: (positions) => prices.adoptLastPrices(positions),
+    adoptPositions: (positions) => prices.adoptPricesOf(positions),
 
     searchContracts: async (pattern) =>
       searchMarkets(markets(), pattern).map(({ symbol }) => ({ contract: tradedContractOf(symbol, exchange.id) })),

@@ -41,8 +41,8 @@ export class CoinPrices {
     this.#clock = clock;
   }
 
-  /** Takes prices that were told before a restart. */
-  adoptLastPrices(positions: readonly Position[]): void {
+  /** Takes the last prices from positions that were read before a restart. */
+  adoptPricesOf(positions: readonly Position[]): void {
     for (const { contract, avgCostSource, marketPrice } of positions) {
       const price = decimalOf(marketPrice);
       if (avgCostSource === 'wallet' && price?.gt(0)) this.#lastPrices.set(contract.symbol, price);

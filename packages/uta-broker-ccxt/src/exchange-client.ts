@@ -85,9 +85,9 @@ export class ExchangeClient {
     return this.family.listsByMarket === true || this.#orderRequests?.listByMarket === true;
   }
 
-  /** How many open orders an untried exchange lists at most; it isn't known how to ask for more. */
-  get maxListedOrders(): number | undefined {
-    if (this.#orderRequests === undefined) return undefined;
+  /** How many open orders an answer lists at most. At an untried exchange it isn't known how to ask for more. */
+  get ordersPerPage(): number | undefined {
+    if (this.#orderRequests === undefined) return this.family.ordersPerPage;
     return Number(this.exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'limit')) || undefined;
   }
 
@@ -193,7 +193,7 @@ export class ExchangeClient {
       }
     };
 
-  /** A computer that has slept has another time than the exchange; a question can be asked again. */
+  /** Asks, and once more after a clock error: a computer that has slept has another time than the exchange. */
   async #ask<T>(ask: () => Promise<T>): Promise<T> {
     try {
       return await ask().catch(async (error: unknown) => {

@@ -167,8 +167,8 @@ export const defaultFamily: ExchangeFamily = {
 export const askByClientId: ExchangeFamily['fetchByClientId'] = (exchange, id, symbol, isConditional) =>
   exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id, ...triggerParams(isConditional) });
 
-/** What a unified account is asked through. */
-export type UnifiedAccountLibrary = Exchange & {
+/** An exchange of the library with the methods that only single families have: the common type leaves them out. */
+export type FamilyLibrary = Exchange & {
   handleUTAAndParams: (params: Params, method: string, missing?: boolean) => Promise<[boolean, Params]>;
   privateUtaGetV3AccountSettings: () => Promise<{ data: { holdMode?: string; posMode?: string } }>;
   loadUnifiedStatus: () => Promise<boolean>;

@@ -77,7 +77,7 @@ const hasNumberIn =
     /^-?\d+$/.test(String(answer[name]));
 const isText = (value: unknown): boolean => typeof value === 'string';
 
-/** Whether an answer has the form in which these exchanges say yes and no. */
+/** Whether the exchange has written an answer, and no proxy: it has the form in which these exchanges say yes and no. */
 const exchangeAnswerChecks: Partial<Record<FamilyName, AnswerCheck>> = {
   okx: hasNumberIn('code'),
   bybit: hasNumberIn('retCode'),

@@ -6,20 +6,20 @@ import { Decimal } from 'decimal.js';
 
 const tradedSymbolPattern = /^([^/:\s]+)\/([^/:\s]+)(?::([^/:\s-]+))?$/;
 
-/** Says nothing about whether the exchange has it: staging may come before the list of markets. */
+/** Throws for kinds that aren't traded here. Whether the exchange has it isn't looked up: staging may come before the list of markets. */
 export function tradedContractOf(symbol: string, exchange: string): Contract {
   const contract = contractOf(symbol, exchange);
-  if (contract.secType !== otherSecType) return contract;
+  if (contract.secType !== untradedSecType) return contract;
   throw new Error(`"${symbol}" is not traded here: only coins, such as BTC/USDT, and perpetuals settled in money, such as BTC/USDT:USDT`);
 }
 
-const otherSecType = 'FUT';
+const untradedSecType = 'FUT';
 
 /** Also of what is held but not traded here: all of that is called a future. */
 export function contractOf(symbol: string, exchange: string): Contract {
   const [, base = symbol.split('/', 1)[0], quote = 'USD', settle] = tradedSymbolPattern.exec(symbol) ?? [];
   const isKnown = tradedSymbolPattern.test(symbol) && (settle === undefined || settle === quote);
-  const secType = isKnown ? (settle === undefined ? 'CRYPTO' : 'CRYPTO_PERP') : otherSecType;
+  const secType = isKnown ? (settle === undefined ? 'CRYPTO' : 'CRYPTO_PERP') : untradedSecType;
   return Object.assign(new Contract(), { symbol: base, localSymbol: symbol, secType, exchange, currency: quote });
 }
 
@@ -34,9 +34,6 @@ export function symbolOf({ localSymbol, symbol, secType, currency }: Contract): 
 export function decimalOf(value: unknown): Decimal | undefined {
   return (typeof value === 'string' && value !== '') || typeof value === 'number' ? parsePlainDecimal(value) : undefined;
 }
-
-/** The way back: no digit may be lost in a binary number. */
-export const toLibraryNumber = (amount: Decimal): number => amount.toFixed() as unknown as number;
 
 export const isTradeable = (market: MarketInterface | undefined): market is MarketInterface =>
   market !== undefined && (market.spot === true || (market.swap === true && market.linear === true));

@@ -5,11 +5,9 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { abilityProblem, withChanges, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { refuse } from '@corvask/uta-protocol/order-sending.ts';
+import { textAsNumber } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Order as LibraryOrder } from '@stoqey/ib';
 import { Decimal } from 'decimal.js';
-
-/** As text, whatever the type says: the library writes it as it is, with every digit. */
-const toLibraryNumber = (amount: Decimal): number => amount.toFixed() as unknown as number;
 
 const typesWithLimit = new Set(['LMT', 'STP LMT', 'TRAIL LIMIT']);
 const typesWithStop = new Set(['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT']);
@@ -47,11 +45,11 @@ export function assertAbilities(contract: Contract, order: Order, tpsl?: Tpsl): 
 export function toLibraryOrder(order: Order, timeZone: string): LibraryOrder {
   const { action, orderType, tif, totalQuantity, goodTillDate, ocaGroup, parentId, outsideRth } = order;
   const prices = ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
-  const priceFields = prices.flatMap((name) => (isSetDecimal(order[name]) ? [[name, toLibraryNumber(order[name])] as const] : []));
+  const priceFields = prices.flatMap((name) => (isSetDecimal(order[name]) ? [[name, textAsNumber(order[name])] as const] : []));
   const fields: object = {
     action: action.toUpperCase(),
     orderType,
-    totalQuantity: toLibraryNumber(totalQuantity),
+    totalQuantity: textAsNumber(totalQuantity),
     tif: tif || 'DAY',
     ...(tif === 'GTD' && { goodTillDate: gatewayEndTime(goodTillDate, timeZone) }),
     ...(ocaGroup && { ocaGroup, ocaType: 1 }),

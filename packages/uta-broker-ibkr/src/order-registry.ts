@@ -70,7 +70,7 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
     return open.filter(({ status }) => !endedStatuses.has(status)); // some stay a moment longer
   }
 
-  /** Since when orders are known to have ended, by their permanent ids. */
+  /** When each order was first looked at after its end, by its permanent id. */
   const endedSince = new Map<number, number>();
 
   function hasJustEnded({ permId }: GatewayOrder): boolean {

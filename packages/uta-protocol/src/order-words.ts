@@ -186,7 +186,7 @@ function warningTerms(
     position: WordsContext['position'];
     openOrders: readonly WordedBrokerOrder[];
     formats: NumberFormats;
-    /** An order that waits has found its place beside the others. */
+    /** False for a change that doesn't enlarge an order: then it competes with the others no more than before. */
     addsQuantity?: boolean;
   },
 ): OperationWords['terms'] {

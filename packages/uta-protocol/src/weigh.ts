@@ -138,7 +138,7 @@ export function* weighInSteps(operations: readonly JsonOperation[], readings: Ac
     ].filter((text) => typeof text === 'string');
     if (verdict.says !== 'no' && filled === undefined) {
       const fillsAtOnce =
-        operation.action === 'placeOrder' && (isAtMarket(operation.order) || (!isPaper && fillsAtOffer(operation.order, quote)));
+        operation.action === 'placeOrder' && (isAtMarket(operation.order) || (!isPaper && isPriceReached(operation.order, quote)));
       situation = situationAfter(situation, isPaper ? withoutExits(operation) : operation, fillsAtOnce);
     }
     weighed.push({
@@ -173,8 +173,8 @@ export function* weighInSteps(operations: readonly JsonOperation[], readings: Ac
   };
 }
 
-/** Whether an order with a price finds it at once. A paper account looks at it only with the next price. */
-function fillsAtOffer(order: Extract<JsonOperation, { action: 'placeOrder' }>['order'], quote: JsonForm<Quote> | undefined): boolean {
+/** Whether the price of an order is reached already, so that it fills at once. A paper account looks at it only with the next price. */
+function isPriceReached(order: Extract<JsonOperation, { action: 'placeOrder' }>['order'], quote: JsonForm<Quote> | undefined): boolean {
   const isPurchase = order.action === 'BUY';
   const offer = decimalIfSet((isPurchase ? quote?.ask : quote?.bid) ?? quote?.last);
   if (!offer || order.parentId || quote?.isDelayed) return false;

@@ -9,7 +9,7 @@ import {
   rememberAnswer,
   nonEmptyText,
   type ExchangeFamily,
-  type UnifiedAccountLibrary,
+  type FamilyLibrary,
   defaultFamily,
 } from '../exchange-family.ts';
 
@@ -31,7 +31,7 @@ export const bitget: ExchangeFamily = {
   readsNoCurrencies: true,
   balancesIncludeProfit: true,
   correctLibrary(exchange) {
-    const library = exchange as UnifiedAccountLibrary;
+    const library = exchange as FamilyLibrary;
     const isUnified = rememberAnswer(() =>
       library.privateUtaGetV3AccountSettings().then(
         () => true,
@@ -68,7 +68,7 @@ export const bitget: ExchangeFamily = {
     };
   },
   async wallets(exchange) {
-    const [isUnified] = await (exchange as UnifiedAccountLibrary).handleUTAAndParams({}, 'fetchBalance');
+    const [isUnified] = await (exchange as FamilyLibrary).handleUTAAndParams({}, 'fetchBalance');
     if (isUnified) return [{ id: 'default', balanceParams: [{}], positionParams: futures }];
     return [
       { id: 'spot', balanceParams: [{ type: 'spot' }], positionParams: [] },
@@ -76,13 +76,13 @@ export const bitget: ExchangeFamily = {
     ];
   },
   async isHedged(exchange, symbol) {
-    const library = exchange as UnifiedAccountLibrary;
+    const library = exchange as FamilyLibrary;
     const [isUnified] = await library.handleUTAAndParams({}, 'fetchBalance');
     const { data } = isUnified ? await library.privateUtaGetV3AccountSettings() : { data: (await library.fetchLeverage(symbol)).info };
     return [data.holdMode, data.posMode].includes('hedge_mode');
   },
   async exitsProblem(exchange, isHeld) {
-    const [isUnified] = await (exchange as UnifiedAccountLibrary).handleUTAAndParams({}, 'fetchBalance');
+    const [isUnified] = await (exchange as FamilyLibrary).handleUTAAndParams({}, 'fetchBalance');
     if (isUnified) return 'takes exits with an order in its classic accounts only';
     return isHeld ? 'would give these exits to the whole position: add to it without exits' : undefined;
   },

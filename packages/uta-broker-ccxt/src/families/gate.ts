@@ -1,12 +1,5 @@
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import {
-  askByClientId,
-  rawOrder,
-  rememberAnswer,
-  defaultFamily,
-  type ExchangeFamily,
-  type UnifiedAccountLibrary,
-} from '../exchange-family.ts';
+import { askByClientId, rawOrder, rememberAnswer, defaultFamily, type ExchangeFamily, type FamilyLibrary } from '../exchange-family.ts';
 
 /** Takes shorter ids. */
 const gateId = (id: string) => id.slice(0, 26);
@@ -17,7 +10,7 @@ const ordersPerPage = 100;
 export const gate: ExchangeFamily = {
   ...defaultFamily,
   correctLibrary(exchange) {
-    const library = exchange as UnifiedAccountLibrary;
+    const library = exchange as FamilyLibrary;
     const isUnified = rememberAnswer(async () => {
       const { key } = await library.privateAccountGetDetail({});
       if (key?.mode === undefined) throw new errors.BadResponse(`${library.name} did not tell the kind of the account`);

@@ -1,11 +1,4 @@
-import {
-  oneWallet,
-  rememberAnswer,
-  type ExchangeFamily,
-  type Params,
-  type UnifiedAccountLibrary,
-  defaultFamily,
-} from '../exchange-family.ts';
+import { oneWallet, rememberAnswer, type ExchangeFamily, type Params, type FamilyLibrary, defaultFamily } from '../exchange-family.ts';
 
 interface Token {
   name: string;
@@ -17,7 +10,7 @@ interface SpotMeta {
 }
 
 /** Hyperliquid lists several coins of one name. A coin keeps the name if it is the only one traded under it; the others add their number. */
-function numberSharedNames(library: UnifiedAccountLibrary): void {
+function numberSharedNames(library: FamilyLibrary): void {
   const owners = new Map<string, Set<number>>();
   const mapping = library.options['spotCurrencyMapping'] as Record<string, string>;
   const codeOf = (name: string) => library.safeCurrencyCode(Object.hasOwn(mapping, name) ? mapping[name] : name) as string;
@@ -56,7 +49,7 @@ export const hyperliquid: ExchangeFamily = {
   marketNeedsPrice: true,
   limitsPriceDigits: true,
   correctLibrary(exchange) {
-    const library = exchange as UnifiedAccountLibrary;
+    const library = exchange as FamilyLibrary;
     // On connecting, the library signs a fee for its makers with the owner's key.
     Object.assign(library, { initializeClient: () => Promise.resolve(true) });
     numberSharedNames(library);
@@ -67,7 +60,7 @@ export const hyperliquid: ExchangeFamily = {
     library.isUnifiedEnabled = async (_method, _address, _refresh, params = {}) => [await isUnified(), params as Params];
   },
   async wallets(exchange) {
-    const [isUnified] = await (exchange as UnifiedAccountLibrary).isUnifiedEnabled('fetchBalance');
+    const [isUnified] = await (exchange as FamilyLibrary).isUnifiedEnabled('fetchBalance');
     if (isUnified) return oneWallet([{}]);
     return [
       { id: 'spot', balanceParams: [{ type: 'spot' }], positionParams: [] },

@@ -31,7 +31,6 @@ test('a key that has traded is good again also when the computer starts while it
     {
       ...alpaca,
       venue: alpaca.alpaca,
-      connectAgain: () => alpaca.connectAgain().broker,
       nerithId: 'alpaca|AAPL',
       refusal: '{"code":40110000,"message":"request is not authorized"}',
     },

@@ -35,7 +35,7 @@ interface Venue {
 }
 
 async function atAlpaca(): Promise<Venue> {
-  const { alpaca, connectAgain, clock } = await openAlpaca({ cash: '1000000' });
+  const { alpaca, connectCuttable, clock } = await openAlpaca({ cash: '1000000' });
   const requests = { order: /^POST/, change: /^PATCH/, cancel: /^DELETE/ };
   const working = ['new', 'accepted', 'partially_filled', 'held'];
   let cut: (() => void) | undefined;
@@ -44,7 +44,7 @@ async function atAlpaca(): Promise<Venue> {
     clock,
     async connect() {
       cut?.();
-      const next = connectAgain();
+      const next = connectCuttable();
       cut = next.cut;
       return next.broker;
     },
