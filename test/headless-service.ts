@@ -85,16 +85,16 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance: provenanceStore, log });
   const programFit = { misfitOf: async () => undefined, adviceOn: async () => undefined };
   const firstPrompts = createFirstPrompts({ resolveRuntimeWorkspace: registry.get, adapters, sessionRegistry, resumeRegistry, programFit });
-  const unclearConversations = new Map<string, LostConversation>();
+  const unclearSessions = new Map<string, LostConversation>();
   const lostConversation = createLostConversations({ firstPrompts, registry, adapters, sessionRegistry, resumeRegistry, headlessTasks });
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
     home: root,
     project: async (record) => {
       await sessionRegistry.projectExecution(record);
-      await firstPrompts.followExecution(record);
+      await firstPrompts.noteExecution(record);
     },
-    lostConversation: (resumeId) => unclearConversations.get(resumeId) ?? lostConversation(resumeId),
+    lostConversation: (resumeId) => unclearSessions.get(resumeId) ?? lostConversation(resumeId),
     log,
   });
   const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log });
@@ -159,7 +159,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const conversations = createSessionConversations({
     ...stores,
     firstPrompts,
-    unclearConversations,
+    unclearSessions,
     adapters,
     rememberConversation,
     ...alone,

@@ -127,7 +127,7 @@ export async function sessionWorkspaces({
         resumeRegistry,
         programFit: { adviceOn: async () => undefined },
       }),
-      unclearConversations: new Map(),
+      unclearSessions: new Map(),
       sessionRegistry,
       adapters,
       executions: manager,

@@ -2,7 +2,7 @@ import { constants } from 'node:fs';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { JsonLinesWriter, readLinesBackwards } from '@corvask/base/json-lines.ts';
-import { isOpenable, portionsOf } from './record-portions.ts';
+import { mayOpen, portionsOf } from './record-portions.ts';
 
 export interface EventLogEntry<P = unknown> {
   /** One more than the number handed out before it, also across restarts. */
@@ -43,7 +43,7 @@ const MAX_LINES_READ = 100;
 export async function highestSeq(path: string, countsCutLine = false): Promise<number> {
   let [highest, linesRead] = [0, 0];
   for (const portion of portionsOf(path)) {
-    if (!isOpenable(portion, constants.O_RDONLY)) return Math.max(highest, Date.now());
+    if (!mayOpen(portion, constants.O_RDONLY)) return Math.max(highest, Date.now());
     for await (const line of readLinesBackwards(portion)) {
       highest = Math.max(highest, seqOf(line, countsCutLine));
       if (line !== '') linesRead += 1;

@@ -94,7 +94,7 @@ export class RecordIndex {
   }
 
   /** Goes on in memory with an empty index, and deletes its file. False when it is in memory already. */
-  moveToMemory(): boolean {
+  restartInMemory(): boolean {
     if (this.#path === IN_MEMORY) return false;
     this.#path = IN_MEMORY;
     this.#isBulk = false;
@@ -192,7 +192,7 @@ export class RecordIndex {
     try {
       this.#commit();
     } catch (error) {
-      this.moveToMemory(); // in the file, later changes would hide that these are missing
+      this.restartInMemory(); // in the file, later changes would hide that these are missing
       this.#options.onDamaged(error);
     }
   }

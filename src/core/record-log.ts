@@ -19,7 +19,7 @@ import {
   eraseLine,
   fileSize,
   isFileReplaced,
-  isOpenable,
+  mayOpen,
   OpenFiles,
   readPiece,
   PIECE_BYTES,
@@ -141,13 +141,13 @@ export class RecordLog<T extends object> {
     });
     for (let number = 0; number < portionCount(path); number += 1) {
       const portion = portionPath(path, number);
-      const isReadable = isOpenable(portion, constants.O_RDONLY);
+      const isReadable = mayOpen(portion, constants.O_RDONLY);
       this.hasAllRecords &&= isReadable;
       if (!isReadable) log.tellOwner('record_log.not_readable', notReadableText(portion, 'it is no file, or one of another user'));
       this.#portions.push({ path: isReadable ? portion : '', indexed: this.#index.sizeOf(number) });
     }
     if (this.#index.basis !== this.#currentBasis()) this.#clearIndex('the lists depend on something that has changed');
-    if (this.#lastPortion.path === '' || !isOpenable(this.#lastPortion.path, constants.O_WRONLY)) this.#beginPortion();
+    if (this.#lastPortion.path === '' || !mayOpen(this.#lastPortion.path, constants.O_WRONLY)) this.#beginPortion();
     this.#writer = new JsonLinesWriter(this.#lastPortion.path, options);
   }
 
@@ -399,7 +399,7 @@ export class RecordLog<T extends object> {
       return true;
     } catch (err) {
       this.#options.log.warn('record_log.not_indexed', { path: this.#options.path, err });
-      const goesOn = errorCode(err) === 'ERR_SQLITE_ERROR' && this.#index.moveToMemory();
+      const goesOn = errorCode(err) === 'ERR_SQLITE_ERROR' && this.#index.restartInMemory();
       for (const [number, portion] of this.#portions.entries()) portion.indexed = this.#index.sizeOf(number);
       this.#portionToIndex = 0;
       return goesOn && this.#indexPortions();

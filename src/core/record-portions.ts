@@ -66,7 +66,7 @@ export class OpenFiles implements Disposable {
 }
 
 /** Whether this user may read or write a file; one that is not there yet counts as his, a directory or a pipe does not. */
-export function isOpenable(path: string, flags: number): boolean {
+export function mayOpen(path: string, flags: number): boolean {
   try {
     const file = openSync(path, flags | (constants.O_NONBLOCK ?? 0)); // a pipe would else wait for its other end
     const found = fstatSync(file);

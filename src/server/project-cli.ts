@@ -5,7 +5,7 @@ import { HttpError } from '../core/http-error.ts';
 import type { ToolCenter } from '../core/tool-center.ts';
 import { getExport, isWorkspaceTool } from './cli-commands.ts';
 import { cliManifest } from './cli-manifest.ts';
-import { readToolCall, runToolCall, answerOf } from './tool-call.ts';
+import { readToolCall, runToolCall, commandAnswer } from './tool-call.ts';
 
 export function createProjectCliRoutes({ toolCenter, project }: { toolCenter: ToolCenter; project: string }): Hono {
   const manifestOf = (key: string) => {
@@ -28,6 +28,6 @@ export function createProjectCliRoutes({ toolCenter, project }: { toolCenter: To
       if (tool === undefined) {
         throw new HttpError(404, 'Command unavailable at Project scope; Workspace commands require Workspace context');
       }
-      return c.json(answerOf(tool, call, await runToolCall(c, tool, call, { by: 'somebody outside of the workspaces' })));
+      return c.json(commandAnswer(tool, call, await runToolCall(c, tool, call, { by: 'somebody outside of the workspaces' })));
     });
 }

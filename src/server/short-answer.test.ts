@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { defineTool } from '../core/tool-center.ts';
 import { shortAnswer } from './short-answer.ts';
-import { answerOf } from './tool-call.ts';
+import { commandAnswer } from './tool-call.ts';
 
 const anyTool = defineTool({ inputSchema: z.object({ limit: z.int().max(100).optional() }), execute: () => undefined });
 const rows = (days: readonly number[]) => days.map((day) => ({ date: new Date(day * 86_400_000).toISOString(), note: 'x'.repeat(50) }));
@@ -41,7 +41,7 @@ test.for<[what: string, answer: unknown, args: object, warning: RegExp | undefin
 
 test('what is wrong is told in commands, and the data beside it stays', () => {
   const answer = { error: 'Not "done": see getOrders', staged: [{ action: 'placeOrder' }] };
-  const told = answerOf(anyTool, { name: '', args: {}, isShort: true }, [{ type: 'text', text: JSON.stringify(answer) }]);
+  const told = commandAnswer(anyTool, { name: '', args: {}, isShort: true }, [{ type: 'text', text: JSON.stringify(answer) }]);
   expect(told).toEqual({
     content: [{ type: 'text', text: JSON.stringify({ ...answer, error: 'Not "done": see nerith-uta order list' }) }],
   });

@@ -56,7 +56,7 @@ export async function runToolCall(
 }
 
 /** The tool's answer as the caller gets it: with commands in place of tools' names, and shortened if he wants that. */
-export function answerOf(tool: Tool, { args, isShort }: ToolCall, content: McpContentBlock[]): ShortAnswer {
+export function commandAnswer(tool: Tool, { args, isShort }: ToolCall, content: McpContentBlock[]): ShortAnswer {
   // The tool's own error text names tools as well. The rest of the answer is data and stays as it is.
   const answer = content.map((block) =>
     block.type === 'text' ? { ...block, text: block.text.replace(/^\{"error":"(?:[^"\\]|\\.)*"/, withCommandNames) } : block,

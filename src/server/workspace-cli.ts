@@ -9,7 +9,7 @@ import { isCliGroupEnabled, readNerithHarnessConfig, type NerithHarnessConfig } 
 import { sessionSignature } from '../workspaces/issues/issue-assignee.ts';
 import { CLI_EXPORTS, getExport, isWorkspaceTool, policyCommands, toolNamesOf, type CliExport } from './cli-commands.ts';
 import { cliManifest, type CliManifest } from './cli-manifest.ts';
-import { readToolCall, runToolCall, answerOf } from './tool-call.ts';
+import { readToolCall, runToolCall, commandAnswer } from './tool-call.ts';
 import { recordTradeDecisions, type TradeCommit } from './trade-provenance.ts';
 import type { WorkspaceTools } from './workspace-tools.ts';
 
@@ -87,7 +87,9 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
         const author = { workspaceId: workspace.id, workspaceLabel: workspace.tag, origin: caller };
         const commits: TradeCommit[] = [];
         try {
-          return c.json(answerOf(tool, call, await runToolCall(c, tool, call, { by, author, onCommit: (commit) => commits.push(commit) })));
+          return c.json(
+            commandAnswer(tool, call, await runToolCall(c, tool, call, { by, author, onCommit: (commit) => commits.push(commit) })),
+          );
         } finally {
           if (origin !== null) {
             await recordTradeDecisions(tools.service.provenanceStore, { commits, origin, at: Date.now() }).catch((err: unknown) =>

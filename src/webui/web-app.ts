@@ -78,7 +78,7 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
   }
   const withoutLogin = withSurfaces(guarded.fetch, workspaces);
   /** Leads the owner's browser from "localhost" to the address where it is recognized. Other callers log in where they are. */
-  const answerStrangerPage: WebApp['fetch'] = async (request, peer) => {
+  const redirectFromLocalhost: WebApp['fetch'] = async (request, peer) => {
     const address = await localhostRedirect((peer as WebPeer).incoming, settings);
     const { pathname, search } = new URL(request.url);
     return address === undefined
@@ -96,7 +96,7 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
       }
       if (isForOtherProject(requestedProject, project)) return Response.json({ error: otherProjectMessage }, { status: 409 });
       const answer = (caller: Caller) => {
-        if (mode === 'navigate' && caller === 'stranger') return answerStrangerPage(request, peer);
+        if (mode === 'navigate' && caller === 'stranger') return redirectFromLocalhost(request, peer);
         // The browser of a listed page asks for more headers, and whatever is opened may have been linked from elsewhere.
         const isGuarded = mode === 'navigate' || trustedOrigins.includes(origin);
         return (caller === 'owner' && !isGuarded ? open.fetch : withoutLogin)(request, { ...(peer as object), caller });

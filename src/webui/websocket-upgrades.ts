@@ -5,7 +5,7 @@ import { isSurfaceHost } from './surface-host.ts';
 /** Handles an upgrade request and its socket from then on, or returns false to leave it to the next handler. */
 export type UpgradeHandler = (request: IncomingMessage, socket: Duplex, head: Buffer) => boolean;
 
-export interface UpgradeHandlersByHost {
+export interface UpgradeHandlers {
   /** Handlers of the requests to the hosts of workspace surfaces; no other handler gets these. */
   surfaces: readonly UpgradeHandler[];
   /** Handlers of all other requests, asked in this order. */
@@ -13,7 +13,7 @@ export interface UpgradeHandlersByHost {
 }
 
 /** Passes every upgrade request to its handler. One without a handler is refused: its socket would stay open for ever. */
-export function answerUpgrades(server: Server, handlers: UpgradeHandlersByHost): void {
+export function answerUpgrades(server: Server, handlers: UpgradeHandlers): void {
   server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
     socket.on('error', () => socket.destroy());
     const candidates = isSurfaceHost(request.headers.host) ? handlers.surfaces : handlers.runtime;

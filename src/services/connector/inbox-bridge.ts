@@ -38,7 +38,7 @@ export interface InboxBridgeOptions {
 
 /** For so long a report waits here for the service and for its ways to the chats. Then the service waits for those. */
 const CHAT_WAIT_MS = 10 * 60_000;
-const CHAT_CHECK_MS = 3000;
+const RETRY_MS = 3000;
 
 export type InboxConnectorBridge = ReturnType<typeof startInboxConnectorBridge>;
 
@@ -52,7 +52,7 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
   const onTick = async () => {
     for (const retry of waiting) await retry();
   };
-  const pump = createPump({ name: 'waiting-reports', every: CHAT_CHECK_MS, onTick });
+  const pump = createPump({ name: 'waiting-reports', every: RETRY_MS, onTick });
   pump.start();
 
   /** Settles once the service has taken it for all chats. */

@@ -38,7 +38,7 @@ export interface FxRateRow {
 
 /** Longer than the supervisor takes to begin a restart that it was asked for. */
 const reloadRetryMs = 300;
-const restartedResult: ReconnectResult = { success: true, message: 'UTA restarted' };
+const successfulRestart: ReconnectResult = { success: true, message: 'UTA restarted' };
 
 export class UTAManagerSDK {
   readonly #options: UTAManagerSDKOptions;
@@ -138,7 +138,7 @@ export class UTAManagerSDK {
     let wasDown = false;
     for (;;) {
       // To connect an account anew that has just been taken in would cut off what the owner does with it.
-      if (silentSince !== undefined && (await this.#hasStartedSince(askedAt))) return restartedResult;
+      if (silentSince !== undefined && (await this.#hasStartedSince(askedAt))) return successfulRestart;
       try {
         return (await this.#options.client.post(`/api/trading/uta/${encodeURIComponent(id)}/reconnect`)) as ReconnectResult;
       } catch (failure) {
@@ -174,7 +174,7 @@ export class UTAManagerSDK {
   async #restart(): Promise<ReconnectResult> {
     try {
       const { triggered, ready, error } = await this.#options.restartService();
-      if (triggered && ready) return restartedResult;
+      if (triggered && ready) return successfulRestart;
       return { success: false, error: error ?? 'UTA restart did not complete' };
     } catch (error) {
       return { success: false, error: errorMessage(error) };

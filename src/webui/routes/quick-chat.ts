@@ -5,7 +5,7 @@ import { defaultWorkspaces, type DefaultWorkspaceKind } from '../../workspaces/l
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionCreatedBy } from '../../workspaces/sessions/session-birth.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { parseLaunchChoice, parseSeedPrompt, safeJson } from './session-request.ts';
+import { launchChoiceOf, parseSeedPrompt, safeJson } from './session-request.ts';
 
 type ChatSurface = Extract<SessionCreatedBy, { kind: 'interactive' }>['surface'];
 
@@ -70,7 +70,7 @@ export function quickChatRoutes({ service, launch, home, log }: SessionRouteOpti
     const session = await launch.launch(workspace, {
       origin: { kind: 'user', entry: 'quick-chat' },
       surface,
-      ...parseLaunchChoice(body),
+      ...launchChoiceOf(body),
       initialPrompt,
       createdBy: { kind: 'interactive', surface: kinds[kind].birth },
     });

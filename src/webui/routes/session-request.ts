@@ -74,7 +74,7 @@ const launchChoiceSchema = z.object({
 });
 
 /** What a launch is to run and with which AI access. A member that does not fit counts as absent. */
-export function parseLaunchChoice(body: Record<string, unknown>): { agentId: string | undefined; selection: SessionRuntimeSelection } {
+export function launchChoiceOf(body: Record<string, unknown>): { agentId: string | undefined; selection: SessionRuntimeSelection } {
   const { agent, ...wish } = launchChoiceSchema.parse(body);
   return { agentId: agent, selection: Object.fromEntries(Object.entries(wish).filter(([, value]) => value !== undefined)) };
 }

@@ -9,7 +9,7 @@ import { wholeNumber } from '../whole-number.ts';
 import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
 import { assertAvailable, workspaceToWorkIn } from './session-refusals.ts';
-import { parseLaunchChoice, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
+import { launchChoiceOf, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
 
@@ -38,7 +38,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
         const initialPrompt = parseSeedPrompt(body['initialPrompt']);
         const session = await launch.launch(workspace, {
           origin: { kind: 'user', entry: 'session-spawn' },
-          ...parseLaunchChoice(body),
+          ...launchChoiceOf(body),
           ...(resumeId === undefined ? { initialPrompt, createdBy: { kind: 'interactive', surface: 'spawn' } } : { resumeId }),
         });
         return c.json(session, 201);

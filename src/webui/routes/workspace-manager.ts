@@ -9,7 +9,7 @@ import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';
 import { isAvailable } from '../../workspaces/sessions/resume-registry.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { parseLaunchChoice, parseSeedPrompt, safeJson } from './session-request.ts';
+import { launchChoiceOf, parseSeedPrompt, safeJson } from './session-request.ts';
 
 /**
  * Every Web conversation of the Workspace Manager starts with these. The surface cannot show an agent's own question whether it
@@ -51,7 +51,7 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
       const body = await safeJson(c);
       const prompt = parseSeedPrompt(body['prompt']);
       if (prompt === undefined) throw refusal(400, 'prompt_required');
-      const { selection, agentId = await service.resolveDefaultAgentId(manager) } = parseLaunchChoice(body);
+      const { selection, agentId = await service.resolveDefaultAgentId(manager) } = launchChoiceOf(body);
       if (agentId === undefined) throw refusal(400, 'no_agent_runtime', 'no agent runtime is registered');
       const adapter = service.adapters.get(agentId);
       if (adapter === undefined) throw refusal(400, 'unknown_agent', `no adapter: ${agentId}`);

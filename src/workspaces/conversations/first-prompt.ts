@@ -89,8 +89,8 @@ export function createFirstPrompts(options: FirstPromptOptions) {
       return state.read === 'no' ? state.prompt : undefined;
     },
 
-    /** To be told of each step of an execution; a second time changes nothing. */
-    async followExecution(execution: SessionExecutionRecord): Promise<void> {
+    /** To be called at each change of an execution. Once it has ended, settles whether the agent has had the first prompt. */
+    async noteExecution(execution: SessionExecutionRecord): Promise<void> {
       const { executionId, workspaceId, recordId, resumeId } = execution;
       if (!isFinished(execution) || sessionRegistry.findByResumeId(workspaceId, resumeId)?.firstPrompt === undefined) return;
       if (hasBegun(resumeId)) {

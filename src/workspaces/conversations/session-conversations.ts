@@ -24,7 +24,7 @@ import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { isFinished, type SessionExecutionRecord } from '../sessions/execution.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { LostConversation } from '../sessions/session-admission.ts';
-import { filterByFirstPrompt } from './owners-by-prompt.ts';
+import { ownersByPrompt } from './owners-by-prompt.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { FirstPrompts } from './first-prompt.ts';
 
@@ -33,9 +33,9 @@ export interface SessionConversationsOptions {
   executions: Pick<SessionExecutionManager, 'list' | 'activeSince' | 'live' | 'stop'>;
   sessionRegistry: Pick<SessionRegistry, 'findById'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnlySessionOfAgent'>;
-  firstPrompts: Pick<FirstPrompts, 'unreadFirstPrompt' | 'stateOf' | 'followExecution'>;
-  /** What its owner is to be asked before a Session begins another conversation, by resume id. */
-  unclearConversations: Map<string, LostConversation>;
+  firstPrompts: Pick<FirstPrompts, 'unreadFirstPrompt' | 'stateOf' | 'noteExecution'>;
+  /** The Sessions whose conversation is unclear, by resume id, with what the owner is asked before they begin another one. */
+  unclearSessions: Map<string, LostConversation>;
   /** Keeps the agent's own id of a Session's conversation. */
   rememberConversation: (record: SessionRecord, agentSessionId: string) => void;
   /** Whether a conversation belongs to no Session, such as that of a trial. */
@@ -57,13 +57,13 @@ const mayHaveRunAt =
     time >= Math.min(startedAt, finishedAt) - CLOCK_PLAY_MS && time <= Math.max(startedAt, finishedAt) + CLOCK_PLAY_MS;
 
 export function createSessionConversations(options: SessionConversationsOptions) {
-  const { adapters, executions, sessionRegistry, resumeRegistry, firstPrompts, unclearConversations } = options;
+  const { adapters, executions, sessionRegistry, resumeRegistry, firstPrompts, unclearSessions } = options;
   const { rememberConversation, isUnownedConversation, isUnusedTerminal } = options;
 
   const lacksAgentSessionId = (resumeId: string): boolean => resumeRegistry.get(resumeId)?.agentSessionId === undefined;
 
   const unreadFirstPrompt = (resumeId: string): string | undefined =>
-    unclearConversations.has(resumeId) ? undefined : firstPrompts.unreadFirstPrompt(resumeId);
+    unclearSessions.has(resumeId) ? undefined : firstPrompts.unreadFirstPrompt(resumeId);
 
   /**
    * Looks once more for a conversation that is not known: the one that began while only this Session can have begun it, or that begins
@@ -71,17 +71,17 @@ export function createSessionConversations(options: SessionConversationsOptions)
    */
   async function identifyConversation({ dir }: Pick<WorkspaceMeta, 'dir'>, record: SessionRecord): Promise<'known' | 'none' | 'unclear'> {
     const { wsId, id: recordId, resumeId, agent, resumeHint } = record;
-    unclearConversations.delete(resumeId);
+    unclearSessions.delete(resumeId);
     // A crash, or an earlier release, may have left its executions without a word on the first prompt.
     if (firstPrompts.stateOf(resumeId).read === 'no')
-      for (const execution of await executions.list(resumeId, Infinity)) await firstPrompts.followExecution(execution);
+      for (const execution of await executions.list(resumeId, Infinity)) await firstPrompts.noteExecution(execution);
     if (resumeHint !== undefined || !lacksAgentSessionId(resumeId)) return 'known';
     const adapter = adapters.get(agent);
     if (adapter?.listOnDisk === undefined) return 'none';
     const ownExecutions = await executions.list(resumeId, Infinity);
     const askOwner = (id: string, problem: string) => {
       const reason = `${problem} Allow the Session to begin anew; ${adapter.displayName}'s own list still has what was said.`;
-      if (ownExecutions.every(isFinished)) unclearConversations.set(resumeId, { id, reason });
+      if (ownExecutions.every(isFinished)) unclearSessions.set(resumeId, { id, reason });
       return 'unclear' as const;
     };
     const listed = await adapter.listOnDisk(dir).catch(() => undefined);
@@ -110,8 +110,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
       const candidates = [...new Set(ran.map((each) => each.recordId))];
       if (!candidates.includes(recordId)) continue;
       const firstPrompt = (id: string) => sessionRegistry.findById(id)?.firstPrompt;
-      const owners =
-        isTimed && candidates.length === 1 ? candidates : await filterByFirstPrompt(adapter, dir, session, candidates, firstPrompt);
+      const owners = isTimed && candidates.length === 1 ? candidates : await ownersByPrompt(adapter, dir, session, candidates, firstPrompt);
       if (owners.length === 0 && !isTimed) continue; // begun by hand outside any Session, shortly before or after
       if (owners.length !== 1) unclear = session.agentSessionId;
       else if (owners[0] === recordId) last = session.agentSessionId;

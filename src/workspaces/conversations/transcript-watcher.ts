@@ -2,7 +2,7 @@ import { pause, type Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import type { SessionRegistry } from '../session-registry.ts';
-import { filterByFirstPrompt } from './owners-by-prompt.ts';
+import { ownersByPrompt } from './owners-by-prompt.ts';
 
 const PAUSE_MS = 1500;
 /** How long a conversation that begins by itself is looked for. */
@@ -78,6 +78,7 @@ interface WatchedDirectory {
  */
 export class TranscriptWatcher {
   readonly #options: TranscriptWatcherOptions;
+  /** By agent and path. */
   readonly #directories = new Map<string, WatchedDirectory>();
   /** Conversations that belong to no Session, such as those of trials. */
   readonly #unownedConversations = new Set<string>();
@@ -214,7 +215,7 @@ export class TranscriptWatcher {
       const candidates = directory.watches.filter((each) => this.#canHaveBegun(each, agentSessionId));
       const promptedBy =
         candidates.length > 1
-          ? await filterByFirstPrompt(adapter, directory.cwd, newConversation.session, candidates, ({ prompt }) => prompt)
+          ? await ownersByPrompt(adapter, directory.cwd, newConversation.session, candidates, ({ prompt }) => prompt)
           : [];
       const watch = ownerOfNewestConversation(promptedBy.length > 0 ? promptedBy : candidates, count, newConversation);
       if (watch !== undefined && this.#assignConversation(watch, agentSessionId)) this.unregister(watch.terminal);
@@ -259,7 +260,7 @@ export class TranscriptWatcher {
 
 const isTypedInto = ({ lastInputAt }: WatchedTerminal, now: number): boolean => lastInputAt !== undefined && now - lastInputAt < TYPING_MS;
 
-/** The terminals with recent input. A prompt begins its conversation at once, so the one whose last key press was nearest comes last. */
+/** The terminals with recent input, the one whose last input was nearest to `beganAt` last: a prompt begins its conversation at once. */
 const terminalsTypedInto = (watches: readonly Watch[], beganAt: number, now: number): Watch[] => {
   const distance = ({ terminal: { lastInputAt = 0 } }: Watch) => Math.abs(beganAt - lastInputAt);
   return watches.filter(({ terminal }) => isTypedInto(terminal, now)).toSorted((a, b) => distance(b) - distance(a));

@@ -168,6 +168,7 @@ export class HarnessSurfaceManager {
     await this.#startSurface(workspaceId, capability);
   }
 
+  /** Starts the process. The surface is ready later, as its `phase` tells. */
   async #startSurface(workspaceId: string, capability: string): Promise<void> {
     const workspace = this.#options.registry.get(workspaceId);
     if (workspace === undefined) throw new HarnessSurfaceError('workspace_not_found', `workspace not found: ${workspaceId}`);
@@ -194,7 +195,7 @@ export class HarnessSurfaceManager {
     try {
       this.#spawn(surface, workspace, declared, ports);
     } catch (error) {
-      this.#failSurface(surface, errorMessage(error));
+      this.#markFailed(surface, errorMessage(error));
       return;
     }
     void this.#waitUntilReady(surface, declared.readinessPath);
@@ -231,10 +232,10 @@ export class HarnessSurfaceManager {
     for (const stream of [child.stdout, child.stderr] as (Readable | undefined)[]) stream?.setEncoding('utf8').on('data', appendOutput);
     child.on('error', (error) => {
       appendOutput(`${error.message}\n`);
-      this.#failSurface(surface, `Could not start ${command[0]}`);
+      this.#markFailed(surface, `Could not start ${command[0]}`);
     });
     child.on('exit', (code, signal) => {
-      this.#failSurface(
+      this.#markFailed(
         surface,
         `Studio stopped before it was closed (${signal === null ? `exit ${code ?? 'unknown'}` : `signal ${signal}`})`,
       );
@@ -262,7 +263,7 @@ export class HarnessSurfaceManager {
       }
     }
     if (!this.#isStarting(surface)) return;
-    this.#failSurface(surface, `Studio readiness timed out after ${READY_MS / 1000} seconds`);
+    this.#markFailed(surface, `Studio readiness timed out after ${READY_MS / 1000} seconds`);
     await this.#endProcess(surface);
   }
 
@@ -271,7 +272,8 @@ export class HarnessSurfaceManager {
     return phase === 'starting';
   }
 
-  #failSurface(surface: Surface, error: string): void {
+  /** Leaves the process as it is. */
+  #markFailed(surface: Surface, error: string): void {
     if (surface.phase !== 'starting' && surface.phase !== 'ready') return;
     surface.phase = 'failed';
     surface.error = error;

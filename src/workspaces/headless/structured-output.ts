@@ -85,7 +85,7 @@ export class HeadlessOutputAccumulator {
     const changed = Array.from(this.#changedIndexes, (index) => this.#blocks[index]).filter((block) => block !== undefined);
     this.#changedIndexes.clear();
     return {
-      changedBlocks: runStillActive ? changed : changed.map(asEnded),
+      changedBlocks: runStillActive ? changed : changed.map(failedIfRunning),
       assistantText: this.#assistantText,
       waitsFor: this.#waitsFor,
       output: () => this.snapshot(runStillActive),
@@ -94,7 +94,7 @@ export class HeadlessOutputAccumulator {
 
   /** Once the run is over, a tool that never finished has failed. */
   snapshot(runStillActive = false): HeadlessStructuredOutput {
-    const blocks = runStillActive ? [...this.#blocks] : this.#blocks.map(asEnded);
+    const blocks = runStillActive ? [...this.#blocks] : this.#blocks.map(failedIfRunning);
     const tools = blocks.filter((block) => block.type === 'tool');
     return {
       schemaVersion: 1,
@@ -163,7 +163,7 @@ export class HeadlessOutputAccumulator {
 }
 
 const isRunning = (block: OutputBlock): block is ToolBlock => block.type === 'tool' && block.status === 'running';
-const asEnded = (block: OutputBlock): OutputBlock => (isRunning(block) ? { ...block, status: 'failed' } : block);
+const failedIfRunning = (block: OutputBlock): OutputBlock => (isRunning(block) ? { ...block, status: 'failed' } : block);
 
 /** Cuts a text that is too long and says so; one that was cut stays as it is, whatever is added to it. */
 function clipText(text: string, max = MAX_TEXT_CHARS): string {

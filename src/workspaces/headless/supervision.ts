@@ -1,5 +1,5 @@
 import type { Clock } from '@corvask/base/clock.ts';
-import { endRemainingProcesses } from '../sessions/process-stop.ts';
+import { endProcesses } from '../sessions/process-stop.ts';
 
 /** What ends an agent before it ends by itself. */
 export interface RunLimits {
@@ -33,7 +33,7 @@ export async function supervise<End extends { signal: unknown }>(
   const unstoppable = Promise.withResolvers<never>();
   let stopping: Promise<void> | undefined;
   const terminate = () => {
-    stopping ??= endRemainingProcesses(stop);
+    stopping ??= endProcesses(stop);
     stopping.catch(unstoppable.reject);
   };
   const interruption: RunInterruption = { killed: false };

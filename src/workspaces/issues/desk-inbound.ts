@@ -91,7 +91,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
   }
 
   /** Tells which messages of a connector have been dealt with, and which go to the agent of its desk as the next question. */
-  async function planMessages(connectorId: string, messages: readonly QueuedOwnerMessage[]): Promise<MessagePlan> {
+  async function planOwnerMessages(connectorId: string, messages: readonly QueuedOwnerMessage[]): Promise<MessagePlan> {
     if (!builtinConnectorHasCapability(connectorId, 'desk')) {
       log.warn('desk_inbound.dropped', { connectorId, reason: 'unsupported_connector', count: messages.length });
       return { done: messages };
@@ -188,14 +188,15 @@ export function startDeskInbound(options: DeskInboundOptions) {
     }
   }
 
-  async function acknowledge(ids: readonly string[]): Promise<void> {
+  /** Takes messages off the connector's queue. */
+  async function dequeue(ids: readonly string[]): Promise<void> {
     for (const [claimId, claimed] of Map.groupBy(ids, (id) => claims.get(id)?.claimId)) {
       if (claimId !== undefined) await connector.ackInbound(claimId, claimed);
       for (const id of claimed) claims.delete(id);
     }
   }
 
-  async function askAndAcknowledge(question: NonNullable<MessagePlan['question']>): Promise<void> {
+  async function askAndDequeue(question: NonNullable<MessagePlan['question']>): Promise<void> {
     const ids = idsOf(question.messages);
     for (const id of ids) questions.set(id, false);
     const isSettled = await askAgent(question).catch((err: unknown) => {
@@ -206,7 +207,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
       if (isSettled) questions.set(id, true);
       else questions.delete(id);
     }
-    if (isSettled) await acknowledge(ids).catch(() => undefined); // the next tick tries again
+    if (isSettled) await dequeue(ids).catch(() => undefined); // the next tick tries again
   }
 
   async function tick(): Promise<void> {
@@ -222,7 +223,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
       const open = messages.filter(({ queueId }) => !questions.has(queueId));
       done.push(...idsOf(settled));
       if (open.length === 0) continue;
-      const plan = await planMessages(connectorId, open).then(
+      const plan = await planOwnerMessages(connectorId, open).then(
         (result) => {
           refusals.delete(connectorId);
           return result;
@@ -232,10 +233,10 @@ export function startDeskInbound(options: DeskInboundOptions) {
           return { done: [] };
         },
       );
-      if (plan.question !== undefined) void askAndAcknowledge(plan.question);
+      if (plan.question !== undefined) void askAndDequeue(plan.question);
       done.push(...idsOf(plan.done));
     }
-    await acknowledge(done);
+    await dequeue(done);
   }
 
   // `tick` fails while there is no connector service. Then there are no messages, and no chat to report to.

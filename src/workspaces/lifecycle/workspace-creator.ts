@@ -135,6 +135,7 @@ interface BuildOptions extends WorkspaceCreatorOptions {
   sourceEnv: NodeJS.ProcessEnv;
 }
 
+/** Makes the files of a workspace, and registers it once they are complete. */
 async function buildWorkspace({ id, tag, dir, template, agents, sourceEnv, log, ...options }: BuildOptions): Promise<WorkspaceMeta> {
   const { registry, catalog, git, home, appHome, adapters, initializeStickers } = options;
   const { templateDir, launcherRepoRoot, bootstrapTimeoutMs } = options.bootstrap;

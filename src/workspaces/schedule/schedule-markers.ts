@@ -34,7 +34,7 @@ export interface ScheduleMarkerOptions {
 export class ScheduleMarkerStore {
   readonly #markers: Map<string, ScheduleMarker>;
   /** The Issues whose marker was compared with the list of runs since the start. */
-  readonly #comparedIssues = new Set<string>();
+  readonly #comparedWithRuns = new Set<string>();
   readonly #files: SnapshotFile[];
   readonly #log: ScheduleMarkerOptions['log'];
   readonly #latestRun: ScheduleMarkerOptions['latestRun'];
@@ -85,8 +85,8 @@ export class ScheduleMarkerStore {
   marks(workspaceId: string, issueId: string): Readonly<ScheduleMarker> {
     const key = this.key(workspaceId, issueId);
     const marker = this.#markers.get(key) ?? {};
-    if (this.#comparedIssues.has(key)) return marker;
-    this.#comparedIssues.add(key);
+    if (this.#comparedWithRuns.has(key)) return marker;
+    this.#comparedWithRuns.add(key);
     const { startedAt = (!this.#markers.has(key) && this.#lostAt) || 0 } = this.#latestRun(workspaceId, issueId) ?? {};
     const { since, ...times } = marker;
     if (startedAt > (marker.fired ?? 0)) this.#markers.set(key, { ...times, fired: startedAt });
@@ -149,7 +149,7 @@ export class ScheduleMarkerStore {
     const staleKeys = [...this.#markers.keys()].filter((key) => !isKept(key));
     for (const key of staleKeys) {
       this.#markers.delete(key);
-      this.#comparedIssues.delete(key);
+      this.#comparedWithRuns.delete(key);
     }
     if (staleKeys.length > 0 || wereLost) await this.flush();
   }

@@ -111,7 +111,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     }
   }
 
-  /** A turn counts as over a little before its Session is free. */
+  /** Waits until the last turn has let go of the Session, which is a little after it has ended. Throws while one runs. */
   async function claimSession(resumeId: string): Promise<void> {
     while (!claims.claim(resumeId)) {
       if (headlessTasks.latestForResumeId(resumeId)?.status === 'running') {

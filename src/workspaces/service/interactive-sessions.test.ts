@@ -97,14 +97,14 @@ async function rested() {
 test('one process at a time runs in a Session, wherever its owner talks to it', async () => {
   await using service = await rested();
   const { record, pool, webHost, executions, claims, guard } = service;
-  const live = () => [pool.get(record.id) !== undefined, webHost.has(record.id), claims.has(record.resumeId), guard.current('desk')];
+  const occupancy = () => [pool.get(record.id) !== undefined, webHost.has(record.id), claims.has(record.resumeId), guard.current('desk')];
   await service.enter();
-  expect(live()).toEqual([true, false, false, null]);
+  expect(occupancy()).toEqual([true, false, false, null]);
   expect(await service.open()).toMatchObject({ phase: 'idle', nativeSessionId: 'n-1' });
-  expect(live()).toEqual([false, true, false, null]);
+  expect(occupancy()).toEqual([false, true, false, null]);
   await service.open();
   await service.enter();
-  expect(live()).toEqual([true, false, false, null]);
+  expect(occupancy()).toEqual([true, false, false, null]);
   const known = await executions.list(record.resumeId, 100);
   expect(known.map(({ surface, reason }) => [surface, reason])).toEqual([
     ['headless', 'child-exit:0'],

@@ -350,7 +350,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     await recentMessages.save(record, streamingMessage === null ? messages : [...messages, streamingMessage]);
   }
 
-  /** The owner is at work in the conversation: background turns that wait for the Session wait longer. */
+  /** Background turns that wait for the Session wait longer. Throws while one of them has it. */
   function noteOwnerActivity(recordId: string): void {
     const resumeId = webHost.get(recordId)?.resumeId;
     if (resumeId === undefined) return;

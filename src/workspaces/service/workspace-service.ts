@@ -115,7 +115,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const resolveRuntimeWorkspace = (id: string) => (id === MANAGER_WORKSPACE_ID ? managerWorkspace : registry.get(id));
   const programFit = createProgramFit({ env, command: config.command });
   const firstPrompts = createFirstPrompts({ ...stores, resolveRuntimeWorkspace, programFit });
-  const unclearConversations = new Map<string, LostConversation>();
+  const unclearSessions = new Map<string, LostConversation>();
   const lostConversation = createLostConversations({ ...stores, firstPrompts });
   const detection = createAgentDetection({ adapters, env });
   const executions = await SessionExecutionManager.open({
@@ -123,11 +123,11 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     home,
     project: async (record) => {
       await sessionRegistry.projectExecution(record);
-      await firstPrompts.followExecution(record);
+      await firstPrompts.noteExecution(record);
     },
     log: logOf('session-executions'),
     onProgress: onStep('Reading what has run'),
-    lostConversation: (resumeId) => unclearConversations.get(resumeId) ?? lostConversation(resumeId),
+    lostConversation: (resumeId) => unclearSessions.get(resumeId) ?? lostConversation(resumeId),
     fingerprintOf: (agent) => {
       const adapter = adapters.get(agent);
       return (adapter && detection.detectAgent(adapter).fingerprint) ?? undefined;
@@ -149,7 +149,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     ...stores,
     executions,
     firstPrompts,
-    unclearConversations,
+    unclearSessions,
     rememberConversation,
     isUnownedConversation: (agentSessionId) => transcriptWatcher.isUnownedConversation(agentSessionId),
     isUnusedTerminal: (recordId) => transcriptWatcher.isUnusedTerminal(recordId),

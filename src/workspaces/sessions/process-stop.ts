@@ -13,8 +13,8 @@ export class SessionTerminationError extends CodedError<'termination_unconfirmed
   }
 }
 
-/** Ends what is left of an agent. A failure tells that it may still run. */
-export async function endRemainingProcesses(stop: () => Promise<void>): Promise<void> {
+/** Runs `stop`, which ends an agent with all that it started. Throws a `SessionTerminationError` when it fails: they may still run. */
+export async function endProcesses(stop: () => Promise<void>): Promise<void> {
   await stop().catch((cause: unknown) => {
     throw new SessionTerminationError(errorMessage(cause), stop, { cause });
   });

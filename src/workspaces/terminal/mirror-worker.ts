@@ -34,17 +34,19 @@ class Mirror {
     this.#sharedState = new Int32Array(sharedState);
     this.#position = this.#tail = at;
     this.#report = report;
-    this.#screen = new Screen({ cols, rows, attributes, reply: (text) => this.#answer(text) });
+    this.#screen = new Screen({ cols, rows, attributes, reply: (text) => this.#addAnswer(text) });
     if (restored !== undefined) this.#screen.write(restored);
     this.#answering = true;
   }
 
-  /**
-   * Loads the end of the output, and tells whether to read on at once. Commands for positions up to there were sent before it was
-   * set, and have to be received next.
-   */
-  checkForWork(): boolean {
+  /** Loads the end of the output. Commands for positions up to there were sent before it was set, and have to be received next. */
+  loadTail(): void {
     this.#tail += (Atomics.load(this.#sharedState, sharedIndex.tail) - this.#tail) | 0;
+  }
+
+  /** Whether to read on at once. */
+  hasWork(): boolean {
+    this.loadTail();
     const isPaused = Atomics.load(this.#sharedState, sharedIndex.paused) === 1;
     return isPaused || this.#commands.length > 0 || this.#tail - this.#position >= WAKE_BYTES;
   }
@@ -53,7 +55,7 @@ class Mirror {
     this.#commands.push({ at, command });
   }
 
-  /** Reads up to the end that `checkForWork` has loaded. */
+  /** Reads up to the end that `loadTail` has set. */
   advance(): void {
     for (;;) {
       while (this.#commands[0] !== undefined && this.#commands[0].at <= this.#position) this.#execute(this.#commands.shift()?.command);
@@ -71,7 +73,7 @@ class Mirror {
     }
   }
 
-  #answer(text: string): void {
+  #addAnswer(text: string): void {
     if (this.#answering && this.#answers.length < MAX_ANSWERS_CHARS) this.#answers += text;
   }
 
@@ -100,7 +102,7 @@ port.on('message', (message: MirrorMessage | null) => {
 /** Gives each terminal its turn, until all output has been read. */
 function run(): void {
   Atomics.store(sleepFlag, ASLEEP, 0);
-  for (const mirror of mirrors.values()) mirror.checkForWork();
+  for (const mirror of mirrors.values()) mirror.loadTail();
   // Each message asks to look again after it.
   let receivedMessage = false;
   for (let next = receiveMessageOnPort(port); next !== undefined; next = receiveMessageOnPort(port)) {
@@ -110,7 +112,7 @@ function run(): void {
   for (const [id, mirror] of mirrors) attempt(id, () => mirror.advance());
   Atomics.store(sleepFlag, ASLEEP, 1);
   // Looked at after that, so that output which came before it is not slept through.
-  scheduled = [...mirrors.values()].some((mirror) => mirror.checkForWork()) || receivedMessage;
+  scheduled = [...mirrors.values()].some((mirror) => mirror.hasWork()) || receivedMessage;
   if (scheduled) {
     Atomics.store(sleepFlag, ASLEEP, 0);
     setImmediate(run);

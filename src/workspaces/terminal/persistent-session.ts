@@ -6,7 +6,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ControllerClaim, TerminalClientSocket } from './client-socket.ts';
 import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
-import { endRemainingProcesses } from '../sessions/process-stop.ts';
+import { endProcesses } from '../sessions/process-stop.ts';
 import { closeReasons, readClientControl } from './attach-protocol.ts';
 import type { MirrorView } from './mirror-protocol.ts';
 import type { PtyBackend, PtyChild, PtyExit } from './pty-backend.ts';
@@ -314,7 +314,7 @@ export class PersistentSession {
 
   /** What was killed may only have launched the agent, which would work on beside the next one. */
   async #endRemainingProcesses(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
-    await endRemainingProcesses(() => this.#child.terminateTree());
+    await endProcesses(() => this.#child.terminateTree());
     return outcome;
   }
 

@@ -139,7 +139,7 @@ export class TerminalMirror {
     const isBehind = behind >= memory.byteLength / 2;
     if (isBehind && this.#endWatch === undefined) {
       Atomics.store(this.#sharedState, sharedIndex.paused, 1);
-      this.#watch();
+      this.#watchProgress();
     }
     if (behind >= WAKE_BYTES) this.#thread.wake();
     else this.#thread.wakeSoon();
@@ -195,11 +195,11 @@ export class TerminalMirror {
   }
 
   /** Ends the thread when it makes no progress while a terminal is paused for it. */
-  #watch(): void {
+  #watchProgress(): void {
     const read = Atomics.load(this.#sharedState, sharedIndex.read);
     this.#endWatch = this.#clock.after(STUCK_MS, () => {
       if (Atomics.load(this.#sharedState, sharedIndex.read) === read) this.#thread.end(new Error('The thread is stuck'));
-      else this.#watch();
+      else this.#watchProgress();
     });
   }
 }

@@ -24,7 +24,7 @@ import {
 } from './managed-files.ts';
 import { digestPlan } from './plan-digest.ts';
 import {
-  replacesFile,
+  changesFile,
   refuseUnlessApplicable,
   TemplateUpgradeError,
   type SkillProjectionRequest,
@@ -178,7 +178,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     journaled.refuseWhileGitWorks(dir);
     const { template, fromVersion, toVersion, planDigest } = plan;
     const changes = compared
-      .filter((each) => replacesFile(each, plan, request))
+      .filter((each) => changesFile(each, plan, request))
       .map(({ file, local, incoming: incomingFile, merged }) => ({ path: file.path, local, next: merged ?? incomingFile }));
     const changedPaths = changes.map(({ path }) => path);
     const keptPaths = compared

@@ -82,8 +82,8 @@ export function refuseUnlessApplicable(
   if (!hasWork) throw new TemplateUpgradeError('already_current', 'Workspace is already on this template version', plan);
 }
 
-/** Whether the upgrade writes a file; throws for a conflict without a resolution. */
-export function replacesFile(
+/** Whether the upgrade writes or removes a file; throws for a conflict without a resolution. */
+export function changesFile(
   { file: { path, status, canUseTemplate } }: ComparedFile,
   plan: TemplateUpgradePlan,
   request: TemplateUpgradeRequest,

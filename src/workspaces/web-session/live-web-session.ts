@@ -6,7 +6,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import { launchError } from '../headless/agent-launch.ts';
 import { redactLaunchCommand } from '../launch/shown-command.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
-import { endRemainingProcesses } from '../sessions/process-stop.ts';
+import { endProcesses } from '../sessions/process-stop.ts';
 import { agentLog } from './agent-log.ts';
 import { ErrorOutput } from './error-output.ts';
 import { JsonLinesChannel } from './json-lines-channel.ts';
@@ -230,7 +230,7 @@ export class LiveWebSession {
 
   /** What was killed leaves its commands at work, or was only the launcher of the agent. */
   async #endRemainingProcesses(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
-    await endRemainingProcesses(async () => this.#options.child.terminateTree?.());
+    await endProcesses(async () => this.#options.child.terminateTree?.());
     return outcome;
   }
 
