@@ -141,7 +141,7 @@ function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig 
           </label>
           <Limits guards={account?.guards ?? []} />
           <Problem error={test.error ?? save.error} />
-          {test.isSuccess && <p role="status">The broker answers, and the keys are right.</p>}
+          {test.isSuccess && <p role="status">{takesKey(preset) ? 'The broker answers, and takes the keys.' : 'The broker answers.'}</p>}
           <footer>
             {account && (
               <Action run={remove} refresh={['trading']}>
