@@ -48,7 +48,11 @@ export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.
                   <Reconnect accountId={idleId} />
                 </>
               ) : (
-                <p class="quiet">{enabled ? 'It is being connected.' : 'It is not in use: nothing is read or ordered there.'}</p>
+                <p class="quiet">
+                  {enabled
+                    ? 'It is being connected.'
+                    : 'It is not in use: nothing is read or ordered there. What stands at the broker stays there.'}
+                </p>
               )}
             </section>
           );
