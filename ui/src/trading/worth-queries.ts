@@ -13,7 +13,8 @@ export const curveQuery = (length = DAY_MS) => ({
   queryKey: ['trading', 'curve', length],
   async queryFn() {
     const since = new Date(Date.now() - length).toISOString();
-    return (await get<{ points: EquityPoint[] }>(`/trading/snapshots/equity-curve?since=${since}`)).points;
+    const { points } = await get<{ points: EquityPoint[] }>(`/trading/snapshots/equity-curve?since=${since}`);
+    return points.filter(({ timestamp }) => Date.parse(timestamp) <= Date.now()); // a clock that was set back has left some ahead of it
   },
   refetchInterval: every(MINUTE_MS),
 });
