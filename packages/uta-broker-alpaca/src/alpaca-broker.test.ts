@@ -8,7 +8,7 @@ import { describeBroker } from '@corvask/testing/broker-suite.ts';
 import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 import { configSchema } from './alpaca-settings.ts';
-import { brokerAtAlpaca, openAlpaca } from './opened-alpaca-fixture.ts';
+import { unopenedAlpaca, openAlpaca } from './opened-alpaca-fixture.ts';
 
 /** What has arrived, in the words of an order. */
 function arrivedOrderOf({
@@ -384,7 +384,7 @@ describe('the way to Alpaca', () => {
     await place('AAPL', 'BUY', 'MKT', one);
     await broker.getQuote(broker.resolveNativeKey('AAPL'));
     expect(new Set(requests.map(({ url }) => url.host))).toEqual(new Set([host, 'data.alpaca.markets']));
-    const mixed = brokerAtAlpaca({ paper }, { paper: !paper });
+    const mixed = unopenedAlpaca({ paper }, { paper: !paper });
     await expect(mixed.broker.init()).rejects.toMatchObject({ code: 'CONFIG', permanent: true });
     expect(mixed.requests.map(({ url }) => url.host)).not.toContain(host);
   });

@@ -70,7 +70,7 @@ export class AlpacaClient {
     );
   }
 
-  /** Sends a change. Its errors are for `isRefused` and `isTurnedAway` to judge. */
+  /** Sends a change. It is refused where no connection came about; all other errors are for `isRefused` and `isTurnedAway` to judge. */
   sendChange<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
     return send(this.#api).catch((error: unknown) => {
       throw error instanceof ApiError || !wasNeverSent(error) ? error : new OrderRefused(unreachableText('Alpaca'));

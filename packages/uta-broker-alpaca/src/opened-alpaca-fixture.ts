@@ -6,7 +6,7 @@ import { alpacaBroker } from './alpaca-broker.ts';
 import { configSchema } from './alpaca-settings.ts';
 
 /** Not connected yet. `changed` are settings other than those that fit the account. */
-export function brokerAtAlpaca(options: AlpacaOptions = {}, changed: object = {}) {
+export function unopenedAlpaca(options: AlpacaOptions = {}, changed: object = {}) {
   const alpaca = alpacaExchange(options);
   const { fetch, requests } = peerFetch(alpaca.answer);
   const settings = configSchema.parse({ ...alpacaKeys, paper: options.paper ?? true, ...changed });
@@ -26,7 +26,7 @@ export function brokerAtAlpaca(options: AlpacaOptions = {}, changed: object = {}
 }
 
 export async function openAlpaca(options: AlpacaOptions = {}) {
-  const opened = brokerAtAlpaca(options);
+  const opened = unopenedAlpaca(options);
   await opened.broker.init();
   return opened;
 }

@@ -11,7 +11,7 @@ const orderAndExits = (order: trading.Order): trading.Order[] => [order, ...(ord
 
 const isGrouped = ({ orderClass }: trading.Order): boolean => ['bracket', 'oco', 'oto'].includes(orderClass ?? '');
 
-export function orderList(client: AlpacaClient, describe: (order: trading.Order) => Promise<OpenOrder | undefined>) {
+export function orderList(client: AlpacaClient, openOrderWithLedgerId: (order: trading.Order) => Promise<OpenOrder | undefined>) {
   /** The ids of a group, by each of them. */
   const groups = new Map<string, string[]>();
   /** Orders whose entry Alpaca doesn't tell. */
@@ -62,7 +62,7 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
       const orders = [...new Map(ordersWithSymbol.flatMap(orderAndExits).map((order) => [order.id, order])).values()];
       const grouped = orders.filter(isGrouped);
       await loadGroups(grouped).catch(() => undefined); // looked for again with the next list
-      const openOrders = await Promise.all(orders.map(describe));
+      const openOrders = await Promise.all(orders.map(openOrderWithLedgerId));
       const orderIds = new Map(orders.map(({ id }, index) => [id, openOrders[index]?.orderId]));
 
       return openOrders.flatMap((openOrder, index) => {

@@ -56,7 +56,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
 
   const replaced = replacedOrders(findOrder);
   const { read } = replaced;
-  const { listOpen, rememberGroup } = orderList(client, replaced.describeByLedgerId);
+  const { listOpen, rememberGroup } = orderList(client, replaced.openOrderWithLedgerId);
 
   /** What Alpaca is asked before an order is as urgent as the order itself. */
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
@@ -104,8 +104,8 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     return now ?? result;
   }
 
-  /** The order as it is to be changed or cancelled. Under an old id it would seem cancelled, while the new one waits. */
-  async function orderToChange(orderId: string): Promise<trading.Order & { id: string }> {
+  /** The order that can be changed or cancelled: the last one that took the place of this. Under an old id it would seem cancelled. */
+  async function fetchLatestOrder(orderId: string): Promise<trading.Order & { id: string }> {
     const order = (await askOrRefuseOrder(clock, () => replaced.fetchWithSuccessors(orderId))).at(-1);
     if (order?.id === undefined) throw new OrderRefused(`Alpaca knows no order ${orderId}`);
     if (order.status !== 'replaced') return { ...order, id: order.id };
@@ -113,7 +113,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const before = await orderToChange(orderId);
+    const before = await fetchLatestOrder(orderId);
     const waitingId = before.id;
     const clientOrderId = newClientId();
     const change = changeRequest(await fetchTradedAsset(openOrderOf(before).contract.localSymbol), before, changes);
@@ -136,13 +136,13 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
       },
       isDone: (order) => order.orderId !== waitingId || hasEnded(order),
     });
-    const result = await replaced.trackReplacement(waitingId, changing);
+    const result = await replaced.trackChange(waitingId, changing);
     if (!result.success || result.orderId !== waitingId) return result;
     return refusedResult(`The order was not changed: it is ${result.orderState?.status}`);
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
-    const { id: waitingId } = await orderToChange(orderId);
+    const { id: waitingId } = await fetchLatestOrder(orderId);
     return cancelOrder({
       ...answerRules,
       send: () => client.sendChange((api) => api.trading.orders.deleteOrderByOrderID({ orderId: waitingId })),

@@ -34,11 +34,11 @@ export function replacedOrders(findOrder: (orderId: string) => Promise<trading.O
     if (now === undefined) return undefined;
     const isChanging = idsInChange.has(now.orderId) && now.orderState.status === 'Cancelled';
     const orderState = isChanging ? { status: 'Submitted' } : now.orderState;
-    return { ...now, ...sumFills(chain), orderState, orderId };
+    return { ...now, ...withAllFills(chain), orderState, orderId };
   }
 
-  /** An order from Alpaca's list, under the id by which the ledger knows it. */
-  async function describeByLedgerId(order: trading.Order): Promise<OpenOrder | undefined> {
+  /** An order of Alpaca's list with the id by which the ledger knows it: that of an older order, where the ledger goes on under it. */
+  async function openOrderWithLedgerId(order: trading.Order): Promise<OpenOrder | undefined> {
     const { id = '' } = order;
     for (let { replaces } = order; replaces && !isLedgerId(id); replaces = (await findOrder(replaces))?.replaces) {
       if (isLedgerId(replaces)) return read(replaces);
@@ -50,9 +50,9 @@ export function replacedOrders(findOrder: (orderId: string) => Promise<trading.O
     adoptOrderIds: (orderIds: ReadonlySet<string>): void => void (ledgerOrderIds = orderIds),
     fetchWithSuccessors,
     read,
-    describeByLedgerId,
-    /** Takes a change on its way. The answer tells the ledger the new order's id, so the old order isn't followed to it meanwhile. */
-    async trackReplacement(orderId: string, change: Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
+    openOrderWithLedgerId,
+    /** Gives the result of `change`. The ledger learns the new order's id from it, so the old order isn't followed to it meanwhile. */
+    async trackChange(orderId: string, change: Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
       idsInChange.add(orderId);
       try {
         const result = await change;
@@ -65,8 +65,8 @@ export function replacedOrders(findOrder: (orderId: string) => Promise<trading.O
   };
 }
 
-/** The last order, with what all of them have filled together. */
-function sumFills(chain: OpenOrder[]): Pick<OpenOrder, 'order'> & { avgFillPrice?: string } {
+/** The last order of a chain, with what all orders of it have filled, at their average price. */
+function withAllFills(chain: OpenOrder[]): Pick<OpenOrder, 'order'> & { avgFillPrice?: string } {
   const { order } = chain.at(-1)!;
   const fills = chain.flatMap((part) =>
     isSetDecimal(part.order.filledQuantity) ? [{ quantity: part.order.filledQuantity, price: part.avgFillPrice ?? 0 }] : [],

@@ -10,8 +10,8 @@ const zero = new Decimal(0);
 
 export type CoinBalances = Map<string, { total: Decimal; free: Decimal }>;
 
-/** One wallet, or all of them. */
-export async function fetchWallets(client: ExchangeClient, walletId: string | undefined): Promise<Wallet[]> {
+/** The wallet with this id, or all of them without one. */
+export async function selectWallets(client: ExchangeClient, walletId: string | undefined): Promise<Wallet[]> {
   const wallets = (await client.wallets()).filter(({ id }) => walletId === undefined || id === walletId);
   if (wallets.length === 0) throw new BrokerError('CONFIG', `${client.exchange.name} has no wallet "${walletId}"`);
   return wallets;
@@ -19,7 +19,7 @@ export async function fetchWallets(client: ExchangeClient, walletId: string | un
 
 /** Needs no prices. What was borrowed isn't the owner's. */
 export async function readBalances(client: ExchangeClient, walletId?: string): Promise<CoinBalances> {
-  const balances = (await fetchWallets(client, walletId))
+  const balances = (await selectWallets(client, walletId))
     .flatMap((wallet) => wallet.balanceParams)
     .map((params) => client.readWithKey(`balance ${JSON.stringify(params)}`, (library) => library.fetchBalance(params)));
   return sumOfBalances(client, await Promise.all(balances));

@@ -5,7 +5,7 @@ import { Decimal } from 'decimal.js';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { describe, expect, test } from 'vitest';
 import { configSchema } from './exchange-settings.ts';
-import { brokerAtOkx, openOkx } from './opened-okx-fixture.ts';
+import { unopenedOkx, openOkx } from './opened-okx-fixture.ts';
 
 const exchangeIdOf = (orderId = '') => orderId.split(/[!@]/, 1)[0]!;
 
@@ -209,7 +209,7 @@ test('an order can be cancelled also while the exchange cannot find it', async (
 });
 
 test.for(['myokx', 'okxus'])('a regional house trades as its family does: %s', async (exchange) => {
-  const { okx, broker } = brokerAtOkx({}, { exchange });
+  const { okx, broker } = unopenedOkx({}, { exchange });
   await broker.init();
   const contract = broker.resolveNativeKey('SOL/USDT');
   const limit = copyOrder({ action: 'BUY', orderType: 'LMT', tif: 'GTC', totalQuantity: new Decimal(1), lmtPrice: new Decimal(90) });
@@ -221,7 +221,7 @@ test.for(['myokx', 'okxus'])('a regional house trades as its family does: %s', a
 });
 
 /** What is told of an order at each of so many looks, a minute apart. */
-async function statusesOf({ broker, clock }: Pick<ReturnType<typeof brokerAtOkx>, 'broker' | 'clock'>, orderId: string, looks: number) {
+async function statusesOf({ broker, clock }: Pick<ReturnType<typeof unopenedOkx>, 'broker' | 'clock'>, orderId: string, looks: number) {
   const statuses: (string | undefined)[] = [];
   for (let look = 0; look < looks; look += 1) {
     if (look > 0) await pause(60_000, clock);
@@ -330,7 +330,7 @@ test('a coin is sold also while nobody tells prices', async () => {
 
 describe('connecting', () => {
   test('signs nothing, and an outage at the start is over when it is over', async () => {
-    const { okx, broker } = brokerAtOkx();
+    const { okx, broker } = unopenedOkx();
     okx.fail({ request: /instruments/, act: 503 });
     await expect(broker.init()).rejects.toMatchObject({ code: 'NETWORK', permanent: false });
     await broker.init();
@@ -343,7 +343,7 @@ describe('connecting', () => {
     await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' });
     expect((await broker.getPositions()).length).toBe(1);
     expect(new Set(requests.map(({ headers }) => headers.get('x-simulated-trading')))).toEqual(new Set(['1']));
-    const mixed = brokerAtOkx({ demo: true }, { demoTrading: false });
+    const mixed = unopenedOkx({ demo: true }, { demoTrading: false });
     await mixed.broker.init();
     await expect(mixed.broker.getAccount()).rejects.toMatchObject({ code: 'CONFIG', permanent: true });
   });
@@ -359,7 +359,7 @@ describe('connecting', () => {
 });
 
 test('without keys there is public data, and nothing else is asked for', async () => {
-  const { broker, okx } = brokerAtOkx({}, { keyless: true });
+  const { broker, okx } = unopenedOkx({}, { keyless: true });
   await broker.init();
   const sol = broker.resolveNativeKey('SOL/USDT:USDT');
   expect(await broker.getHistorical?.(sol, { interval: '1h', limit: 700 })).toHaveLength(700);

@@ -109,7 +109,10 @@ export class CoinPrices {
 /** By the symbol of the market. */
 type MarketPrices = Map<string, Decimal>;
 
-/** Some exchanges take one symbol only, and some refuse all for the sake of one that is closed: they are asked for everything. */
+/**
+ * What one request gives; it may lack some of the symbols, and hold others. Some exchanges take one symbol only, and some refuse all for the
+ * sake of one that is closed: they are asked for everything.
+ */
 async function fetchTickersTogether(exchange: Exchange, symbols: string[]): Promise<Record<string, Ticker | undefined>> {
   if (exchange.has['fetchTickers'] !== true) return {};
   for (const wanted of symbols.length > maxSymbolsAtOnce ? [undefined] : [symbols, undefined]) {

@@ -16,7 +16,7 @@ import { familyNameOf, familyOf } from './exchange-families.ts';
 import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
 import { refuseHalfAnswers } from './half-answers.ts';
-import { tryOrderRequests, type OrderRequests } from './order-requests.ts';
+import { possibleOrderRequests, type OrderRequests } from './order-requests.ts';
 import { requestTurns } from './request-turns.ts';
 
 type Fetch = typeof globalThis.fetch;
@@ -60,7 +60,7 @@ export class ExchangeClient {
     const { secret, privateKey } = exchange.requiredCredentials;
     if (secret && !privateKey && !keyless) exchange.secret ||= keys.privateKey ?? '';
     this.family.correctLibrary?.(exchange);
-    dropAmbiguousMarkets(exchange);
+    ignoreAmbiguousMarkets(exchange);
     refuseHalfAnswers(exchange);
     if (this.family.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
     this.#paceRequests(clock);
@@ -76,7 +76,7 @@ export class ExchangeClient {
     await this.#ask(async () => {
       await this.measureClock();
       if (this.exchange.markets === undefined) await this.exchange.loadMarkets(true);
-      if (familyNameOf(this.exchange.id) === undefined) this.#orderRequests = await tryOrderRequests(this.exchange);
+      if (familyNameOf(this.exchange.id) === undefined) this.#orderRequests = await possibleOrderRequests(this.exchange);
     });
   }
 
@@ -232,10 +232,10 @@ export class ExchangeClient {
 }
 
 /**
- * Two coins may have one name, and the library would keep the last one. So a name that two markets claim names none. Also refuses a list
- * without markets, in which all coins would lose their price.
+ * Corrects every list of markets that the exchange loads from now on. Two coins may have one name, and the library would keep the last one:
+ * so a name that two markets claim names none. A list without markets is refused, or all coins would lose their price.
  */
-function dropAmbiguousMarkets(exchange: Exchange): void {
+function ignoreAmbiguousMarkets(exchange: Exchange): void {
   const setMarkets = exchange.setMarkets.bind(exchange);
   exchange.setMarkets = (listed: object, currencies?: unknown) => {
     const markets = Object.values(listed) as { symbol: string; id: string; active?: boolean; spot?: boolean }[];

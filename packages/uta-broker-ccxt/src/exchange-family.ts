@@ -63,8 +63,8 @@ export interface ExchangeFamily {
   exitParams: (tpsl: Tpsl, clientId: string, market: MarketInterface) => Params;
   /** The id that the exits of an order are known by, from the moment that it is sent. Elsewhere they are found among the open ones. */
   exitsId?: (clientId: string) => string;
-  /** Where the order is, or was, the exits of another one: their id, and the client id of that order. */
-  idsOfExits?: (order: Order) => { exitsId: string; clientId: string } | undefined;
+  /** For an order that is, or was, the exits of another one: their id, and the client id of the order that they belong to. */
+  idsIfExits?: (order: Order) => { exitsId: string; parentClientId: string } | undefined;
   /** What the library leaves out of an order that it tells of. */
   missingTerms?: (order: Order) => {
     stopLimit?: string | undefined;
@@ -92,7 +92,7 @@ export interface ExchangeFamily {
   /** Asks for an order that the exchange tells only when asked for the time at which it ended. */
   fetchOldOrder?: (exchange: Exchange, id: string, symbol: string, now: number) => Promise<Order>;
   /** Whether a conditional order has become a plain one under the same id. */
-  wasTriggered?: (order: Order) => boolean;
+  becamePlain?: (order: Order) => boolean;
 
   /** A market order is a limit order at a price that allows for some slippage. */
   marketNeedsPrice?: true;

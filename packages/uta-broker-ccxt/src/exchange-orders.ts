@@ -51,7 +51,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     isTurnedAway,
     isRefused: (error: unknown) => error instanceof OrderRefused || isRefused(error),
   };
-  const { findByClientId, readRecord, findRecord, read, listOpen, markSeen } = orderReader(client, clock);
+  const { findByClientId, readCurrentRecord, findRecord, read, listOpen, markSeen } = orderReader(client, clock);
 
   const marketOf = (symbol: string): MarketInterface => {
     const market = exchange.markets?.[symbol] as MarketInterface | undefined;
@@ -86,7 +86,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   async function findSent(clientId: string, symbol: string, order: Order): Promise<OpenOrder | undefined> {
     const isConditional = isConditionalType(order.orderType);
-    return (await readRecord(await findByClientId(clientId, symbol, isConditional), idKindOf(symbol, order)))?.openOrder;
+    return (await readCurrentRecord(await findByClientId(clientId, symbol, isConditional), idKindOf(symbol, order)))?.openOrder;
   }
 
   /** The ids of an order's exits, where the exchange takes one for them from here. */

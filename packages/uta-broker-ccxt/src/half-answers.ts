@@ -69,16 +69,16 @@ const wholeAnswerChecks: Partial<Record<FamilyName, (answered: AnsweredRequest) 
   },
 };
 
-type AnswerCheck = (answer: Record<string, unknown>) => boolean;
+type OriginCheck = (answer: Record<string, unknown>) => boolean;
 
 const hasNumberIn =
-  (name: string): AnswerCheck =>
+  (name: string): OriginCheck =>
   (answer) =>
     /^-?\d+$/.test(String(answer[name]));
 const isText = (value: unknown): boolean => typeof value === 'string';
 
 /** Whether the exchange has written an answer, and no proxy: it has the form in which these exchanges say yes and no. */
-const exchangeAnswerChecks: Partial<Record<FamilyName, AnswerCheck>> = {
+const exchangeAnswerChecks: Partial<Record<FamilyName, OriginCheck>> = {
   okx: hasNumberIn('code'),
   bybit: hasNumberIn('retCode'),
   bitget: hasNumberIn('code'),
@@ -90,7 +90,7 @@ const exchangeAnswerChecks: Partial<Record<FamilyName, AnswerCheck>> = {
 };
 
 /** The same for exchanges whose answers have a form in common only when they say no. */
-const exchangeErrorChecks: Partial<Record<FamilyName, AnswerCheck>> = {
+const exchangeErrorChecks: Partial<Record<FamilyName, OriginCheck>> = {
   binance: hasNumberIn('code'),
   mexc: hasNumberIn('code'),
   gate: ({ label }) => isText(label),

@@ -8,7 +8,7 @@ import { configSchema } from './exchange-settings.ts';
 type Options = Parameters<typeof okxExchange>[0];
 
 /** Not connected yet. `changed` are settings other than those that fit the exchange. */
-export function brokerAtOkx(options: Options = {}, changed: object = {}) {
+export function unopenedOkx(options: Options = {}, changed: object = {}) {
   const okx = okxExchange(options);
   // Regional houses have addresses of their own.
   const { fetch, requests } = peerFetch((request) =>
@@ -22,7 +22,7 @@ export function brokerAtOkx(options: Options = {}, changed: object = {}) {
 }
 
 export async function openOkx(options: Options = {}) {
-  const opened = brokerAtOkx(options);
+  const opened = unopenedOkx(options);
   await opened.broker.init();
   return opened;
 }

@@ -63,8 +63,8 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   const findByClientId = (clientId: string, symbol: string, isConditional: boolean) =>
     askForOrder(`sent ${clientId} ${isConditional}`, (library) => family.fetchByClientId(library, clientId, symbol, isConditional));
 
-  /** The order as it is now, which may be another one than the conditional order that it was. */
-  async function readRecord(first: ExchangeOrder | undefined, kind: string | undefined): Promise<OrderRecord | undefined> {
+  /** The record of an order. A conditional one that was set off may have become another order: then it is the record of that one. */
+  async function readCurrentRecord(first: ExchangeOrder | undefined, kind: string | undefined): Promise<OrderRecord | undefined> {
     if (first === undefined) return undefined;
     const { id, symbol: key } = first;
     const successorId = kind === undefined ? undefined : family.successorId?.(first);
@@ -77,7 +77,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
         libraryOrder: order,
       };
     }
-    const isPlain = kind === undefined || family.wasTriggered?.(first) === true;
+    const isPlain = kind === undefined || family.becamePlain?.(first) === true;
     return {
       openOrder: openOrderOf(exchange, await withFillPrice(first), { kind }),
       currentId: { id, key, ...(!isPlain && { kind }) },
@@ -102,7 +102,8 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     if (order === undefined || exchange.markets?.[order.key] === undefined) return undefined;
     const { id, key, kind } = order;
     const first = kind === exitsKind ? await findByClientId(id, key, true) : await findOrder(id, key, kind);
-    const record = (await readRecord(first, kind && conditionalKind)) ?? (kind === exitsKind ? await readComingExits(id, key) : undefined);
+    const record =
+      (await readCurrentRecord(first, kind && conditionalKind)) ?? (kind === exitsKind ? await readComingExits(id, key) : undefined);
     if (record === undefined) return undefined;
     if (record.currentId.kind !== exitsKind) markSeen(orderId);
     return { ...record, openOrder: { ...record.openOrder, orderId } };
@@ -110,8 +111,8 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
 
   /** Exits that are not there yet, or never will be: their order tells of them. */
   async function readComingExits(exitsId: string, key: string): Promise<OrderRecord | undefined> {
-    const { clientId } = family.idsOfExits?.({ info: { algoClOrdId: exitsId } } as never) ?? {};
-    const parent = clientId === undefined ? undefined : await findByClientId(clientId, key, false);
+    const { parentClientId } = family.idsIfExits?.({ info: { algoClOrdId: exitsId } } as never) ?? {};
+    const parent = parentClientId === undefined ? undefined : await findByClientId(parentClientId, key, false);
     if (parent === undefined) return undefined;
     if (parent.status === 'closed') {
       const since = exitsDueSince.get(exitsId) ?? clock.elapsed();
@@ -140,7 +141,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     if (!absences.noteMissing(orderId)) return undefined;
     const { fetchOldOrder } = family;
     const old = fetchOldOrder && (await askForOrder(`old order ${id}`, (library) => fetchOldOrder(library, id, key, clock.now())));
-    const oldRecord = await readRecord(old, kind && conditionalKind);
+    const oldRecord = await readCurrentRecord(old, kind && conditionalKind);
     if (oldRecord !== undefined) return { ...oldRecord.openOrder, orderId };
     return { orderId, contract: contractOf(key, exchange.id), order: copyOrder({}), orderState: { status: 'Cancelled' } };
   }
@@ -178,7 +179,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
 
   function listedOrderOf(order: ExchangeOrder, isConditional: boolean): OpenOrder {
     const kind = isConditional || family.isConditional?.(order) ? conditionalKind : undefined;
-    const { exitsId } = family.idsOfExits?.(order) ?? {};
+    const { exitsId } = family.idsIfExits?.(order) ?? {};
     const firstId = exitsId ?? (kind === undefined ? family.predecessorId?.(order) : undefined);
     const open = openOrderOf(exchange, order, { kind });
     if (firstId === undefined) return open;
@@ -204,5 +205,5 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     return [...openOrders.values()];
   }
 
-  return { findByClientId, readRecord, findRecord, read, listOpen, markSeen };
+  return { findByClientId, readCurrentRecord, findRecord, read, listOpen, markSeen };
 }

@@ -10,8 +10,8 @@ export interface OrderRequests {
   listByMarket: boolean;
 }
 
-/** Has a second instance of the library form each request, and lets none out. */
-export async function tryOrderRequests(exchange: Exchange): Promise<OrderRequests> {
+/** Sends nothing: a second instance of the library forms each request, and none gets out. */
+export async function possibleOrderRequests(exchange: Exchange): Promise<OrderRequests> {
   const markets = Object.values(exchange.markets ?? {}) as MarketInterface[];
   const coins = markets.filter(({ spot }) => spot === true);
   const market = coins.find(({ active }) => active !== false) ?? coins[0]; // none is active during a maintenance

@@ -3,7 +3,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { ExchangeClient } from './exchange-client.ts';
 
 const defaultPageSize = 100;
-/** When so many bars in a row are missing, there was no trade before them. */
+/** Reading ends at a request that brings no bars. Fewer could all fall into a pause without a trade. */
 const minBarsPerRequest = 50;
 /** How many bars are read where neither a start nor a limit is given. */
 const defaultBarCount = 100;

@@ -24,7 +24,7 @@ interface Valuation {
   realized: Decimal;
 }
 
-interface AccountState {
+interface AccountValues {
   values: Map<string, { value: string; currency: string }>;
   valuations: Map<number, Valuation>;
 }
@@ -46,11 +46,12 @@ export const readPositionSizes = (link: GatewayLink): Promise<PositionSize[]> =>
     api.reqPositions();
   });
 
-const readAccountState = (link: GatewayLink): Promise<AccountState> =>
+/** Some minutes old at times. What is held at this moment is in `readPositionSizes`. */
+const readAccountValues = (link: GatewayLink): Promise<AccountValues> =>
   link.askShared('account', ({ api, on, end }, { account }) => {
-    const state: AccountState = { values: new Map(), valuations: new Map() };
+    const answer: AccountValues = { values: new Map(), valuations: new Map() };
     on(EventName.updateAccountValue, (key: string, value: string, currency: string, owner: string) => {
-      if (owner === account) state.values.set(currency === 'BASE' ? `${key} BASE` : key, { value, currency });
+      if (owner === account) answer.values.set(currency === 'BASE' ? `${key} BASE` : key, { value, currency });
     });
     type Row = [
       LibraryContract,
@@ -65,18 +66,18 @@ const readAccountState = (link: GatewayLink): Promise<AccountState> =>
     on(EventName.updatePortfolio, (...[{ conId = 0 }, size, price, value, , unrealized, realized, owner]: Row) => {
       if (owner !== account) return;
       const profits = { unrealized: decimalOrZero(unrealized), realized: decimalOrZero(realized) };
-      state.valuations.set(conId, { price: decimalOrZero(price), value: decimalOrZero(value), size: decimalOrZero(size), ...profits });
+      answer.valuations.set(conId, { price: decimalOrZero(price), value: decimalOrZero(value), size: decimalOrZero(size), ...profits });
     });
     on(EventName.accountDownloadEnd, (owner: string) => {
       if (owner !== account) return;
       api.reqAccountUpdates(false, account);
-      end(state);
+      end(answer);
     });
     api.reqAccountUpdates(true, account);
   });
 
 export async function readAccount(link: GatewayLink): Promise<AccountInfo> {
-  const { values } = await readAccountState(link);
+  const { values } = await readAccountValues(link);
   const text = (key: string) => {
     const { value = '' } = values.get(key) ?? {};
     return value === '' || Number(value) === Number.MAX_VALUE ? undefined : parsePlainDecimal(value).toFixed(); // it has no other "unknown"
@@ -108,7 +109,7 @@ export async function readPositions(
   link: GatewayLink,
   { contractInQuotedUnit }: Pick<InstrumentCatalog, 'contractInQuotedUnit'>,
 ): Promise<Position[]> {
-  const [sizes, { valuations }] = await Promise.all([readPositionSizes(link), readAccountState(link)]);
+  const [sizes, { valuations }] = await Promise.all([readPositionSizes(link), readAccountValues(link)]);
   return Promise.all(
     sizes.map(async ({ contract: given, size, averageCost }) => {
       const contract = await contractInQuotedUnit(contractOf(given));

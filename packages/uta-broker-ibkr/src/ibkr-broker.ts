@@ -84,6 +84,6 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     getCapabilities: () => capabilities,
     orderAbilities: () => orderAbilities,
     getNativeKey: nativeKeyOf,
-    resolveNativeKey: instruments.resolveKey,
+    resolveNativeKey: instruments.tradedContractOf,
   };
 }

@@ -244,11 +244,11 @@ export function instrumentCatalog(link: GatewayLink) {
   }
 
   /** The contract of a native key: no more than its number until the broker has described it. */
-  function resolveKey(key: string): Contract {
+  function tradedContractOf(key: string): Contract {
     const contract = contractOfKey(key);
     return describedContracts.get(contract.conId) ?? contract;
   }
 
-  return { findByConId, resolveKey, findByContract, search, fetchSteps, expand, orderInQuotedUnit, contractInQuotedUnit };
+  return { findByConId, tradedContractOf, findByContract, search, fetchSteps, expand, orderInQuotedUnit, contractInQuotedUnit };
 }
 export type InstrumentCatalog = ReturnType<typeof instrumentCatalog>;

@@ -7,7 +7,7 @@ import { ibkrBroker } from './ibkr-broker.ts';
 type Options = Parameters<typeof ibkrGateway>[0];
 
 /** Not connected yet. */
-export async function brokerAtGateway(options: Options = {}) {
+export async function unopenedGateway(options: Options = {}) {
   const gateway = await ibkrGateway(options);
   const clock = eagerClock();
   /** One more connection to the same gateway. */
@@ -29,7 +29,7 @@ export async function brokerAtGateway(options: Options = {}) {
 }
 
 export async function openGateway(options: Options = {}) {
-  const opened = await brokerAtGateway(options);
+  const opened = await unopenedGateway(options);
   await opened.broker.init();
   return opened;
 }

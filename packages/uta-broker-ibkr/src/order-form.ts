@@ -14,7 +14,7 @@ const typesWithStop = new Set(['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT']);
 /** All that can be traded by the usual orders. Funds and coins have rows of their own. */
 const usualSecTypes = ['STK', 'OPT', 'FUT', 'FOP', 'CASH', 'BOND', 'CMDTY', 'WAR', 'IOPT', 'CFD'];
 const byQuantity = { amounts: ['quantity'] } as const;
-const waitingOrderRow = {
+const usualOrders = {
   secTypes: usualSecTypes,
   orderTypes: ['MKT', 'LMT', 'STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'],
   trails: ['auxPrice', 'trailingPercent', 'trailStopPrice'],
@@ -23,10 +23,10 @@ const waitingOrderRow = {
 } as const;
 
 export const orderAbilities: readonly OrderAbility[] = [
-  { ...waitingOrderRow, exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
-  { ...waitingOrderRow, groups: true },
+  { ...usualOrders, exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
+  { ...usualOrders, groups: true },
   // For all other types the gateway ignores the flag, also for the exits of such an order.
-  { ...waitingOrderRow, secTypes: ['STK', 'FUT', 'FOP', 'CFD'], orderTypes: ['LMT'], outsideHours: true },
+  { ...usualOrders, secTypes: ['STK', 'FUT', 'FOP', 'CFD'], orderTypes: ['LMT'], outsideHours: true },
   { secTypes: usualSecTypes, orderTypes: ['MKT', 'LMT'], forces: ['IOC'], ...byQuantity },
   { secTypes: usualSecTypes, orderTypes: ['LMT'], forces: ['FOK'], ...byQuantity },
   { secTypes: ['STK'], orderTypes: ['MKT', 'LMT'], forces: ['OPG'], ...byQuantity },

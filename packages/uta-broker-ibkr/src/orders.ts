@@ -152,7 +152,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
    * An error about an order may be no more than a warning: gives the order that is there all the same. That none is there is known only
    * after a look, so a look that fails is thrown instead of the error.
    */
-  async function fetchDespiteError<T>(error: unknown, look: () => Promise<T | undefined>, isThere: (found: T) => boolean): Promise<T> {
+  async function lookAfterError<T>(error: unknown, look: () => Promise<T | undefined>, isThere: (found: T) => boolean): Promise<T> {
     if (!(error instanceof GatewayRefusal) || error.code === rejectedCode) throw error;
     let failure: unknown;
     const lookOnce = async () => {
@@ -199,7 +199,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     const { account, nextNumber } = await link.session();
 
     /** The order that was sent as `ref`, with its exits. `look` finds them: at the gateway, or in what it has reported. */
-    async function findResult(
+    async function findWithExits(
       ref: string,
       look: (isWanted: (order: GatewayOrder) => boolean) => LookupAnswer,
     ): Promise<SentOrder | undefined> {
@@ -216,10 +216,10 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
 
     /** Finds the order that was sent as `ref`. If it waits without all of its exits, it is cancelled. */
     async function findSent(ref: string): Promise<PlaceOrderResult | undefined> {
-      const first = await findResult(ref, find);
+      const first = await findWithExits(ref, find);
       if (first === undefined || first.hasAllExits) return first?.result;
       if (first.sent.isOpen) await requestCancel(first.sent).catch(() => undefined); // what counts is the order
-      const { sent, result } = (await findResult(ref, find)) ?? first;
+      const { sent, result } = (await findWithExits(ref, find)) ?? first;
       if (!sent.isOpen && sent.filled.isZero()) return refusedResult('Its exits did not reach the broker, so the order was taken back');
       orders.addWarning(sent.libraryOrder.orderId ?? 0, 'Not all exits are at the broker');
       return { ...result, orderState: toOpenOrder(sent).orderState };
@@ -240,7 +240,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
           await submit({ conId, exchange }, [{ number, order: { ...parent, ...common, orderRef: ref } }, ...exitOrders]);
         } catch (error) {
           if (error instanceof GatewayRefusal) orders.addWarning(number, error.message); // where the order is there all the same
-          const found = await fetchDespiteError(
+          const found = await lookAfterError(
             error,
             () => findSent(ref),
             () => true,
@@ -248,7 +248,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
           if (!found.success || found.orderState?.status === 'Inactive') throw error;
           return found;
         }
-        return (await findResult(ref, orders.findReported))?.result;
+        return (await findWithExits(ref, orders.findReported))?.result;
       },
       find: findSent,
     });
@@ -304,7 +304,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
         try {
           await submit({ conId, exchange }, [{ number, order }], isDone);
         } catch (error) {
-          await fetchDespiteError(error, () => read(orderId), isDone);
+          await lookAfterError(error, () => read(orderId), isDone);
           orders.addWarning(number, errorMessage(error));
         }
       },

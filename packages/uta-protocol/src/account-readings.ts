@@ -103,15 +103,15 @@ export function endedPositionsTextOf(operations: readonly JsonOperation[], posit
   ].join();
 }
 
-export interface MissingReadings {
+export interface ReadingsState {
   /** Something that the words or warnings need is still on its way. */
   isLoading: boolean;
   /** What of that could not be read. */
   failedReadings: string[];
 }
 
-/** What is still missing, of all that the words, warnings and limits of these operations need. */
-export function missingReadings(operations: readonly JsonOperation[], readings: AccountReadings): MissingReadings {
+/** Whether all is there that the words, warnings and limits of these operations need. */
+export function readingsState(operations: readonly JsonOperation[], readings: AccountReadings): ReadingsState {
   const names = operations.some((operation) => 'orderId' in operation && orderOf(operation, readings) === undefined);
   const trades = operations.some(({ action }) => action !== 'cancelOrder');
   const orders = operations.some(({ action }) => action === 'placeOrder' || action === 'modifyOrder');

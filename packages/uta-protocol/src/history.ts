@@ -76,7 +76,7 @@ export interface OrderHistoryEntry {
   resolvedAt?: string;
 }
 
-/** What has become of the order that an operation has sent. After a lost answer only the name that it was sent under leads there. */
+/** What has become of the order that an operation has sent. After a lost answer only its client id leads there. */
 export function findOrderHistoryEntry(
   orders: readonly OrderHistoryEntry[],
   operation: JsonForm<Operation> | undefined,

@@ -129,8 +129,8 @@ export const ordersOutliving = <O extends AnyOpenOrder>(
       unfilledQuantity(one.order).gt(rest),
   );
 
-/** The orders that end a position already, when one more would end more of it than there is. Many brokers refuse that one. */
-export function competingExits<O extends AnyOpenOrder>(
+/** The orders that end a position already, if the new one would end more of it than there is. Many brokers refuse that one. */
+export function exitsInTheWay<O extends AnyOpenOrder>(
   orders: readonly O[],
   { contract, order }: AnyOpenOrder,
   position: { side: 'long' | 'short'; quantity: Amount } | null | undefined,
@@ -144,14 +144,13 @@ export function competingExits<O extends AnyOpenOrder>(
 /** Whether an order of this type waits for a price before it is in the market. */
 const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL)/.test(orderType);
 
-interface PricedOpenOrder extends AnyOpenOrder {
+interface OpenOrderWithPrices extends AnyOpenOrder {
   order: AnyOpenOrder['order'] & { orderType: string; lmtPrice?: Amount };
-  orderId?: string;
 }
 
 /** The open orders that a new one would trade with: the owner would buy from himself, which many brokers refuse. */
-export function crossingOrders<O extends PricedOpenOrder>(orders: readonly O[], { contract, order }: PricedOpenOrder): O[] {
-  const isInMarket = (one: PricedOpenOrder) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
+export function crossingOrders<O extends OpenOrderWithPrices>(orders: readonly O[], { contract, order }: OpenOrderWithPrices): O[] {
+  const isInMarket = (one: OpenOrderWithPrices) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
   if (!isInMarket({ contract, order })) return [];
   return orders.filter((other) => {
     if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
@@ -218,7 +217,7 @@ function exitOrdersOf({
 }
 
 /** Whether an order is filled as soon as there is a market. */
-export const isAtMarket = ({ orderType, parentId, totalQuantity }: PricedOpenOrder['order']): boolean =>
+export const isAtMarket = ({ orderType, parentId, totalQuantity }: OpenOrderWithPrices['order']): boolean =>
   orderType === 'MKT' && !parentId && decimalIfSet(totalQuantity) !== undefined;
 
 function withFill(positions: readonly HeldPosition[], { contract, order }: { contract: JsonForm<Contract>; order: AnyOpenOrder['order'] }) {

@@ -22,7 +22,7 @@ const secTypeNames: Record<string, string> = {
   BAG: 'combination',
 };
 /** Their symbol alone says what is traded. */
-export const plainSecTypes: ReadonlySet<string> = new Set(['', 'STK', 'FUND', 'CRYPTO']);
+export const symbolOnlySecTypes: ReadonlySet<string> = new Set(['', 'STK', 'FUND', 'CRYPTO']);
 
 /** An instrument's name, in which no option can be taken for its share, and what else tells it from others. */
 export function instrumentWords(contract: JsonForm<Contract>, { number, price }: NumberFormats = plainFormats) {
@@ -41,7 +41,7 @@ export function instrumentWords(contract: JsonForm<Contract>, { number, price }:
   const kind = secTypeNames[secType] ?? inOneLine(secType ?? '');
   const isOption = Boolean(right) || ['OPT', 'FOP'].includes(secType);
   const base = (isOption && symbol) || localSymbol || symbol || inOneLine(nerithId?.replace(/^[^|]*\|/, '') ?? '') || 'something unnamed';
-  const sort = /^C/i.test(right ?? '') ? 'call' : /^P/i.test(right ?? '') ? 'put' : plainSecTypes.has(secType ?? '') ? '' : kind;
+  const sort = /^C/i.test(right ?? '') ? 'call' : /^P/i.test(right ?? '') ? 'put' : symbolOnlySecTypes.has(secType ?? '') ? '' : kind;
   const isStruck = strike > 0 && strike < UNSET_DOUBLE;
   const name = [base, sort, isStruck && price(String(strike)), date && dateWords(date)].filter(Boolean).join(' ');
   const listings = new Set([primaryExchange, exchange === 'SMART' && primaryExchange ? '' : exchange]);

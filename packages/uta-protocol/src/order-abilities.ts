@@ -39,7 +39,7 @@ const typesWithLimit = ['LMT', 'STP LMT', 'TRAIL LIMIT'];
 const typesWithStop = ['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
 const orderTypes = ['MKT', ...new Set([...typesWithLimit, ...typesWithStop])];
 
-export interface PricedOrder {
+export interface OrderWithPrices {
   action: string;
   orderType: string;
   lmtPrice?: Amount;
@@ -50,7 +50,7 @@ export interface PricedOrder {
  * Exits that would end the position the moment it is there. An order that names no price is held against the last one, where the caller
  * knows it.
  */
-export function exitProblem({ action, orderType, lmtPrice, auxPrice }: PricedOrder, tpsl: Tpsl, last?: Decimal): string | undefined {
+export function exitProblem({ action, orderType, lmtPrice, auxPrice }: OrderWithPrices, tpsl: Tpsl, last?: Decimal): string | undefined {
   const entry = decimalIfSet({ LMT: lmtPrice, 'STP LMT': lmtPrice, STP: auxPrice }[orderType]) ?? last;
   const buys = action.toUpperCase() === 'BUY';
   const [profit, loss] = [tpsl.takeProfit, tpsl.stopLoss].map((exit) => exit && new Decimal(exit.price));

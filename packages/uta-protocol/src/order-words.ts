@@ -6,7 +6,7 @@ import {
   cannotOpenPosition,
   isCancelledWith,
   isWorking,
-  competingExits,
+  exitsInTheWay,
   crossingOrders,
   unfilledQuantity,
 } from './holding.ts';
@@ -68,7 +68,7 @@ export function operationSentence(operation: WordedOperation, context?: WordsCon
   return sentenceOf(operationWords(operation, context));
 }
 
-/** An order by itself. */
+/** An order in one sentence, whatever an operation does with it. */
 export const orderSentence = (order: WordedOrder, formats = plainFormats): string => sentenceOf(orderWords(order, formats));
 
 /** Orders for one holding: the first in words, and how much the others are for. */
@@ -205,7 +205,7 @@ function warningTerms(
         : { name: 'held', text: `${formats.number(heldQuantity)} now: selling more opens a short position` },
     );
   }
-  const inTheWay = addsQuantity ? competingExits(openOrders, { contract, order }, position) : [];
+  const inTheWay = addsQuantity ? exitsInTheWay(openOrders, { contract, order }, position) : [];
   if (inTheWay.length > 0) {
     const excess = order.action === 'SELL' ? 'sell' : 'buy';
     const text = `to other orders already, so it may be refused or ${excess} too much unless they are cancelled before it`;

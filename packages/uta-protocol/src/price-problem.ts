@@ -1,16 +1,16 @@
 import { Decimal } from 'decimal.js';
 import type { Quote, Tpsl } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
-import { exitProblem, type PricedOrder } from './order-abilities.ts';
+import { exitProblem, type OrderWithPrices } from './order-abilities.ts';
 import { decimalIfSet } from './holding.ts';
 
 /** Without offers beside it, an older trade says nothing of the price now. */
 const oldTradeMs = 5 * 60_000;
 
-type PricedQuote = Pick<Quote | JsonForm<Quote>, 'last' | 'timestamp'> & { bid?: string; ask?: string; isDelayed?: true };
+type QuotedPrices = Pick<Quote | JsonForm<Quote>, 'last' | 'timestamp'> & { bid?: string; ask?: string; isDelayed?: true };
 
 /** What the price may be now. The last trade may have been yesterday, and the price have gone far since: then only offers tell of it. */
-export function pricesNow({ last, bid, ask, timestamp, isDelayed }: PricedQuote, now: number): Decimal[] {
+export function pricesNow({ last, bid, ask, timestamp, isDelayed }: QuotedPrices, now: number): Decimal[] {
   if (isDelayed) return [];
   const offers = [bid, ask].flatMap((price) => decimalIfSet(price) ?? []).filter((price) => price.gt(0));
   const [buying, selling] = offers;
@@ -21,7 +21,7 @@ export function pricesNow({ last, bid, ask, timestamp, isDelayed }: PricedQuote,
 }
 
 interface OrderWithExits {
-  order: PricedOrder;
+  order: OrderWithPrices;
   tpsl?: Tpsl;
 }
 
@@ -35,7 +35,7 @@ export function priceProblem(trade: OrderWithExits, prices: readonly Decimal[]):
 }
 
 /** Whether a stop would not wait for its price any more. */
-export function isStopReached({ action, orderType, auxPrice }: PricedOrder, price: Decimal): boolean {
+export function isStopReached({ action, orderType, auxPrice }: OrderWithPrices, price: Decimal): boolean {
   const stop = orderType.startsWith('STP') ? decimalIfSet(auxPrice) : undefined;
   return stop !== undefined && (action === 'BUY' ? stop.lte(price) : stop.gte(price));
 }

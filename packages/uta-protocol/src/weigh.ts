@@ -5,10 +5,10 @@ import { Decimal } from 'decimal.js';
 import {
   endedPositionsTextOf,
   contractOf,
-  missingReadings,
+  readingsState,
   orderOf,
   type AccountReadings,
-  type MissingReadings,
+  type ReadingsState,
   type BrokerOrder,
   type JsonOperation,
 } from './account-readings.ts';
@@ -54,7 +54,7 @@ export interface WeighedOperation extends OrderMoney {
   warnings: string[];
 }
 
-export interface Weighed extends MissingReadings {
+export interface Weighed extends ReadingsState {
   operations: WeighedOperation[];
   /** All purchases, or all sales if there are none. */
   total?: { bound: 'up to' | 'about'; amount: Decimal; currency: string } | undefined;
@@ -68,15 +68,15 @@ export interface Weighed extends MissingReadings {
 
 /** All that is to be known of operations before they go out, each as the ones before it leave the account. */
 export function weigh(operations: readonly JsonOperation[], readings: AccountReadings): Weighed {
-  const steps = weighInSteps(operations, readings);
+  const steps = weighWithPauses(operations, readings);
   for (;;) {
     const { done, value } = steps.next();
     if (done) return value;
   }
 }
 
-/** `weigh` in steps, one for each operation. It takes a while where thousands of orders wait for one symbol. */
-export function* weighInSteps(operations: readonly JsonOperation[], readings: AccountReadings): Generator<undefined, Weighed> {
+/** `weigh` with a pause after each operation, for others to get their turn. Thousands of orders that wait for one symbol take a while. */
+export function* weighWithPauses(operations: readonly JsonOperation[], readings: AccountReadings): Generator<undefined, Weighed> {
   const { limits, isPaper, now, formats = plainFormats } = readings;
   const quotes = new Map([...readings.quotes].flatMap(([id, quote]) => (quote.state === 'there' ? [[id, quote.value]] : [])));
   const prices = new Map<string, Decimal>();
@@ -86,7 +86,7 @@ export function* weighInSteps(operations: readonly JsonOperation[], readings: Ac
   }
   const accountInfo = valueOf(readings.accountInfo);
   const measures: Measures | undefined = accountInfo && { accountInfo, rates: valueOf(readings.rates) ?? new Map(), prices };
-  const gaps = missingReadings(operations, readings);
+  const state = readingsState(operations, readings);
   const cooldownSecondsBySymbol = new Map(readings.cooldownSecondsBySymbol);
   const replacements = replacementsIn(
     operations,
@@ -132,8 +132,8 @@ export function* weighInSteps(operations: readonly JsonOperation[], readings: Ac
         `Another order would go on without the position, and could open a new one, or the broker may refuse the close. Cancel it first: ${ordersSentence(outlivingOrders, formats)}.`,
       verdict.says === 'no' && `This account’s limit will refuse it: ${verdict.reason}.`,
       verdict.says === 'unknown' &&
-        !gaps.isLoading &&
-        gaps.failedReadings.length === 0 &&
+        !state.isLoading &&
+        state.failedReadings.length === 0 &&
         `This account’s limit may refuse it: ${verdict.reason}.`,
     ].filter((text) => typeof text === 'string');
     if (verdict.says !== 'no' && filled === undefined) {
@@ -169,7 +169,7 @@ export function* weighInSteps(operations: readonly JsonOperation[], readings: Ac
     cash,
     share: share && (moving[0]?.side === 'BUY' || share.after.gt(share.before)) ? { ...share, limit } : undefined,
     endedPositionsText: endedPositionsTextOf(operations, readings.positions),
-    ...gaps,
+    ...state,
   };
 }
 
@@ -211,8 +211,11 @@ const withEarlierChanges = (before: readonly JsonOperation[], order: BrokerOrder
     order,
   );
 
-/** The operations that move money in the end. Of those of which one ends the others, the largest. */
-function operationsMovingMoney(weighed: readonly WeighedOperation[]): WeighedOperation[] {
+/**
+ * The purchases and sales that a sum is made of. It leaves out changes of an order that is changed or cancelled later on, and of those of
+ * which one ends the others, all but the largest.
+ */
+function tradesToCount(weighed: readonly WeighedOperation[]): WeighedOperation[] {
   const isOvertaken = ({ operation }: WeighedOperation, index: number) =>
     operation.action === 'modifyOrder' &&
     weighed.some((later, place) => place > index && 'orderId' in later.operation && later.operation.orderId === operation.orderId);
@@ -224,7 +227,7 @@ function operationsMovingMoney(weighed: readonly WeighedOperation[]): WeighedOpe
 }
 
 function totalOf(weighed: readonly WeighedOperation[]): Weighed['total'] {
-  const moving = operationsMovingMoney(weighed);
+  const moving = tradesToCount(weighed);
   const bought = moving.filter(({ side }) => side === 'BUY');
   const counted = bought.length > 0 ? bought : moving;
   const [first] = counted;
@@ -239,9 +242,7 @@ function totalOf(weighed: readonly WeighedOperation[]): Weighed['total'] {
 
 /** Futures take no cash, and neither does what is paid with a coin. Undefined where an amount isn't known. */
 function cashNowAndAfter(weighed: readonly WeighedOperation[], { accountInfo, rates }: Measures): Weighed['cash'] {
-  const paid = operationsMovingMoney(weighed).filter(
-    ({ isPaidInCash, currency }) => isPaidInCash && (isDollar(currency) || needsRate(currency)),
-  );
+  const paid = tradesToCount(weighed).filter(({ isPaidInCash, currency }) => isPaidInCash && (isDollar(currency) || needsRate(currency)));
   const now = decimalIfSet(accountInfo.totalCashValue);
   if (paid.length === 0 || now === undefined) return undefined;
   let after = now;

@@ -12,7 +12,7 @@ import {
   type AccountReadings,
   type JsonOperation,
 } from '@corvask/uta-protocol/account-readings.ts';
-import { weighInSteps, type Weighed } from '@corvask/uta-protocol/weigh.ts';
+import { weighWithPauses, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { moneyWords, failedReadingWords } from '@corvask/uta-protocol/weighed-words.ts';
 import type { UTAAccountSDK } from './uta-account-sdk.ts';
 
@@ -41,7 +41,7 @@ async function readPositionsAndOrders(account: WeighingAccount, operations: read
 
 /** Other requests go on meanwhile. */
 async function weighInTurns(operations: readonly JsonOperation[], readings: AccountReadings): Promise<Weighed> {
-  const steps = weighInSteps(operations, readings);
+  const steps = weighWithPauses(operations, readings);
   for (;;) {
     const { done, value } = steps.next();
     if (done) return value;

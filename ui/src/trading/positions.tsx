@@ -1,5 +1,5 @@
 import { needsRate } from '@corvask/uta-protocol/currency-worth.ts';
-import { instrumentWords, plainSecTypes } from '@corvask/uta-protocol/instrument-words.ts';
+import { instrumentWords, symbolOnlySecTypes } from '@corvask/uta-protocol/instrument-words.ts';
 import type { ComponentChildren } from 'preact';
 import { useMemo, useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
@@ -137,7 +137,7 @@ function Row({ position, base, currency, share, end }: RowProps) {
   const { contract, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, priceStatus } = position;
   const isShort = side === 'short';
   const { name, detail } = instrumentWords(contract, wordFormats());
-  const isPlain = plainSecTypes.has(contract.secType) && (base === undefined || position.currency === base);
+  const isPlain = symbolOnlySecTypes.has(contract.secType) && (base === undefined || position.currency === base);
   const gain = gainShare(position);
   const endWords = isShort ? 'Buy back' : 'Sell all';
   return (

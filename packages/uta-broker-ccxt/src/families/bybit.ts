@@ -75,7 +75,7 @@ export const bybit: ExchangeFamily = {
     stopLimit: positivePrice(rawOrder(order)['slLimitPrice']),
   }),
   isConditional: (order) => !['', 'UNKNOWN'].includes(nonEmptyText(rawOrder(order)['stopOrderType']) ?? ''),
-  wasTriggered: (order) => rawOrder(order)['orderStatus'] !== 'Untriggered',
+  becamePlain: (order) => rawOrder(order)['orderStatus'] !== 'Untriggered',
   fetchOrder: (exchange, id, symbol, isConditional) => fetchFromLists(exchange, symbol, { orderId: id }, isConditional),
   fetchByClientId: (exchange, id, symbol, isConditional) => fetchFromLists(exchange, symbol, { orderLinkId: id }, isConditional),
   changeRequest: (_, type, triggerPrice) => ({ type, params: triggerPrice === undefined ? {} : { triggerPrice } }),

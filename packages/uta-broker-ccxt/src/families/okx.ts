@@ -44,9 +44,9 @@ export const okx: ExchangeFamily = {
     ],
   }),
   exitsId: okxExitsId,
-  idsOfExits(order) {
+  idsIfExits(order) {
     const id = nonEmptyText(rawOrder(order)['algoClOrdId']);
-    return id?.[12] === 'x' ? { exitsId: id, clientId: `${id.slice(0, 12)}4${id.slice(13)}` } : undefined;
+    return id?.[12] === 'x' ? { exitsId: id, parentClientId: `${id.slice(0, 12)}4${id.slice(13)}` } : undefined;
   },
   missingTerms(order) {
     const { slOrdPx, callbackRatio, callbackSpread, attachAlgoOrds } = rawOrder(order);

@@ -1,6 +1,6 @@
 // Troubles that end by themselves: the account is there again without the owner.
 import { pause } from '@corvask/base/clock.ts';
-import { brokerAtOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
+import { unopenedOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
 import { Decimal } from 'decimal.js';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
@@ -50,7 +50,7 @@ test('a key that has traded is good again also when the computer starts while it
 });
 
 test('a key that is bound to another address works again from there, and the owner reads why it does not', async () => {
-  const { okx, broker, clock } = brokerAtOkx();
+  const { okx, broker, clock } = unopenedOkx();
   const refused = {
     text: '{"code":"50110","msg":"Your IP 1.2.3.4 is not included in your API key\'s IP whitelist.","data":[]}',
     status: 401,
