@@ -20,6 +20,14 @@ interface Holding extends CostBasis {
   lastOversaleSequence: number;
   /** What left the holding last without an order, such as coins that went to another wallet. */
   lastWithdrawal: Pick<CostBasis, 'qty' | 'avgCost'>;
+  /** Each sale makes it smaller by the share that it takes of the holding: it tells how much of an earlier purchase is left. */
+  keptShare: Decimal;
+}
+
+/** Coins that were booked as a difference: what each has cost, and the `keptShare` of their holding at that time. */
+interface BookedPurchase {
+  cost: Decimal;
+  keptShare: Decimal;
 }
 
 const zero = new Decimal(0);
@@ -30,6 +38,7 @@ const emptyHolding: Holding = {
   oversold: zero,
   lastOversaleSequence: 0,
   lastWithdrawal: { qty: zero, avgCost: zero },
+  keptShare: new Decimal(1),
 };
 
 /** The average cost and quantity of every instrument, kept up to date commit by commit. */
@@ -38,17 +47,42 @@ export class CostBook {
   readonly #holdings = new Map<string, Holding>();
   /** The holding that an instrument has counted to since its first fill: brokers don't always describe it in the same way. */
   readonly #holdingKeys = new Map<string, string>();
+  /** By `fillSequence`. */
+  readonly #bookedPurchases = new Map<number, BookedPurchase>();
 
   addCommit(commit: GitCommit<WireOrder>): void {
     for (const fill of this.#fills.read(commit)) {
       const { nerithId } = fill;
       if (nerithId === undefined) continue;
-      const holding = this.holdingKey(fill.contract ?? { nerithId });
-      this.#holdingKeys.set(nerithId, holding);
-      const priced = { ...fill, price: costOf(fill) };
-      const held = withTruePrice(this.#holdings.get(holding) ?? emptyHolding, priced);
-      this.#holdings.set(holding, fill.quantity.isZero() ? held : applyFill(held, priced));
+      const key = this.holdingKey(fill.contract ?? { nerithId });
+      this.#holdingKeys.set(nerithId, key);
+      const holding = this.#withExplained(this.#holdings.get(key) ?? emptyHolding, fill);
+      const after = fill.quantity.isZero() ? holding : applyFill(holding, { ...fill, price: costOf(fill) });
+      this.#holdings.set(key, after);
+      if (fill.source !== 'reconcile' || fill.direction === 'sell') continue;
+      const cost = after.avgCost.times(after.qty).minus(holding.avgCost.times(holding.qty)).div(fill.quantity);
+      this.#bookedPurchases.set(fill.fillSequence, { cost, keptShare: after.keptShare });
     }
+  }
+
+  /** The holding once an order has explained differences in it: what was bought has cost what was paid, and what was sold does not come back. */
+  #withExplained(holding: Holding, fill: Fill): Holding {
+    const { direction, price, bookedBefore = [] } = fill;
+    if (bookedBefore.length === 0) return holding;
+    if (direction === 'sell') {
+      const { qty, avgCost } = holding.lastWithdrawal;
+      const sold = Decimal.sum(...bookedBefore.map(({ quantity }) => quantity));
+      return { ...holding, lastWithdrawal: { qty: Decimal.max(0, qty.minus(sold)), avgCost } };
+    }
+    if (!costOf(fill).eq(price)) return holding; // paid with another currency: it has cost what it was worth when it was booked
+    let { avgCost } = holding;
+    for (const { fillSequence, quantity } of bookedBefore) {
+      const booked = this.#bookedPurchases.get(fillSequence);
+      if (booked === undefined || fillSequence < holding.lastOversaleSequence) continue; // all of it was sold since
+      const left = quantity.times(holding.keptShare).div(booked.keptShare);
+      avgCost = avgCost.plus(left.times(price.minus(booked.cost)).div(holding.qty));
+    }
+    return { ...holding, avgCost };
   }
 
   holdingKey(contract: Partial<Contract>): string {
@@ -69,15 +103,6 @@ function costOf({ contract, source, price, commit }: Fill): Decimal {
   return value.gt(0) && position?.currency !== contract.currency ? value : price;
 }
 
-/** What was bought here, and first booked at an observed price, has cost what was paid. */
-function withTruePrice(holding: Holding, { direction, price, bookedBefore = [] }: Fill): Holding {
-  if (direction === 'sell' || holding.qty.isZero()) return holding;
-  const difference = bookedBefore.reduce((sum, booked) => sum.plus(booked.quantity.times(price.minus(booked.price))), zero);
-  const quantity = bookedBefore.reduce((sum, booked) => sum.plus(booked.quantity), zero);
-  const leftShare = Decimal.min(1, holding.qty.div(Decimal.max(quantity, holding.qty))); // some may be sold by now
-  return { ...holding, avgCost: holding.avgCost.plus(difference.times(leftShare).div(holding.qty)) };
-}
-
 function applyFill(
   holding: Holding,
   { direction, source, quantity, price, orderSequence, fillSequence, filledBeforeFound = zero }: Fill,
@@ -87,7 +112,7 @@ function applyFill(
   if (direction === 'sell') {
     const qty = holding.qty.minus(quantity);
     const left = isOrdered ? holding.lastWithdrawal : { qty: quantity, avgCost: holding.avgCost };
-    if (qty.gt(0)) return { ...holding, qty, fillCount, lastWithdrawal: left };
+    if (qty.gt(0)) return { ...holding, qty, fillCount, lastWithdrawal: left, keptShare: holding.keptShare.times(qty).div(holding.qty) };
     return {
       ...emptyHolding,
       fillCount,

@@ -32,7 +32,6 @@ export interface Fill {
 interface BookedDifference {
   fillSequence: number;
   quantity: Decimal;
-  price: Decimal;
 }
 
 type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source' | 'orderSequence'>;
@@ -104,19 +103,22 @@ export class FillReader {
       const fill = { ...facts, side, quantity: filled, price, result, fillSequence: this.#resultCount };
       if (orderId === undefined) {
         fills.push({ commit, ...fill });
-        if (fill.source === 'reconcile') this.#differencesLike(fill).push({ fillSequence: this.#resultCount, quantity: filled, price });
+        if (fill.source === 'reconcile') this.#differencesLike(fill).push({ fillSequence: this.#resultCount, quantity: filled });
       } else {
         const before = this.#filledSoFar.get(orderId);
         if (before && filled.lte(before.quantity)) continue;
         this.#filledSoFar.set(orderId, { quantity: filled, value: filled.times(price) });
         const { booked, filledBeforeFound } = this.#observedOrders.get(orderId) ?? { booked: 0 };
         const bookedSince = operation.action === 'syncOrders' ? (decimalIfSet(result.bookedQty) ?? 0) : 0;
-        const quantity = filled.minus(before?.quantity ?? booked).minus(bookedSince);
-        // What was traded here is a trade at its price, also where it was taken for a difference at first.
-        const bookedBefore =
-          fill.source === 'order' ? this.#takeDifferences(fill, filled.minus(before?.quantity ?? 0).minus(quantity)) : [];
+        const added = filled.minus(before?.quantity ?? 0);
+        const counted = Decimal.min(added, new Decimal(before ? 0 : booked).plus(bookedSince));
+        // What was traded here is a trade at its price, also where it was taken for a difference at first. What no difference is left for, since
+        // another order has explained it, is counted now.
+        const isOwn = fill.source === 'order';
+        const bookedBefore = isOwn ? this.#takeDifferences(fill, counted) : [];
+        const quantity = added.minus(isOwn ? Decimal.sum(0, ...bookedBefore.map((booking) => booking.quantity)) : counted);
         if (!quantity.gt(0) && bookedBefore.length === 0) continue;
-        const own = { commit, orderId, ...fill, quantity: Decimal.max(quantity, 0), ...(bookedBefore.length > 0 && { bookedBefore }) };
+        const own = { commit, orderId, ...fill, quantity, ...(bookedBefore.length > 0 && { bookedBefore }) };
         if (before === undefined) fills.push({ ...own, ...(filledBeforeFound && { filledBeforeFound }) });
         else {
           const rest = filled.times(price).minus(before.value).div(filled.minus(before.quantity));

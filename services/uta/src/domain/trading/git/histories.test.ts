@@ -30,6 +30,12 @@ const reconcile = (quantityDelta: string, price: string): Entry => [
   { status: 'filled', filledQty: new Decimal(quantityDelta).abs().toFixed(), filledPrice: price },
 ];
 
+/** An order whose answer was lost, found when the ledger had booked so much of it as a difference. */
+const foundLater = ({ contract, order }: ReturnType<typeof placeOperation>, orderId: string, bookedQty: string): Entry => [
+  { action: 'observeExternalOrder', contract, order, clientOrderId: `sent as ${orderId}` },
+  { ...submitted(orderId), bookedQty },
+];
+
 const emptyState = lastKnownState([]);
 const shortState: GitState = {
   ...emptyState,
@@ -169,6 +175,64 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
     'coins that were in another wallet for a while, and bore interest',
     [[reconcile('10', '100')], [reconcile('-10', '300')], [reconcile('10.5', '310')], [reconcile('-0.5', '300')], [reconcile('10', '200')]],
     { avgCost: '155', qty: '20', trades: ['BUY 10 @200', 'SELL 0.5 @300', 'BUY 10.5 @310', 'SELL 10 @300', 'BUY 10 @100'] },
+  ],
+  [
+    'a lost purchase that was booked as a difference, in a holding that was halved since',
+    [
+      [[buy(10), filled('1', '10', '50')]],
+      [reconcile('2', '120')],
+      [[sell(6), filled('2', '6', '130')]],
+      [foundLater(buy(2), 'lost', '2')],
+      sync(filled('lost', '2', '110')),
+    ],
+    { avgCost: '60', qty: '6', trades: ['BUY 2 @110', 'SELL 6 @130', 'BUY 10 @50'] },
+  ],
+  [
+    'a lost purchase of what was sold and bought anew by the time it is found',
+    [
+      [reconcile('2', '120')],
+      [[sell(2), filled('1', '2', '130')]],
+      [[buy(2), filled('2', '2', '90')]],
+      [foundLater(buy(2), 'lost', '2')],
+      sync(filled('lost', '2', '100')),
+    ],
+    { avgCost: '90', qty: '2', trades: ['BUY 2 @100', 'BUY 2 @90', 'SELL 2 @130'] },
+  ],
+  [
+    'a withdrawal, then a lost purchase that looked like its return',
+    [
+      [[buy(1), filled('1', '1', '100')]],
+      [reconcile('-1', '150')],
+      [reconcile('1', '210')],
+      [foundLater(buy(1), 'lost', '1')],
+      sync(filled('lost', '1', '200')),
+    ],
+    { avgCost: '200', qty: '1', trades: ['BUY 1 @200', 'SELL 1 @150', 'BUY 1 @100'] },
+  ],
+  [
+    'a lost sale, then a deposit of as many',
+    [
+      [[buy(1), filled('1', '1', '100')]],
+      [reconcile('-1', '150')],
+      [foundLater(sell(1), 'lost', '1')],
+      sync(filled('lost', '1', '149')),
+      [reconcile('1', '210')],
+    ],
+    { avgCost: '210', qty: '1', trades: ['BUY 1 @210', 'SELL 1 @149', 'BUY 1 @100'] },
+  ],
+  [
+    'two lost purchases of which one was booked, and both took it for their own',
+    [
+      [reconcile('2', '120')],
+      [foundLater(buy(2), 'first', '2'), foundLater(buy(1), 'second', '1')],
+      sync(filled('first', '2', '100'), filled('second', '1', '103')),
+    ],
+    { avgCost: '101', qty: '3', trades: ['BUY 1 @103', 'BUY 2 @100'] },
+  ],
+  [
+    'a deposit, and less of it that an order has filled late',
+    [[[buy(1), filled('1', '1', '100')]], [reconcile('5', '130')], sync({ ...filled('1', '2', '100'), bookedQty: '2' })],
+    { avgCost: '120', qty: '6', trades: ['BUY 1 @100', 'BUY 4 @130', 'BUY 1 @100'] },
   ],
   [
     'a price that is no number',
