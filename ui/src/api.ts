@@ -58,6 +58,7 @@ const tradingIsSilent = () => new Error('Trading does not answer. If it stays so
 
 /** How far the server's clock is ahead of this device's. */
 let clockAhead = 0;
+export const serverTime = (): number => Date.now() + clockAhead;
 
 /** For a request that got no answer. */
 export const throwUnanswered = (method = 'GET'): never => {
@@ -79,7 +80,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
     headers: {
       [PAGE_HEADER]: pageKey,
       ...(body != null && { 'content-type': 'application/json' }),
-      ...(method !== 'GET' && validUntilHeader(Date.now() + clockAhead)),
+      ...(method !== 'GET' && validUntilHeader(serverTime())),
     },
     ...(body != null && { body: JSON.stringify(body) }),
     ...(method === 'GET' && { signal: AbortSignal.timeout(READ_LIMIT_MS) }),

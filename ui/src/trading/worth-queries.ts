@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/preact-query';
 import type { EquityPoint } from '../../../services/uta/src/domain/trading/snapshot/equity-curve.ts';
 import { useFailure } from '../answer.tsx';
-import { every, get, isSettled, queryClient } from '../api.ts';
+import { every, get, isSettled, queryClient, serverTime } from '../api.ts';
 import { accountsQuery, equityQuery, useAccounts } from '../trading-queries.ts';
 import { worthOf } from './worth.ts';
 
@@ -14,7 +14,7 @@ export const curveQuery = (length = DAY_MS) => ({
   async queryFn() {
     const since = new Date(Date.now() - length).toISOString();
     const { points } = await get<{ points: EquityPoint[] }>(`/trading/snapshots/equity-curve?since=${since}`);
-    return points.filter(({ timestamp }) => Date.parse(timestamp) <= Date.now()); // a clock that was set back has left some ahead of it
+    return points.filter(({ timestamp }) => Date.parse(timestamp) <= serverTime()); // a clock that was set back has left some ahead of it
   },
   refetchInterval: every(MINUTE_MS),
 });
