@@ -108,8 +108,8 @@ export interface RefusedCommit {
   timestamp: string;
   /** In words, one line each. */
   operations: string[];
-  /** Of each of these operations. */
-  outcomes: RefusedOutcome[];
+  /** Of each of these operations. The page may show another machine, whose older release doesn't tell it. */
+  outcomes?: RefusedOutcome[];
 }
 
 /** A commit that is on its way to the broker. */

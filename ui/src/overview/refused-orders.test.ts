@@ -32,3 +32,9 @@ test.for([
   const told = refusedOrders([{ account: { id: 'okx' }, wallet } as unknown as WaitingWallet]);
   expect(told).toMatchObject([{ hash: 'one', title, reason: expect.stringMatching(reason) }]);
 });
+
+test('what an older release on another machine has refused is told as well', () => {
+  const refused = [{ hash: 'one', message: 'Trade', timestamp: '2026-12-28T18:00:00Z', operations: [`${buy} → ${refusal}`] }];
+  const told = refusedOrders([{ account: { id: 'okx' }, wallet: { refused } } as unknown as WaitingWallet]);
+  expect(told).toMatchObject([{ title: 'Not carried out: Buy 2 BTC/USDT at the market' }]);
+});

@@ -26,7 +26,7 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
   wallets.flatMap(({ account, wallet: { refused = [], cutOff } }) =>
     refused
       .filter(({ hash, message }) => hash !== cutOff?.hash && !message.startsWith(droppedPrefix))
-      .map(({ hash, timestamp, operations, outcomes }) => {
+      .map(({ hash, timestamp, operations, outcomes = [] }) => {
         const isOpen = outcomes.includes('unknown');
         const index = isOpen ? outcomes.indexOf('unknown') : 0;
         const outcome = outcomes[index] ?? 'refused';
