@@ -120,8 +120,8 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
   async function launch(workspace: WorkspaceMeta, request: SessionLaunchRequest) {
     const { origin, surface = 'terminal', resumeId, initialPrompt, selection = {}, createdBy, sourceRunId } = request;
     const { id: wsId, dir } = workspace;
-    // Two presses of the same button start one Session.
-    const isStarting = operationGuard.current(wsId) === 'interactive-session-start';
+    // Two presses of the same button make one new Session. One that is there has a claim for that, so it waits for other starts.
+    const isStarting = resumeId === undefined && operationGuard.current(wsId) === 'interactive-session-start';
     const lease = isStarting ? null : await operationGuard.acquireForStart(wsId, 'interactive-session-start');
     if (lease === null) throw workspaceBusyRefusal(operationGuard.current(wsId));
     const releases = [lease.release];

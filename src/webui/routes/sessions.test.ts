@@ -206,13 +206,16 @@ test('starts in a workspace take turns, and wait for nothing that moves it', asy
   const [second, third] = [call('POST', `${path}/resume`), call('POST', `${path}/resume`)];
   const busy = { error: 'workspace_busy', message: 'workspace is busy with interactive-session-start' };
   expect(await call('POST', '/desk/sessions/spawn', {})).toEqual([409, busy]);
+  await world.resumeRegistry.ensure({ resumeId: 'resume-other', wsId: 'desk', agent: 'claude', agentSessionId: 'native-other' });
+  const other = call('POST', '/desk/resumes/resume-other/session');
   gate.resolve();
   expect(await first).toMatchObject([200, { pid: 7 }]);
   expect(await Promise.all([second, third])).toEqual([
     [200, { ok: true, alreadyRunning: true }],
     [200, { ok: true, alreadyRunning: true }],
   ]);
-  expect(starts).toHaveLength(1);
+  expect(await other).toMatchObject([201, { created: true }]);
+  expect(starts).toHaveLength(2);
   await call('POST', `${path}/pause`);
   const lease = operationGuard.acquire('desk', 'offboarding');
   expect(await call('POST', `${path}/resume`)).toEqual([409, { error: 'workspace_busy', message: 'workspace is busy with offboarding' }]);
