@@ -156,3 +156,16 @@ test.for([
     { status: 'cancelled', filledQty: '4', orderState: { warningText: 'Held without a stop now: 4 AAPL' } },
   ]);
 });
+
+test('a stop whose take profit was filled in part covers what that has left', async () => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { account, gateway, push } = opened;
+  const buy = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'MKT', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...buy, totalQuantity: '2', ...exits });
+  account.stagePlaceOrder({ ...buy, totalQuantity: '3' });
+  account.stagePlaceOrder({ ...buy, totalQuantity: '3', action: 'SELL', orderType: 'STP', auxPrice: '80' });
+  const { submitted } = await push();
+  gateway.fill(gateway.orders.find(({ type }) => type === 'LMT')!.permId, 1);
+  account.stageCancelOrder({ orderId: submitted[2]?.orderId ?? '' });
+  expect((await push()).submitted[0]?.orderState?.warningText).toBe('Held without a stop now: 3 AAPL');
+});
