@@ -25,7 +25,7 @@ export interface LockOwner {
 export interface DirectoryLock {
   readonly directory: string;
   /** Whether the lock is still this holder's; false after a takeover or a removed directory. */
-  isHeld(): Promise<boolean>;
+  isOurs(): Promise<boolean>;
   /** Gives the lock the time of now. */
   touch(): void;
   /** Gives the lock back; more calls do nothing. */
@@ -88,12 +88,12 @@ async function createLockDirectory(directory: string, details?: Record<string, u
   let released = false;
   return {
     directory,
-    isHeld: async () => !released && ownerFileNames(directory).includes(name),
+    isOurs: async () => !released && ownerFileNames(directory).includes(name),
     touch: () => {
       try {
         utimesSync(join(directory, name), new Date(), new Date());
       } catch {
-        // The lock is gone, as `isHeld` tells.
+        // The lock is gone, as `isOurs` tells.
       }
     },
     release: async () => {

@@ -28,7 +28,7 @@ export interface OwnershipOptions extends RuntimeLockOptions {
 
 export interface OwnershipLock {
   /** Checks the locks now. When it gives false, `onOwnershipLost` has been called. */
-  isHeld(): Promise<boolean>;
+  isOurs(): Promise<boolean>;
   release(): Promise<void>;
 }
 
@@ -125,9 +125,9 @@ async function acquireHomeLocks(
     clearInterval(timer);
     clearInterval(touchTimer);
   };
-  const isHeld = async () => {
+  const isOurs = async () => {
     // A check that fails proves nothing about the locks: the next one decides.
-    const held = await Promise.all(locks.map((lock) => lock.isHeld())).catch(() => [true]);
+    const held = await Promise.all(locks.map((lock) => lock.isOurs())).catch(() => [true]);
     if (held.every(Boolean)) return true;
     if (watching) {
       stopWatching();
@@ -136,10 +136,10 @@ async function acquireHomeLocks(
     }
     return false;
   };
-  const timer = setInterval(() => void isHeld(), checkEveryMs).unref();
+  const timer = setInterval(() => void isOurs(), checkEveryMs).unref();
   const touchTimer = setInterval(() => locks.forEach((lock) => lock.touch()), lockTouchMs).unref();
   return {
-    isHeld,
+    isOurs,
     release: async () => {
       stopWatching();
       await releaseAll();

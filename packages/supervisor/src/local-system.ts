@@ -153,7 +153,7 @@ export function localSystem(options: LocalSystemOptions) {
 
   /** The runtime watches the locks of the home too, and ends when they are lost: that is no exit to report. */
   const reportRuntimeExit = async (wasReady: boolean): Promise<void> => {
-    if ((await ownership?.isHeld()) !== false) options.onRuntimeExit(wasReady);
+    if ((await ownership?.isOurs()) !== false) options.onRuntimeExit(wasReady);
   };
 
   /** Comes back once the runtime answers. */

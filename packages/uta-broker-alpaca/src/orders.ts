@@ -58,7 +58,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   const { read } = replaced;
   const { listOpen, rememberGroup } = orderList(client, replaced.openOrderWithLedgerId);
 
-  /** What Alpaca is asked before an order is as urgent as the order itself. */
+  /** The questions that `act` asks before its order go ahead of those that wait, like the order itself. */
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
     client.urgently(act).catch((error: unknown) => {
       if (error instanceof OrderRefused) return refusedResult(error.message, error.retryAfterMs);

@@ -85,7 +85,7 @@ export function fieldProblem(order: Order, tpsl: Tpsl = {}): string | undefined 
 /** One side of an order that a row of the table has to allow. */
 interface OrderAspect {
   name: string;
-  neededValues: readonly string[];
+  requestedValues: readonly string[];
   supportedValues: (row: OrderAbility) => readonly string[];
   /** What to do where no row holds anything of the kind. */
   advice: string;
@@ -102,54 +102,54 @@ function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss 
   return [
     {
       name: 'kind of instrument',
-      neededValues: valuesIf(secType !== '', secType),
+      requestedValues: valuesIf(secType !== '', secType),
       supportedValues: (row) => row.secTypes,
       advice: 'none is traded',
     },
-    { name: 'order type', neededValues: [orderType], supportedValues: (row) => row.orderTypes, advice: 'none is taken' },
+    { name: 'order type', requestedValues: [orderType], supportedValues: (row) => row.orderTypes, advice: 'none is taken' },
     {
       name: 'action',
-      neededValues: [order.action.toUpperCase()],
+      requestedValues: [order.action.toUpperCase()],
       supportedValues: (row) => row.actions ?? ['BUY', 'SELL'],
       advice: 'none is taken',
     },
     {
       name: 'amount',
-      neededValues: [isSetDecimal(order.cashQty) ? 'cashQty' : 'totalQuantity'],
+      requestedValues: [isSetDecimal(order.cashQty) ? 'cashQty' : 'totalQuantity'],
       supportedValues: (row) => row.amounts.map((amount) => ({ quantity: 'totalQuantity', cash: 'cashQty' })[amount]),
       advice: 'none is taken',
     },
     {
       name: 'trailing field',
-      neededValues: orderType.startsWith('TRAIL') ? trails : [],
+      requestedValues: orderType.startsWith('TRAIL') ? trails : [],
       supportedValues: (row) => row.trails ?? [],
       advice: leaveOut,
     },
     {
       name: 'exit',
-      neededValues: [...valuesIf(takeProfit !== undefined, 'takeProfit'), ...valuesIf(stopLoss !== undefined, stop)],
+      requestedValues: [...valuesIf(takeProfit !== undefined, 'takeProfit'), ...valuesIf(stopLoss !== undefined, stop)],
       supportedValues: (row) => row.exits ?? [],
       advice: 'place it as an order of its own once this one is filled',
     },
     {
       name: 'tie to other orders',
-      neededValues: [...valuesIf(parentId !== 0, 'parentId'), ...valuesIf(ocaGroup !== '', 'ocaGroup')],
+      requestedValues: [...valuesIf(parentId !== 0, 'parentId'), ...valuesIf(ocaGroup !== '', 'ocaGroup')],
       supportedValues: (row) => (row.groups ? ['parentId', 'ocaGroup'] : []),
       advice: leaveOut,
     },
     {
       name: 'flag',
-      neededValues: valuesIf(outsideRth, 'outsideRth'),
+      requestedValues: valuesIf(outsideRth, 'outsideRth'),
       supportedValues: (row) => valuesIf(row.outsideHours, 'outsideRth'),
       advice: leaveOut,
     },
     {
       name: 'quantity',
-      neededValues: valuesIf(isPart, order.totalQuantity.toFixed()),
+      requestedValues: valuesIf(isPart, order.totalQuantity.toFixed()),
       supportedValues: (row) => valuesIf(!row.inWhole, order.totalQuantity.toFixed()),
       advice: `use a whole number${order.totalQuantity.gt(1) ? `, such as ${order.totalQuantity.floor().toFixed()}` : ''}`,
     },
-    { name: 'time in force', neededValues: [order.tif || 'DAY'], supportedValues: (row) => row.forces, advice: 'none is taken' },
+    { name: 'time in force', requestedValues: [order.tif || 'DAY'], supportedValues: (row) => row.forces, advice: 'none is taken' },
   ];
 }
 
@@ -163,17 +163,17 @@ export function abilityProblem(abilities: readonly OrderAbility[], requested: Re
   if (generalProblem !== undefined) return generalProblem;
   let rows = abilities;
   const fittingTerms: string[] = [];
-  for (const { name, neededValues, supportedValues, advice } of aspectsOf(requested)) {
-    const fitting = rows.filter((row) => neededValues.every((value) => supportedValues(row).includes(value)));
+  for (const { name, requestedValues, supportedValues, advice } of aspectsOf(requested)) {
+    const fitting = rows.filter((row) => requestedValues.every((value) => supportedValues(row).includes(value)));
     if (fitting.length === 0) {
       const instead = [...new Set(rows.flatMap(supportedValues))];
       const subject = fittingTerms.length === 0 ? '' : ` for ${fittingTerms.join(' ')}`;
-      return `the ${name} ${neededValues.join(' with ')} is not possible here${subject}: ${instead.length > 0 ? `use ${instead.join(', ')}` : advice}.`;
+      return `the ${name} ${requestedValues.join(' with ')} is not possible here${subject}: ${instead.length > 0 ? `use ${instead.join(', ')}` : advice}.`;
     }
     rows = fitting;
-    if (['kind of instrument', 'order type'].includes(name)) fittingTerms.push(...neededValues);
-    if (name === 'exit' && neededValues.length > 0) fittingTerms.push(`with ${neededValues.join(' and ')}`);
-    if (name === 'quantity' && neededValues.length > 0) fittingTerms.push('in fractions');
+    if (['kind of instrument', 'order type'].includes(name)) fittingTerms.push(...requestedValues);
+    if (name === 'exit' && requestedValues.length > 0) fittingTerms.push(`with ${requestedValues.join(' and ')}`);
+    if (name === 'quantity' && requestedValues.length > 0) fittingTerms.push('in fractions');
   }
   return undefined;
 }

@@ -165,11 +165,11 @@ export class HarnessSurfaceManager {
     if (lease === null) {
       throw new HarnessSurfaceError('workspace_busy', `The workspace is busy with ${operationGuard.current(workspaceId)}. Try again soon.`);
     }
-    await this.#startSurface(workspaceId, capability);
+    await this.#startProcess(workspaceId, capability);
   }
 
   /** Starts the process. The surface is ready later, as its `phase` tells. */
-  async #startSurface(workspaceId: string, capability: string): Promise<void> {
+  async #startProcess(workspaceId: string, capability: string): Promise<void> {
     const workspace = this.#options.registry.get(workspaceId);
     if (workspace === undefined) throw new HarnessSurfaceError('workspace_not_found', `workspace not found: ${workspaceId}`);
     const manifest = await readHarnessManifest(workspace.dir);

@@ -24,8 +24,8 @@ const minute = 60_000;
 /** For so long a list may still hold an order that has ended. */
 const listLagMs = minute;
 /** The pause after the first look at an order that ended some time ago; it doubles with each. */
-const maxFirstPauseMs = 60 * minute;
-const minPauseMs = 5000;
+const maxFirstEndedLookPauseMs = 60 * minute;
+const minEndedLookPauseMs = 5000;
 /** So many orders that have ended are asked for at once, beside those whose fill has been missing for a short while. */
 const maxEndedLooks = 5;
 /** A broker that is busy, or back from maintenance, may not tell a fill at the first look after the computer has slept. */
@@ -73,7 +73,10 @@ export class OrderUpdates {
     for (const name of this.#endedLooks.keys()) if (!names.has(name)) this.#endedLooks.delete(name);
     for (const order of orders) {
       const { pauseMs: before, lateLooks = 0 } = this.#endedLooks.get(endKeyOf(order)) ?? {};
-      const pauseMs = Math.max(before === undefined ? Math.min(ageOf(order, clock), maxFirstPauseMs) : 2 * before, minPauseMs);
+      const pauseMs = Math.max(
+        before === undefined ? Math.min(ageOf(order, clock), maxFirstEndedLookPauseMs) : 2 * before,
+        minEndedLookPauseMs,
+      );
       this.#endedLooks.set(endKeyOf(order), { dueAt: now + pauseMs, pauseMs, lateLooks });
     }
     return orders;

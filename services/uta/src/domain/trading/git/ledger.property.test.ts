@@ -49,6 +49,7 @@ async function synchronise({ broker, git }: Real) {
   await git.sync(updates, await stateOf(broker, []));
 }
 
+/** New commits go into the model, so that a later change of them shows. */
 function assertMatchesModel(model: Model, { git, broker }: Real) {
   const { commits, head } = git.exportState();
   for (const commit of commits.slice(model.commits.length)) {
