@@ -120,12 +120,14 @@ export const closedTrouble = (paths: readonly string[]): Trouble[] =>
         },
       ];
 
+export const issueSubject = ({ wsId, id }: Pick<IssueWithWorkspace, 'wsId' | 'id'>): string => `issue ${wsId} ${id}`;
+
 export const failedTrouble = (issue: IssueWithWorkspace): Trouble => {
   const { wsId, id, title, automationHealth: health } = issue;
   const words = plainWords(health?.message ?? '');
   const needsAgent = words?.includes('Ask an agent in Chat') === true;
   return {
-    subject: `issue ${wsId} ${id}`,
+    subject: issueSubject(issue),
     // Each run that fails is news; each further start that meets the same obstacle is not.
     state: health?.state === 'blocked' ? 'blocked' : `${health?.state} ${health?.latestTaskId ?? ''}`.trim(),
     icon: 'waits',

@@ -5,7 +5,7 @@ import { allIssues, useIssues } from '../issues/issue-queries.ts';
 import { reportHref } from '../report-title.ts';
 import { sessionTitle } from '../sessions/session-queries.ts';
 import { takeoverWords } from '../sessions/takeover-queries.ts';
-import { assignedLine, reportLine, type WaitingLine } from '../waiting-lines.ts';
+import { assignedLine, issueSubject, reportLine, type WaitingLine } from '../waiting-lines.ts';
 import { useWaiting } from '../waiting-queries.ts';
 
 /** Identifies a state that lasts after the owner has looked at it: its subject, and a fingerprint that changes with the state. */
@@ -75,6 +75,8 @@ export function useDuties() {
     duties: duties.map((duty) => ({ ...duty, id: duty.id.trim() })), // the server refuses ids with blanks at their ends
     // A store that refuses does so until the next start, so its duties aren't waited for.
     isComplete: waiting.isComplete && (followUps.data !== undefined || followUps.error instanceof ApiError),
+    /** The subjects of Issues that run now: whether one that has failed still needs the owner shows afterwards. */
+    runningSubjects: issues.filter(({ automationHealth }) => automationHealth?.state === 'running').map(issueSubject),
     /** Each part has been read or can't be read. */
     isSettled: waiting.isSettled && isSettled(followUps),
   };
