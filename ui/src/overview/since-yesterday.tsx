@@ -7,7 +7,7 @@ import { count, moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { useLate } from '../late.ts';
 import { plainExcerpt, reportHref, titleOf } from '../report-title.ts';
-import { countTrades, readTrades, useAccounts, useWallets } from '../trading-queries.ts';
+import { countTrades, readTrades, useAccounts, useIsTradingOff, useWallets } from '../trading-queries.ts';
 import { tradeWords } from '../trading/trade-words.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
 import { readReports } from '../waiting-queries.ts';
@@ -65,6 +65,7 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
   );
   const isKnown = isSuccess && [...trades, reports, runs].every(({ data }) => data !== undefined);
   const isLate = useLate();
+  const isTradingOff = useIsTradingOff();
   const hasMore = [...trades, reports, runs].some(({ data }) => data?.before !== undefined);
   const tradeLines: DatedLine[] = accounts
     .flatMap(({ id, label, isReal }, index) =>
@@ -168,7 +169,9 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
       }
     >
       {latest.map(({ line }) => line)}
-      {isKnown && latest.length === 0 && <Line title={<span class="quiet">No trades, reports or runs</span>} />}
+      {isKnown && latest.length === 0 && (
+        <Line title={<span class="quiet">{isTradingOff ? 'No reports or runs' : 'No trades, reports or runs'}</span>} />
+      )}
       {!isKnown && isLate && <Line title={<span class="quiet">Not all of it can be read now</span>} />}
     </Lines>
   );
