@@ -56,6 +56,17 @@ test.for<[WordedOperation, string, WordsContext?]>([
     },
   ],
   [
+    placing({ totalQuantity: '1', ocaGroup: 'g' }, { ...share, nerithId: 'x|AAPL' }),
+    'Buy 1 AAPL (share, NASDAQ, USD) at the market, valid today, group “g”: when one of its orders fills, the others are cancelled, among them Buy 2 AAPL (share, NASDAQ, USD) at the market, valid today; and 1 more, 3 shares; Buy 50 MSFT (share, NASDAQ, USD) at the market, valid today',
+    {
+      openOrders: [
+        placing({ totalQuantity: '2', ocaGroup: 'g' }, { ...share, nerithId: 'x|AAPL' }),
+        placing({ totalQuantity: '50', ocaGroup: 'g' }, { ...share, symbol: 'MSFT', localSymbol: 'MSFT', nerithId: 'x|MSFT' }),
+        placing({ totalQuantity: '3', ocaGroup: 'g' }, { ...share, nerithId: 'x|AAPL' }),
+      ],
+    },
+  ],
+  [
     placing({ totalQuantity: '1' }, share, { tpsl: { takeProfit: { price: '120' }, stopLoss: { price: '80', limitPrice: '79' } } }),
     'Buy 1 AAPL (share, NASDAQ, USD) at the market, valid today, take profit at 120 USD, stop loss at 80 USD, then at 79 USD or more',
   ],

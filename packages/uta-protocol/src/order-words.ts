@@ -8,6 +8,7 @@ import {
   isWorking,
   exitsInTheWay,
   crossingOrders,
+  holdingKey,
   unfilledQuantity,
 } from './holding.ts';
 import { instrumentWords } from './instrument-words.ts';
@@ -71,9 +72,13 @@ export function operationSentence(operation: WordedOperation, context?: WordsCon
 /** An order in one sentence, whatever an operation does with it. */
 export const orderSentence = (order: WordedOrder, formats = plainFormats): string => sentenceOf(orderWords(order, formats));
 
-/** Orders for one holding: the first in words, and how much the others are for. */
-export function ordersSentence(orders: readonly WordedOrder[], formats = plainFormats): string {
-  const [first, ...others] = orders;
+/** Of each holding the first order in words, and how much its others are for. */
+export const ordersSentence = (orders: readonly WordedOrder[], formats = plainFormats): string =>
+  [...Map.groupBy(orders, ({ contract }) => holdingKey(contract)).values()]
+    .map((ofHolding) => holdingOrdersSentence(ofHolding, formats))
+    .join('; ');
+
+function holdingOrdersSentence([first, ...others]: readonly WordedOrder[], formats: NumberFormats): string {
   if (first === undefined) return '';
   if (others.length === 0) return orderSentence(first, formats);
   const units = { STK: ' shares', CRYPTO: ' coins' }[first.contract.secType] ?? '';
