@@ -30,7 +30,7 @@ async function openLog(path: string, more: Partial<RecordLogOptions<Run>> = {}) 
 }
 
 const ids = (runs: Iterable<Run>) => Array.from(runs, ({ id }) => id).join('');
-const contentsOf = (log: RecordLog<Run>) => [
+const idsAndCounts = (log: RecordLog<Run>) => [
   ids(log.newest({ limit: 9 })),
   ids(log.newest({ list: 'x', limit: 9 })),
   log.count(),
@@ -62,15 +62,15 @@ test('records are found by id and in their lists, whatever has become of them an
   const path = home.path('runs.jsonl');
   const { log } = await openLog(path, { portionBytes: 60 });
   const puts = ['a', 'b', 'c', 'd'].map((id, at) => log.put({ id, at, of: at % 2 === 0 ? 'x' : 'y' }));
-  expect(contentsOf(log)).toEqual(['dcba', 'ca', 4, 2]); // at once
+  expect(idsAndCounts(log)).toEqual(['dcba', 'ca', 4, 2]); // at once
   await Promise.all(puts);
-  expect(contentsOf(log)).toEqual(['dcba', 'ca', 4, 2]);
+  expect(idsAndCounts(log)).toEqual(['dcba', 'ca', 4, 2]);
   await log.put({ id: 'a', at: 9, of: 'y' });
   expect(await log.remove('d')).toBe(true);
   expect(await log.remove('d')).toBe(false);
   await log.put({ id: 'e', at: 5, of: 'x' });
   const now = ['aecb', 'ec', 4, 2];
-  expect(contentsOf(log)).toEqual(now);
+  expect(idsAndCounts(log)).toEqual(now);
   expect([log.get('a'), log.get('d')]).toEqual([{ id: 'a', at: 9, of: 'y' }, undefined]);
   expect(ids(log.newest({ before: 'e', limit: 1 }))).toBe('c');
   expect(ids(log.newest({ list: 'x', before: 'e', limit: 5 }))).toBe('c');
@@ -81,14 +81,14 @@ test('records are found by id and in their lists, whatever has become of them an
   expect(await readFile(path, 'utf8')).not.toContain('"d"');
   await log.close();
 
-  expect(contentsOf((await openLog(path)).log)).toEqual(now);
+  expect(idsAndCounts((await openLog(path)).log)).toEqual(now);
   await writeFile(home.path('runs.index'), 'nonsense'.repeat(1000));
   await rm(home.path('runs.index-wal'), { force: true });
   const damaged = await openLog(path);
-  expect(contentsOf(damaged.log)).toEqual(now);
+  expect(idsAndCounts(damaged.log)).toEqual(now);
   expect(damaged.taken()).toHaveLength(1);
   await rm(home.path('runs.index'));
-  expect(contentsOf((await openLog(path)).log)).toEqual(now);
+  expect(idsAndCounts((await openLog(path)).log)).toEqual(now);
 });
 
 test('a list has an end while records go back in it, as after a clock that was ahead', async () => {
@@ -248,7 +248,7 @@ test('an index that cannot be written is made in memory', async () => {
   await appendFile(path, '{"id":"b","at":2,"of":"x"}\n');
   using other = new DatabaseSync(home.path('runs.index'));
   other.exec('BEGIN IMMEDIATE');
-  expect(contentsOf((await openLog(path)).log)).toEqual(['ba', 'ba', 2, 2]);
+  expect(idsAndCounts((await openLog(path)).log)).toEqual(['ba', 'ba', 2, 2]);
 });
 
 test('what the disk refuses counts all the same, and goes out with the next record', async () => {

@@ -108,10 +108,10 @@ test('a call is signed by whoever proves to make it, and so are the trades that 
   await using gateway = await openGateway();
   const { VD_SESSION_ID: session = '', BRIVORA_CALLER: proof = '' } = gateway.launch;
   const headers = { 'x-brivora-session': session, 'x-brivora-caller': proof };
-  const pushToInbox = async (sent: Record<string, string>) =>
+  const pushedBy = async (sent: Record<string, string>) =>
     JSON.parse((await gateway.call('/desk/workspace/invoke', { tool: 'inbox_push' }, sent))[1].content[0].text);
-  expect(await pushToInbox(headers)).toMatchObject({ origin: { kind: 'interactive', resumeId: 'resume-ada' } });
-  expect(await pushToInbox({ 'x-brivora-session': session })).toEqual({ workspaceId: 'desk' });
+  expect(await pushedBy(headers)).toMatchObject({ origin: { kind: 'interactive', resumeId: 'resume-ada' } });
+  expect(await pushedBy({ 'x-brivora-session': session })).toEqual({ workspaceId: 'desk' });
 
   for (const name of ['tradingCommit', 'tradingCommit', 'placeOrder', 'getQuote']) {
     await gateway.call('/desk/uta/invoke', { tool: name, args: name === 'getQuote' ? { nerithId: 'x' } : {} }, headers);

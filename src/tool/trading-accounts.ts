@@ -66,7 +66,7 @@ export async function noAccountsError(manager: UTAManagerSDK, source: string | u
   return { error: `Unknown source "${source}". Available accounts: ${accounts.map(({ id }) => id).join(', ')}.` };
 }
 
-/** The accounts for a source. Throws when the source names none, with the accounts that exist. */
+/** The `selected` accounts. Throws when a source names none, with the accounts that exist. Without a source there may be none. */
 export async function requireAccounts(manager: UTAManagerSDK, source: string | undefined, selected: Promise<UTAAccountSDK[]>) {
   const accounts = await selected;
   if (source && accounts.length === 0) throw new Error((await noAccountsError(manager, source)).error);

@@ -22,7 +22,7 @@ interface LongListOptions<T> {
 }
 
 /** How many more items the first press shows at least. */
-const MIN_STEP = 20;
+const MIN_MORE_ITEMS = 20;
 /** So many items of a list are read with one request. */
 export const MAX_PART_SIZE = 500;
 
@@ -57,7 +57,7 @@ export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOp
           <button
             type="button"
             disabled={rest.isFetching}
-            onClick={() => (rest.error ? void rest.refetch() : setCount(Math.max(all.size, 2 * count, MIN_STEP)))}
+            onClick={() => (rest.error ? void rest.refetch() : setCount(Math.max(all.size, 2 * count, MIN_MORE_ITEMS)))}
           >
             {more}
           </button>

@@ -71,7 +71,7 @@ export function SchemaFields({ schema, values = {} }: { schema: FormSchema; valu
                 />
               </select>
             ) : (
-              <FieldInput name={name} field={field} value={value} required={required && preset === undefined} />
+              <TextFieldInput name={name} field={field} value={value} required={required && preset === undefined} />
             )}
             {description !== undefined && <span class="quiet">{description}</span>}
           </label>
@@ -81,7 +81,8 @@ export function SchemaFields({ schema, values = {} }: { schema: FormSchema; valu
   );
 }
 
-function FieldInput({ name, field, value, required }: { name: string; field: FieldSchema; value: unknown; required: boolean }) {
+/** For a field that is typed in: a text, a number or a secret. */
+function TextFieldInput({ name, field, value, required }: { name: string; field: FieldSchema; value: unknown; required: boolean }) {
   const list = useId();
   const common = {
     name,

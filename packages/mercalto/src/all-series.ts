@@ -2,7 +2,7 @@ import { MarketDataError } from './market-data-error.ts';
 import type { Row } from './provider.ts';
 
 /** The rows of several series that are asked for at once. When some can't be had, the error has those of the others. */
-export async function fetchAllSeries<Name extends string, Answer>(
+export async function requireAllSeries<Name extends string, Answer>(
   names: readonly Name[],
   fetchOne: (name: Name, index: number) => Promise<Answer>,
   rowsOf: (answers: ReadonlyMap<Name, Answer>) => Row[],

@@ -2,7 +2,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
-import { fetchAllSeries } from './all-series.ts';
+import { requireAllSeries } from './all-series.ts';
 import { dealerPositions } from './dealer-positions.ts';
 import { fomcDocuments } from './fomc-documents.ts';
 import { figureOf } from './figure.ts';
@@ -49,7 +49,7 @@ async function fetchSeries(ids: readonly string[], window: Query, call: Provider
     if (index >= maxImmediateRequests && spacingMs > 0) await call.pause((index - maxImmediateRequests + 1) * spacingMs);
     return fetchFred('fred/series/observations', { series_id: id, ...window }, observationsSchema, call);
   };
-  return fetchAllSeries(ids, fetchOneSeries, (answers) => form(rowsByDate(answers)));
+  return requireAllSeries(ids, fetchOneSeries, (answers) => form(rowsByDate(answers)));
 }
 
 function rowsByDate(answers: ReadonlyMap<string, z.output<typeof observationsSchema>>): Row[] {

@@ -1,6 +1,6 @@
 // Multiples of the S&P 500 by month, from pages for people: there is no interface for programs.
 import * as z from 'zod';
-import { fetchAllSeries } from './all-series.ts';
+import { requireAllSeries } from './all-series.ts';
 import { figureOf } from './figure.ts';
 import { dayWithMonthName } from './periods.ts';
 import { ownNameHeader, unknownFormError } from './provider-requests.ts';
@@ -47,7 +47,7 @@ export const multpl = (): Provider => ({
     IndexSp500Multiples: supply(
       z.object({ series_name: texts.pipe(z.array(z.enum(names))), start_date: optionalDate }),
       ({ series_name: wanted, start_date: start = '' }, call) =>
-        fetchAllSeries(
+        requireAllSeries(
           wanted,
           (name) => fetchRows(name, call),
           (answers) => [...answers.values()].flat().filter(({ date }) => date >= start),

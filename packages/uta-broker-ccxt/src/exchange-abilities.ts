@@ -7,7 +7,7 @@ import { familyNameOf } from './exchange-families.ts';
 // What the rows below are made of.
 const forCoins = { secTypes: ['CRYPTO'] };
 const forPerpetuals = { secTypes: ['CRYPTO_PERP'] };
-const forBoth = { secTypes: ['CRYPTO', 'CRYPTO_PERP'] };
+const forCoinsAndPerpetuals = { secTypes: ['CRYPTO', 'CRYPTO_PERP'] };
 
 // There are no days at an exchange: what waits, waits until it is cancelled.
 const byQuantity = { amounts: ['quantity'], forces: ['GTC'] } as const;
@@ -18,16 +18,16 @@ const exits = ['takeProfit', 'stopLoss', 'stopLossLimit'] as const;
 const abilityTables = new Map<string, readonly OrderAbility[]>(
   Object.entries({
     okx: [
-      { ...forBoth, ...byQuantity, orderTypes: ['MKT', 'STP', 'STP LMT'] },
-      { ...forBoth, ...limitOrders },
-      { ...forBoth, ...byQuantity, orderTypes: ['TRAIL'], trails: ['auxPrice', 'trailingPercent'] },
+      { ...forCoinsAndPerpetuals, ...byQuantity, orderTypes: ['MKT', 'STP', 'STP LMT'] },
+      { ...forCoinsAndPerpetuals, ...limitOrders },
+      { ...forCoinsAndPerpetuals, ...byQuantity, orderTypes: ['TRAIL'], trails: ['auxPrice', 'trailingPercent'] },
       { ...forCoins, ...byMoney },
       { ...forCoins, ...byQuantity, actions: ['BUY'], orderTypes: ['MKT', 'LMT'], exits },
       { ...forPerpetuals, ...byQuantity, orderTypes: ['MKT', 'LMT'], exits },
     ],
     bybit: [
-      { ...forBoth, ...byQuantity, orderTypes: ['MKT', 'STP', 'STP LMT'] },
-      { ...forBoth, ...limitOrders },
+      { ...forCoinsAndPerpetuals, ...byQuantity, orderTypes: ['MKT', 'STP', 'STP LMT'] },
+      { ...forCoinsAndPerpetuals, ...limitOrders },
       { ...forCoins, ...byMoney },
       { ...forCoins, ...byQuantity, actions: ['BUY'], orderTypes: ['LMT'], exits },
       { ...forPerpetuals, ...byQuantity, orderTypes: ['MKT', 'LMT'], exits },
@@ -36,11 +36,11 @@ const abilityTables = new Map<string, readonly OrderAbility[]>(
       { ...forCoins, ...byQuantity, actions: ['SELL'], orderTypes: ['MKT'] },
       { ...forCoins, ...byMoney },
       { ...forPerpetuals, ...byQuantity, orderTypes: ['MKT'], exits },
-      { ...forBoth, ...limitOrders },
+      { ...forCoinsAndPerpetuals, ...limitOrders },
     ],
     hyperliquid: [
-      { ...forBoth, ...byQuantity, orderTypes: ['MKT'] },
-      { ...forBoth, ...limitOrders, forces: ['GTC', 'IOC'] },
+      { ...forCoinsAndPerpetuals, ...byQuantity, orderTypes: ['MKT'] },
+      { ...forCoinsAndPerpetuals, ...limitOrders, forces: ['GTC', 'IOC'] },
       { ...forPerpetuals, ...byQuantity, orderTypes: ['STP', 'STP LMT'] },
     ],
   } satisfies Record<string, OrderAbility[]>),

@@ -54,6 +54,7 @@ export interface ExchangeFamily {
   isConditional?: (order: Order) => boolean;
   /** Throws `OrderNotFound` where there is none, as all that fetch an order here. */
   fetchOrder: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
+  /** Like `fetchOrder`, by the id that we have sent the order under. */
   fetchByClientId: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
   /** How an order carries our id, which has 32 hexadecimal digits. */
   clientIdParams: (id: string, isConditional: boolean) => Params;

@@ -85,7 +85,7 @@ export class GatewaySession {
     this.#api.on(EventName.info, (message: string, code: number) => {
       if (code === clientIdInUseCode) this.end(`Another program is connected under the client id ${clientId}: choose another one`);
       else if (serversLostCodes.includes(code)) this.end(message);
-      else if (code === invalidRequestCode) this.#refuseVitalQuestions(message);
+      else if (code === invalidRequestCode) this.#refuseUnnumberedQuestions(message);
     });
   }
 
@@ -140,8 +140,8 @@ export class GatewaySession {
     this.#onEnd(reason);
   }
 
-  /** The gateway has refused a question without saying which: one of those that have no number. */
-  #refuseVitalQuestions(reason: string): void {
+  /** Fails all open questions that have no number: the gateway has refused one of them, and doesn't say which. */
+  #refuseUnnumberedQuestions(reason: string): void {
     for (const [fail, { isVital }] of this.#openQuestions) if (isVital) fail(new GatewayRefusal(reason, invalidRequestCode));
   }
 

@@ -172,7 +172,7 @@ export function instrumentCatalog(link: GatewayLink) {
   }
 
   /** Which price steps hold depends on the exchange and on the price itself. */
-  async function fetchSteps({ contract, details }: Instrument): Promise<OrderSteps> {
+  async function fetchOrderSteps({ contract, details }: Instrument): Promise<OrderSteps> {
     const { minTick, minSize, sizeIncrement, validExchanges = '', marketRuleIds = '' } = details;
     const rule = Number(marketRuleIds.split(',')[validExchanges.split(',').indexOf(contract.exchange)]);
     const increments = rule > 0 ? await readRule(rule) : [];
@@ -249,6 +249,6 @@ export function instrumentCatalog(link: GatewayLink) {
     return describedContracts.get(contract.conId) ?? contract;
   }
 
-  return { findByConId, tradedContractOf, findByContract, search, fetchSteps, expand, orderInQuotedUnit, contractInQuotedUnit };
+  return { findByConId, tradedContractOf, findByContract, search, fetchOrderSteps, expand, orderInQuotedUnit, contractInQuotedUnit };
 }
 export type InstrumentCatalog = ReturnType<typeof instrumentCatalog>;

@@ -149,8 +149,8 @@ export function changedOrder({ contract, order }: OpenOrder, changes: OrderChang
 
 export type ExitKind = 'takeProfit' | 'stopLoss';
 
-/** The exits of an order. They go on when the order's own day is over, or a position would be left without its stop. */
-export function exitOrdersOf(order: Order, { takeProfit, stopLoss }: Tpsl): [ExitKind, Order][] {
+/** The exits of an order, each with its kind. They go on when the order's own day is over, or a position would be left without its stop. */
+export function exitOrderEntries(order: Order, { takeProfit, stopLoss }: Tpsl): [ExitKind, Order][] {
   const exit = { action: order.action.toUpperCase() === 'BUY' ? 'SELL' : 'BUY', tif: 'GTC', totalQuantity: order.totalQuantity };
   const limit =
     stopLoss?.limitPrice === undefined ? { orderType: 'STP' } : { orderType: 'STP LMT', lmtPrice: new Decimal(stopLoss.limitPrice) };

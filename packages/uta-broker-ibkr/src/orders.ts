@@ -33,7 +33,7 @@ import { readPositionSizes } from './holdings.ts';
 import type { Instrument, InstrumentCatalog } from './instruments.ts';
 import { endedStatuses, gatewayOrderRegistry } from './order-registry.ts';
 import type { OrderStatusMessage } from './order-lists.ts';
-import { assertAbilities, changedOrder, exitOrdersOf, toLibraryOrder, type ExitKind, type GatewayOrder } from './order-form.ts';
+import { assertAbilities, changedOrder, exitOrderEntries, toLibraryOrder, type ExitKind, type GatewayOrder } from './order-form.ts';
 
 /** How long an order that is on its way may take to be sent on or rejected. */
 const settleMs = 500;
@@ -179,7 +179,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
   }
 
   async function assertExact(instrument: Instrument, order: Partial<Order>, tpsl?: Tpsl): Promise<void> {
-    const problem = orderProblem(order, tpsl, await instruments.fetchSteps(instrument));
+    const problem = orderProblem(order, tpsl, await instruments.fetchOrderSteps(instrument));
     if (problem !== undefined) throw new OrderRefused(problem);
   }
 
@@ -189,7 +189,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     await assertExact(instrument, order, tpsl);
     const { conId, exchange } = instrument.contract;
     const { timeZoneId = 'UTC' } = instrument.details;
-    const exits = exitOrdersOf(order, tpsl);
+    const exits = exitOrderEntries(order, tpsl);
     const parent = toLibraryOrder(order, timeZoneId);
     const children = exits.map(([kind, exit]) => [kind, toLibraryOrder(exit, timeZoneId)] as const);
     const open = await listOpen(); // also for the numbers that are taken
@@ -329,7 +329,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     const send = (totalQuantity: Decimal) =>
       place(contract, copyOrder({ action, orderType: 'MKT', tif, totalQuantity }), undefined, clientId);
     if (quantity !== undefined) return send(quantity);
-    const { quantityStep: step } = await instruments.fetchSteps(await fetchInstrument(contract));
+    const { quantityStep: step } = await instruments.fetchOrderSteps(await fetchInstrument(contract));
     return closeWholePosition({ size: position.size.abs(), step, send });
   }
 

@@ -24,7 +24,7 @@ export interface CommitLogEntry {
   parentHash: string | null;
   message: string;
   timestamp: string;
-  /** Only in ledgers of older releases. */
+  /** The number of the round that the ledger was in then: only older releases counted rounds. */
   round?: number;
   /** The agent that prepared it. */
   by?: string;

@@ -84,7 +84,7 @@ export interface GitCommit<O extends WireOrder = Order> {
   results: OperationResult[];
   stateAfter: GitState;
   timestamp: string;
-  /** Only in ledgers of older releases. */
+  /** The number of the round that the ledger was in then: only older releases counted rounds. */
   round?: number;
   /** How many results other commits have recorded while it went out. They may have sold what it had bought. */
   resultsMeanwhile?: number;

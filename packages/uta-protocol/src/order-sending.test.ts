@@ -9,7 +9,7 @@ import { floorToStep } from './order-steps.ts';
 const open = (status: string): OpenOrder => ({ orderId: '1', orderState: { status }, order: new Order(), contract: {} as never });
 const placedResult = { success: true, orderId: '1', orderState: { status: 'Submitted' } };
 /** A text is the message of an error. */
-async function resultOrThrow<T>(answer: T | string): Promise<T> {
+async function throwIfText<T>(answer: T | string): Promise<T> {
   if (typeof answer === 'string') throw new Error(answer);
   return answer;
 }
@@ -46,8 +46,8 @@ test.for([
       clock,
       isRefused: (error) => String(error).includes('no money'),
       isTurnedAway: (error) => String(error).includes('too many'),
-      send: (clientId) => (sent.push(clientId), resultOrThrow(answer)),
-      find: (clientId) => resultOrThrow(found[looked.push(clientId) - 1]),
+      send: (clientId) => (sent.push(clientId), throwIfText(answer)),
+      find: (clientId) => throwIfText(found[looked.push(clientId) - 1]),
     }),
   );
   if (expected instanceof RegExp) await expect(result).rejects.toMatchObject({ code: 'NETWORK', message: expect.stringMatching(expected) });
@@ -73,7 +73,7 @@ test.for([
   const result = changeOrder({
     clock,
     isRefused: (error) => String(error).includes('too late'),
-    send: () => resultOrThrow(answer),
+    send: () => throwIfText(answer),
     read: async () => open(states[Math.min(reads++, states.length - 1)]!),
     isDone: ({ orderState }) => orderState.status === 'Cancelled',
   });

@@ -24,8 +24,8 @@ export interface Replacement {
   cancelledIndex: number;
   placedIndex: number;
   holding: string;
-  /** Both end or protect a position. */
-  areExits: boolean;
+  /** The cancelled order and the new one both end or protect a position. */
+  bothAreExits: boolean;
   /** The new order is for as much as was staged, whatever the old one has filled since. */
   hasFixedQuantity: boolean;
 }
@@ -50,7 +50,7 @@ export function replacementsIn(
       operation.action === 'placeOrder' || (operation.action === 'closePosition' && operation.quantity !== undefined);
     return cancelled
       .filter((one) => one.holding === holding && one.side === side)
-      .map(({ place: cancelledIndex }) => ({ cancelledIndex, placedIndex, holding, areExits: isExit, hasFixedQuantity }));
+      .map(({ place: cancelledIndex }) => ({ cancelledIndex, placedIndex, holding, bothAreExits: isExit, hasFixedQuantity }));
   });
 }
 

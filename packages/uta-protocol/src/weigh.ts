@@ -107,7 +107,7 @@ export function* weighWithPauses(operations: readonly JsonOperation[], readings:
     const { positions, orders } = situation;
     const position = positions && contract ? (positionOf(positions, contract) ?? null) : undefined;
     const isReplaced =
-      position !== null && replacements.some((one) => one.areExits && one.cancelledIndex === index && one.placedIndex < index);
+      position !== null && replacements.some((one) => one.bothAreExits && one.cancelledIndex === index && one.placedIndex < index);
     const words = operationWords(operation, { order, position, openOrders: orders, isReplaced, isPaper, formats });
     if (positions === undefined && mayOpenShort(operation, order)) words.isIncomplete = true;
     const money = moneyOf(operation, { order, position, last: prices.get(nerithId) });

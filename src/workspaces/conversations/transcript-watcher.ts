@@ -193,7 +193,10 @@ export class TranscriptWatcher {
         session,
         firstSeenAt: this.#options.clock.elapsed(),
         beganAt,
-        typedTerminals: terminalsTypedInto(watches, beganAt, now),
+        typedTerminals: nearestInputLast(
+          watches.filter(({ terminal }) => isTypedInto(terminal, now)),
+          beganAt,
+        ),
         rivals,
       });
     }
@@ -260,10 +263,10 @@ export class TranscriptWatcher {
 
 const isTypedInto = ({ lastInputAt }: WatchedTerminal, now: number): boolean => lastInputAt !== undefined && now - lastInputAt < TYPING_MS;
 
-/** The terminals with recent input, the one whose last input was nearest to `beganAt` last: a prompt begins its conversation at once. */
-const terminalsTypedInto = (watches: readonly Watch[], beganAt: number, now: number): Watch[] => {
+/** By how near the last input was to `beganAt`: a prompt begins its conversation at once. */
+const nearestInputLast = (watches: readonly Watch[], beganAt: number): Watch[] => {
   const distance = ({ terminal: { lastInputAt = 0 } }: Watch) => Math.abs(beganAt - lastInputAt);
-  return watches.filter(({ terminal }) => isTypedInto(terminal, now)).toSorted((a, b) => distance(b) - distance(a));
+  return watches.toSorted((a, b) => distance(b) - distance(a));
 };
 
 /** The terminal that has begun the newest of `count` conversations. One whose conversation is known has begun another one only by a command. */

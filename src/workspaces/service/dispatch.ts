@@ -75,7 +75,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
    * Waits for a place and until the Session is free. Whether the turn can start is checked first, so that no chat or terminal is closed
    * for nothing. A terminal is closed only with the owner's approval.
    */
-  async function acquireSession(
+  async function waitForSession(
     request: HeadlessDispatchRequest,
     resumeId: string,
   ): Promise<{ releaseSession: ReleaseSession; releasePlace: () => void }> {
@@ -255,7 +255,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         claims.claim(session.resumeId);
         resources.defer(() => void claims.release(session.resumeId));
       } else {
-        const acquired = await acquireSession(request, resumeId);
+        const acquired = await waitForSession(request, resumeId);
         resources.defer(acquired.releaseSession);
         releasePlace = resources.adopt(acquired.releasePlace, (free) => free());
         await claimSession(resumeId);

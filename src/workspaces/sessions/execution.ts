@@ -2,15 +2,15 @@
 import * as z from 'zod';
 import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 
-const MAX_TEXT = 256;
-const text = z.string().trim().min(1).max(MAX_TEXT);
+const MAX_RECORD_TEXT = 256;
+const text = z.string().trim().min(1).max(MAX_RECORD_TEXT);
 
 /** Makes a text fit for a record: a file that holds a longer or an empty one could not be read again. */
-export const toRecordText = (value: string): string | undefined => value.trim().slice(0, MAX_TEXT).trim() || undefined;
+export const toRecordText = (value: string): string | undefined => value.trim().slice(0, MAX_RECORD_TEXT).trim() || undefined;
 
 /** Adds a sentence that is kept whole, whatever it follows. */
 export const withAdvice = (reason: string, advice: string | undefined): string =>
-  advice === undefined ? reason : `${reason.slice(0, MAX_TEXT - advice.length - 1).trim()} ${advice}`;
+  advice === undefined ? reason : `${reason.slice(0, MAX_RECORD_TEXT - advice.length - 1).trim()} ${advice}`;
 
 /** What an agent in a terminal was last said to be doing, for those who ask whether it has had its prompt. */
 export const PROMPT_SHOWN = 'shows its prompt';

@@ -84,11 +84,11 @@ function Scheduled({ issue }: { issue: IssueWithWorkspace }) {
   );
 }
 
-const MAX_RUNS = 20;
+const FIRST_PART_SIZE = 20;
 const icons: Record<HeadlessTaskStatus, IconName> = { running: 'waits', done: 'done', failed: 'refused', interrupted: 'refused' };
 
 function LastRuns({ issues }: { issues: IssueWithWorkspace[] }) {
-  const newest = useQuery({ queryKey: ['runs', 'last'], queryFn: () => readIssueRuns({ limit: MAX_RUNS }) });
+  const newest = useQuery({ queryKey: ['runs', 'last'], queryFn: () => readIssueRuns({ limit: FIRST_PART_SIZE }) });
   const { items: runs, button } = useLongList({
     first: newest.data,
     idOf: ({ taskId }) => taskId,

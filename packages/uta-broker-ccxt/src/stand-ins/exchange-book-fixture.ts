@@ -95,7 +95,7 @@ export function fieldsOf({ url, body }: PeerRequest): SentFields {
 
 export const errorResponse = (status: number, answer: unknown): Response => Response.json(answer, { status });
 
-/** Answers by method and path, such as "GET openOrders". */
+/** Answers by method and path, such as "GET openOrders"; a request that `answers` has nothing for gets `otherwise`. */
 export const answerByPath =
   (answers: Answers, pathOf: (request: PeerRequest) => string, otherwise: unknown) =>
   (request: PeerRequest): unknown => {

@@ -32,6 +32,7 @@ export interface ConnectorAdapter {
   start(config: ConnectorAdapterConfig, context: ConnectorAdapterContext): Promise<void>;
   /** Called after a running start has ended; leaves the health "stopped". What waits to be sent goes over to an adapter that replaces it. */
   stop(isReplaced?: boolean): Promise<void>;
+  /** Fails with the code `FILE_NOT_SENT` when the text has arrived and a file has not. */
   deliver(notification: InboxNotification, haste?: Haste): Promise<void>;
   deliverArtifact?(delivery: ConnectorArtifactDelivery): Promise<void>;
   /** Without it, answers carry no files. Like a text it is sent "now", unless it may wait. */

@@ -6,8 +6,8 @@ import { Decimal } from 'decimal.js';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
-/** What an account is worth, in USD whatever it counts in. */
-interface UsdSums {
+/** What one account is worth, in USD whatever it counts in. */
+interface AccountUsdSums {
   /** What the account itself counts in. */
   baseCurrency: string;
   equity: string;
@@ -17,7 +17,7 @@ interface UsdSums {
   fxWarning?: string | undefined;
 }
 
-const noSums: UsdSums = { baseCurrency: 'USD', equity: '0', cash: '0', unrealizedPnL: '0', realizedPnL: '0' };
+const noSums: AccountUsdSums = { baseCurrency: 'USD', equity: '0', cash: '0', unrealizedPnL: '0', realizedPnL: '0' };
 
 /** One account takes several calls, each of which may be slow. The owner's page waits for half a minute. */
 const accountLimitMs = 25_000;
@@ -62,7 +62,7 @@ export async function aggregateEquity(
 }
 
 /** Asks once more after a failure, as long as the broker answers: one lost answer takes no account out of the sum. */
-async function readSums(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<UsdSums> {
+async function readSums(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<AccountUsdSums> {
   try {
     return await readSumsOnce(account, fx);
   } catch (error) {
@@ -71,7 +71,7 @@ async function readSums(account: UnifiedTradingAccount, fx: FxConverter | undefi
   }
 }
 
-async function readSumsOnce(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<UsdSums> {
+async function readSumsOnce(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<AccountUsdSums> {
   const { baseCurrency: currency, netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = await account.reader.getAccount();
   const baseCurrency = currency || 'USD';
   const inUsd = async (amount: string): Promise<UsdAmount> => {

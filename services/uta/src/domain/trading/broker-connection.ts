@@ -115,7 +115,7 @@ export class BrokerConnection {
 
   /**
    * Like `call`, for a question about what the caller names, such as the quote of a symbol that doesn't exist: a refusal says
-   * nothing against the connection. `namesInQuestion` is the text that such a refusal may repeat.
+   * nothing against the connection. `namesInQuestion` is what the caller names: a refusal that repeats a symbol "TIMEOUT" is no time-out.
    */
   callThatMayBeRefused<T>(run: () => Promise<T>, namesInQuestion?: string): Promise<T> {
     return this.#run(run, { isFailure: (error) => isTransportFailure(error, namesInQuestion) });

@@ -9,7 +9,7 @@ import type { BrokerConnection } from './broker-connection.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import { observedOrdersCommit, type ObservedOrder } from './git/observation-commits.ts';
 import type { TradingGit } from './git/trading-git.ts';
-import { OrderUpdates } from './order-updates.ts';
+import { OrderUpdateFinder } from './order-updates.ts';
 import type { UnansweredOrders } from './unanswered-orders.ts';
 
 export interface OrderSyncOptions {
@@ -35,7 +35,7 @@ export class OrderSync {
   readonly #options: OrderSyncOptions;
   /** One pass at a time, so that each knows what the one before it has recorded. */
   readonly #passes = new WriteQueue();
-  readonly #orderUpdates: OrderUpdates;
+  readonly #updateFinder: OrderUpdateFinder;
   readonly #polls = new Map<string, { firstPolledAt: number; lastPolledAt: number }>();
   /** The broker may hold an order that the ledger has no id for. */
   #mayHoldUnnamedOrders: boolean;
@@ -45,7 +45,7 @@ export class OrderSync {
 
   constructor(options: OrderSyncOptions) {
     this.#options = options;
-    this.#orderUpdates = new OrderUpdates(options);
+    this.#updateFinder = new OrderUpdateFinder(options);
     const last = options.git.exportState().commits.at(-1);
     this.#mayHoldUnnamedOrders = options.unanswered.size > 0 || (last?.results.some(isOutcomeUnknown) ?? false);
   }
@@ -112,9 +112,9 @@ export class OrderSync {
         failures.push(error);
       }
     };
-    for (const ref of await this.#pendingOrdersToAsk()) await look(ref, (order) => this.#orderUpdates.updateIfEnded(ref, order));
-    for (const ended of this.#orderUpdates.endedOrdersToAsk())
-      await look(ended, (order) => this.#orderUpdates.lateUpdateOrSettle(ended, order));
+    for (const ref of await this.#pendingOrdersToAsk()) await look(ref, (order) => this.#updateFinder.updateIfEnded(ref, order));
+    for (const ended of this.#updateFinder.endedOrdersToAsk())
+      await look(ended, (order) => this.#updateFinder.lateUpdateOrSettle(ended, order));
     const result = updates.length === 0 ? noUpdates() : await this.#recordUpdates(updates);
     if (failures.length > 0) throw failures[0];
     return result;
@@ -137,7 +137,7 @@ export class OrderSync {
     for (const { orderId } of openOrders) {
       const ended = git.getEndedOrder(orderId);
       const order = ended && (await broker.getOrder(orderId, ended.localSymbol).catch(() => undefined)); // asked again
-      const update = order && isWorking(order) && this.#orderUpdates.lateUpdateOf(ended, order);
+      const update = order && isWorking(order) && this.#updateFinder.lateUpdateOf(ended, order);
       if (update) updates.push(update);
     }
     if (updates.length > 0) await this.#recordUpdates(updates);
@@ -154,7 +154,7 @@ export class OrderSync {
     const openOrders = await this.#readOpenOrders();
     if (openOrders === undefined) return pending.filter(({ orderId }) => this.#isPollDue(orderId));
     const listed = new Set(openOrders.map(({ orderId }) => orderId));
-    for (const orderId of listed) this.#orderUpdates.markListed(orderId);
+    for (const orderId of listed) this.#updateFinder.markListed(orderId);
     return pending.filter(({ orderId }) => !listed.has(orderId));
   }
 

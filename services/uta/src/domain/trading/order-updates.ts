@@ -31,8 +31,8 @@ const maxEndedLooks = 5;
 /** A broker that is busy, or back from maintenance, may not tell a fill at the first look after the computer has slept. */
 const maxLateLooks = 3;
 
-/** Finds what the ledger doesn't have yet in the broker's answers, but for states that will not last. */
-export class OrderUpdates {
+/** Finds in the broker's answers what the ledger doesn't have yet of its orders, but for states that will not last. */
+export class OrderUpdateFinder {
   readonly #options: OrderUpdatesOptions;
   /** Of orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
   readonly #absences: Absences;

@@ -28,8 +28,8 @@ export class Replacements {
   /** Asked right before an operation goes out: why it must not, after what has come of those before it. */
   async problemOf(index: number, results: readonly OperationResult[]): Promise<string | undefined> {
     const missing = this.#replacements.find(
-      ({ cancelledIndex, placedIndex, areExits }) =>
-        areExits && cancelledIndex === index && placedIndex < index && results[placedIndex] && !isAccepted(results[placedIndex]),
+      ({ cancelledIndex, placedIndex, bothAreExits }) =>
+        bothAreExits && cancelledIndex === index && placedIndex < index && results[placedIndex] && !isAccepted(results[placedIndex]),
     );
     if (missing && (await this.#mayHavePosition(missing.holding)))
       return results[missing.placedIndex]?.status === 'unknown' ? oldOrderStaysUntilKnownText : oldOrderStaysText;
@@ -80,8 +80,8 @@ const oldOrderMayBeGoneText = 'The order that was to be cancelled before it may 
 /** Whether an order is to end or protect a position in the place of one that is cancelled by now, or may be. */
 export const replacesCancelledExit = (index: number, results: readonly OperationResult[], replacements: readonly Replacement[]): boolean =>
   replacements.some(
-    ({ cancelledIndex, placedIndex, areExits }) =>
-      areExits &&
+    ({ cancelledIndex, placedIndex, bothAreExits }) =>
+      bothAreExits &&
       placedIndex === index &&
       cancelledIndex < index &&
       ['cancelled', 'unknown'].includes(results[cancelledIndex]?.status ?? ''),
