@@ -405,3 +405,17 @@ test('of two lost orders of one commit each keeps its own outcome', () => {
   const statuses = Object.fromEntries(rows.map(({ clientOrderId, status, orderId }) => [clientOrderId, [status, orderId]]));
   expect(statuses).toEqual({ a: ['unknown', undefined], b: ['filled', '7'] });
 });
+
+test('after a restart brokers are asked for late news of the last day, and of the last month for a fill without a price', () => {
+  const cancel: Entry = [
+    { action: 'cancelOrder', orderId: 'cancelled' },
+    { orderId: 'cancelled', status: 'cancelled' },
+  ];
+  const commits = commitsOf([[[buy(), submitted('cancelled')]], [cancel], [[buy(), { orderId: 'unpriced', status: 'filled' }]]]);
+  const { ledgerOrders } = historyOf(commits);
+  const idsAfterDays = (days: number) => {
+    ledgerOrders.settleEndedBefore(Date.UTC(2030, 0, 1 + days));
+    return ledgerOrders.endedOrders().map(({ orderId }) => orderId);
+  };
+  expect([1, 2, 29, 32].map(idsAfterDays)).toEqual([['cancelled', 'unpriced'], ['unpriced'], ['unpriced'], []]);
+});

@@ -55,7 +55,7 @@ test('the file is there after the first push, and storing, loading and storing a
   expect(await readdir(home.path('data/trading/sim'))).toContain('commit.json');
 });
 
-test('a commit that nobody decided on is told until the next one, however often the service starts and whatever the broker tells', async () => {
+test('a commit that nobody decided on is told until the next decision, whatever the broker tells and agents withdraw', async () => {
   await using home = await tempHome();
   const first = await openLedger(home);
   first.git.add(placeOperation('BUY', 1));
@@ -66,6 +66,9 @@ test('a commit that nobody decided on is told until the next one, however often 
     expect(later.git.status().dropped).toMatchObject({ message: 'left pending' });
     const difference = { nerithId: 'sim|AAPL', quantityDelta: new Decimal(1), markPrice: new Decimal(1) };
     await later.git.record(balanceDifferenceCommit(difference), lastKnownState([]));
+    later.git.add(placeOperation('BUY', 1));
+    await later.git.reject(undefined, later.git.commit('rather not').hash, '@resume-ada');
+    expect(later.git.status().dropped).toMatchObject({ message: 'left pending' });
   }
 });
 

@@ -2,6 +2,7 @@ import { turn } from '@corvask/base/turns.ts';
 import type { GitCommit, OperationAction, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { reviveCommit } from './commit-record.ts';
 import { CostBook } from './cost-basis.ts';
+import { LostStops } from './lost-stops.ts';
 import { isLostStop } from './observation-commits.ts';
 import { OrderHistory } from './order-history.ts';
 import { LedgerOrders } from './ledger-orders.ts';
@@ -22,6 +23,7 @@ export class LedgerHistory {
   /** Those with an order that was refused. */
   readonly commitsWithRefusals: GitCommit<WireOrder>[] = [];
   readonly ledgerOrders = new LedgerOrders();
+  readonly lostStops = new LostStops(this.ledgerOrders);
   readonly costBook = new CostBook();
   readonly orderHistory = new OrderHistory(this.ledgerOrders);
   readonly tradeHistory = new TradeHistory();
@@ -39,6 +41,7 @@ export class LedgerHistory {
   }
 
   addCommit(commit: GitCommit<WireOrder>): void {
+    this.lostStops.addCommit(commit, this.commits);
     this.commits.push(commit);
     if (commit.results.some((result) => isRefusedOrUnknown(result) || isLostStop(result))) this.commitsWithRefusals.push(commit);
     if (commit.operations.some(({ action }) => orderActions.has(action)) && !isRejectedOrWithdrawn(commit)) this.lastApproved = commit;

@@ -42,6 +42,8 @@ interface LedgerOrderEntry {
   successor?: LedgerOrderEntry;
   /** For an exit: the order that it came with. */
   entry?: LedgerOrderEntry;
+  /** Those that came with it, also under the ids that changes have given them. */
+  exits?: LedgerOrderEntry[];
   /** A cancellation has gone out for it. */
   wasCancelledHere?: true;
 }
@@ -95,10 +97,14 @@ export class LedgerOrders {
     if (order) this.#ended.delete(order);
   }
 
-  /** The same for all that ended before then, but for those whose fill has no price: the broker is asked for these at each start. */
-  settleEndedBefore(time: string): void {
+  /**
+   * After a restart at which the ledger heard of something last at the time `lastNewsAt`: settles what had ended a day before, or a month where
+   * a fill has no price. Each start would ask for all of it again.
+   */
+  settleEndedBefore(lastNewsAt: number): void {
+    const [day, month] = [lateNewsMs, 30 * lateNewsMs].map((ms) => new Date(lastNewsAt - ms).toISOString());
     for (const [order, endedAt] of this.#ended) {
-      if (endedAt < time && !(order.lastResult && isUnpriced(order.lastResult))) this.#ended.delete(order);
+      if (endedAt < (order.lastResult && lacksPrice(order.lastResult) ? month : day)!) this.#ended.delete(order);
     }
   }
 
@@ -145,6 +151,11 @@ export class LedgerOrders {
     return entry && this.#pending.has(entry) ? entry.ref.orderId : undefined;
   }
 
+  /** Whether another exit of the same order has filled: its twins end with it, at some venues a moment later. */
+  hasFilledTwin(orderId: string): boolean {
+    return this.#orders.get(orderId)?.entry?.exits?.some(({ lastResult }) => lastResult?.status === 'filled') ?? false;
+  }
+
   /** The result with what has become of its order since. */
   newestResult(operation: Operation<WireOrder>, result: OperationResult): OperationResult {
     if (result.status !== 'submitted' && result.status !== 'unknown') return result;
@@ -181,6 +192,7 @@ export class LedgerOrders {
         if (changed && changed !== order) {
           changed.successor = order;
           delete order.successor; // whatever a venue answers, the way to the newest one ends
+          if (changed.entry) addExit(changed.entry, order);
         }
         this.#replaced.delete(order);
         if (result.status === 'submitted') this.#pending.add(order);
@@ -194,7 +206,7 @@ export class LedgerOrders {
         const exit = exitPlacedWith(operation, leg);
         if (exit) order.ledgerOrder ??= exit;
         const entry = this.#orders.get(result.orderId ?? '');
-        if (entry) order.entry = entry;
+        if (entry) addExit(entry, order);
         this.#pending.add(order);
       }
     }
@@ -236,6 +248,11 @@ export class LedgerOrders {
   }
 }
 
+function addExit(entry: LedgerOrderEntry, exit: LedgerOrderEntry): void {
+  exit.entry = entry;
+  (entry.exits ??= []).push(exit);
+}
+
 function placementOf(operation: Operation<WireOrder>, before: LedgerOrder | undefined): LedgerOrder | undefined {
   if (operation.action === 'placeOrder' || operation.action === 'observeExternalOrder') return operation;
   if (operation.action !== 'modifyOrder' || before === undefined) return undefined;
@@ -264,8 +281,9 @@ function exitPlacedWith(operation: Operation<WireOrder>, { kind }: OrderLeg): Le
 const mayChangeLater = ({ status, filledQty, filledPrice }: OperationResult): boolean =>
   status === 'cancelled' || status === 'unknown' || (status === 'filled' && (!filledQty || !filledPrice));
 
+const lacksPrice = ({ status, filledQty, filledPrice }: OperationResult): boolean =>
+  (status === 'filled' || (status === 'cancelled' && Number(filledQty) > 0)) && !(filledQty && filledPrice);
+
 /** Whether it isn't known what an order that has ended has filled, and at which price. A synchronisation has asked for it. */
-export const isUnpriced = ({ action, status, filledQty, filledPrice }: OperationResult): boolean =>
-  status === 'filled' || (status === 'cancelled' && Number(filledQty) > 0)
-    ? !filledQty || !filledPrice
-    : status === 'cancelled' && action !== 'syncOrders' && !filledQty;
+export const isUnpriced = (result: OperationResult): boolean =>
+  lacksPrice(result) || (result.status === 'cancelled' && result.action !== 'syncOrders' && !result.filledQty);

@@ -13,7 +13,6 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
-import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import { reviveDecimals } from './commit-record.ts';
 import type { CostBasis } from './cost-basis.ts';
@@ -24,8 +23,6 @@ import { isUnpriced, mayHaveUncountedFillMs, type EndedOrder } from './ledger-or
 const dayMs = 24 * 60 * 60_000;
 /** The status names so many commits with refusals; the order history has them all. */
 const maxRefusedCommits = 5;
-/** The broker may tell so much later of a stop that ended with what was cancelled here. */
-const ownCancellationMs = 10 * 60_000;
 
 /** What a ledger tells of the account's orders, of what its holdings have cost, and of its commits. */
 export class LedgerReader {
@@ -169,35 +166,11 @@ export class LedgerReader {
     return (entry?.operations ?? []).flatMap(({ change: words }, index): { words: string; outcome: RefusedOutcome }[] => {
       const [operation, result] = [commit.operations[index] ?? commit.operations[0], commit.results[index]];
       if (!operation || !result || !words) return [];
-      if (isLostStop(result)) return this.#hasDealtWith(commit, result.orderId) ? [] : [{ words, outcome: 'stopEnded' }];
+      if (isLostStop(result)) return this.history.lostStops.isOpen(result) ? [{ words, outcome: 'stopEnded' }] : [];
       const newest = this.history.ledgerOrders.newestResult(operation, result);
       if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return [];
       return [{ words, outcome: newest.status === 'unknown' ? 'unknown' : 'refused' }];
     });
-  }
-
-  /** Whether the stop of an observation was ended by a cancellation or change here, or its position traded since. */
-  #hasDealtWith(observation: GitCommit<WireOrder>, stopId = ''): boolean {
-    const { commits, ledgerOrders } = this.history;
-    const contractOf = (operation: Operation<WireOrder>) =>
-      'contract' in operation ? operation.contract : 'orderId' in operation && ledgerOrders.ledgerOrder(operation.orderId)?.contract;
-    const stop = ledgerOrders.ledgerOrder(stopId);
-    const isAboutIt = (operation: Operation<WireOrder>) => {
-      const contract = contractOf(operation);
-      return stop && contract && holdingKey(contract) === holdingKey(stop.contract);
-    };
-    const since = new Date(Date.parse(observation.timestamp) - ownCancellationMs).toISOString();
-    let isLater = true;
-    for (let index = commits.length - 1; index >= 0; index -= 1) {
-      const commit = commits[index];
-      isLater &&= commit !== observation;
-      const hasPlacedIt = commit?.results.some(
-        ({ action, orderId, legs = [] }) => action === 'placeOrder' && [{ orderId }, ...legs].some((one) => one.orderId === stopId),
-      );
-      if (commit === undefined || commit.timestamp < since || hasPlacedIt) break;
-      if (commit.operations.some((one) => (isLater || one.action !== 'placeOrder') && isAboutIt(one))) return true;
-    }
-    return false;
   }
 
   get #uncountedFillStart(): string {

@@ -4,12 +4,13 @@ import type { Order } from '@corvask/ibkr/order.ts';
 import type { OrderLeg } from '@corvask/uta-protocol/broker.ts';
 import type { GitCommit, OperationResult, OrderStatusUpdate, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
-import { projectOperation } from './commit-record.ts';
+import { projectOperation, withdrawnPrefix } from './commit-record.ts';
 
 export type CommitContent = Pick<GitCommit<WireOrder>, 'message' | 'operations' | 'results'>;
 
-/** Whether a commit is more than what the broker has told since. */
-export const isDecision = ({ operations }: CommitContent): boolean =>
+/** Whether the owner has decided on the commit: it is neither what the broker has told since, nor withdrawn by its agent. */
+export const isDecision = ({ message, operations }: CommitContent): boolean =>
+  !message.startsWith(withdrawnPrefix) &&
   operations.some(({ action }) => !['syncOrders', 'observeExternalOrder', 'reconcileBalance'].includes(action));
 
 export interface ObservedOrder {

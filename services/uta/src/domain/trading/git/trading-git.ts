@@ -43,7 +43,6 @@ import { sleepDetector } from './sleep-detector.ts';
 import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { isDecision, orderUpdatesCommit, type CommitContent } from './observation-commits.ts';
-import { lateNewsMs } from './ledger-orders.ts';
 import { wasCutOff } from './push-journal.ts';
 import { SupersededCommits } from './superseded-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
@@ -128,7 +127,7 @@ export class TradingGit extends LedgerReader {
     git.head = state.head;
     // The computer may have been off since then for as long as the owner likes.
     const lastHeard = Date.parse(state.commits.at(-1)?.timestamp ?? '');
-    if (lastHeard) git.history.ledgerOrders.settleEndedBefore(new Date(lastHeard - lateNewsMs).toISOString());
+    if (lastHeard) git.history.ledgerOrders.settleEndedBefore(lastHeard);
     const last = state.commits.findLast(isDecision);
     if (last && isDropped(last)) git.#dropped = { ...commitSummary(last), message: last.message.slice(droppedPrefix.length) };
     const lastDecided = state.commits.findLast((commit) => isDecision(commit) && !isDropped(commit));
