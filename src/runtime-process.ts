@@ -10,7 +10,7 @@ import { composeRuntime } from './runtime.ts';
 /** Owns the data home and runs the runtime until the process is told to stop. */
 export async function startNerithRuntime(): Promise<void> {
   const { env } = process;
-  const { idlePauseMs } = await runServerProcess(
+  const { idleLoopPauseMs } = await runServerProcess(
     async (stops) => {
       const roots = rootsFromEnv(env);
       const lock = await acquireBrivoraRuntimeLocks({
@@ -32,7 +32,7 @@ export async function startNerithRuntime(): Promise<void> {
   process.on('uncaughtException', (error) => console.error('engine: uncaught error:', error));
   console.log('engine: started');
   // Its timer keeps the process alive where there is no listener; it runs until the process exits.
-  for (;;) await delay(idlePauseMs());
+  for (;;) await delay(idleLoopPauseMs());
 }
 
 function onOwnershipLost(error: Error): void {

@@ -52,8 +52,8 @@ export interface RuntimeOptions {
 }
 
 export interface Runtime {
-  /** How long the idle loop sleeps, as the settings say now. */
-  idlePauseMs: () => number;
+  /** How long each round of the loop takes that only keeps the process alive, as the settings say now. */
+  idleLoopPauseMs: () => number;
 }
 
 export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOptions): Promise<Runtime> {
@@ -175,5 +175,5 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   stops.add('broker packs', scheduleInstalledBrokerPackReconciliation({ ...roots, env, restartUTA }));
   news?.collect(recordNewsActivity(workspaces.activityJournal));
   void market.loadSymbols(); // reading ten thousand names would hold up the start
-  return { idlePauseMs: () => Math.min(config.engine.interval, 2 ** 31 - 1) }; // the longest timer there is
+  return { idleLoopPauseMs: () => Math.min(config.engine.interval, 2 ** 31 - 1) }; // the longest timer there is
 }

@@ -92,7 +92,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     home: root,
     project: async (record) => {
       await sessionRegistry.projectExecution(record);
-      await firstPrompts.noteExecution(record);
+      await firstPrompts.settleIfEnded(record);
     },
     lostConversation: (resumeId) => unclearSessions.get(resumeId) ?? lostConversation(resumeId),
     log,

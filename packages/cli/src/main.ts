@@ -199,19 +199,19 @@ async function startServer(values: Options, env: Env): Promise<void> {
       const last = serverOutput.split('\n').slice(-shownLogLines).join('\n');
       throw new LauncherError('ESTART', `Brivora did not start in ${home}. It said last:\n${last}`);
     }
-    await confirmAndPrintStart(after, env);
+    await confirmReleaseAndPrintStart(after, env);
     if (notice !== '') console.log(notice.trimEnd());
     return;
   }
   const after = await waitFor(home, env, limitMs, (status) => status.class === 'running');
   if (after.class !== 'running') throw new LauncherError('ESTART', `Brivora is ${after.class} in ${home}.`);
-  await confirmAndPrintStart(after, env);
+  await confirmReleaseAndPrintStart(after, env);
 }
 
 const warnOfRelease = (error: unknown) => console.error(`The installed release could not be confirmed: ${errorMessage(error)}`);
 
 /** A release that has just been installed is confirmed by its first good start. */
-async function confirmAndPrintStart(status: RuntimeStatus, env: Env): Promise<void> {
+async function confirmReleaseAndPrintStart(status: RuntimeStatus, env: Env): Promise<void> {
   const activation = await resolveActivationContext({ env })
     .then((context) => reconcileActivation(status, context, { confirm: true, activationWarning: warnOfRelease }))
     .catch(warnOfRelease);

@@ -265,12 +265,13 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     }
   }
 
-  const orderOf = ({ ordId, clOrdId }: Fields) => {
+  /** The order that a request names. */
+  const namedOrder = ({ ordId, clOrdId }: Fields) => {
     const found = orders.find((order) => (clOrdId ? order.clOrdId === clOrdId : order.ordId === ordId));
     if (found === undefined) throw new Refusal('51603', 'Order does not exist');
     return found;
   };
-  const algoOf = ({ algoId, algoClOrdId }: Fields) => {
+  const namedAlgo = ({ algoId, algoClOrdId }: Fields) => {
     const found = algos.find((algo) => (algoClOrdId ? algo.algoClOrdId === algoClOrdId : algo.algoId === algoId));
     if (found === undefined) throw new Refusal('51603', 'Order does not exist');
     return found;
@@ -292,13 +293,13 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     checkFields,
     place,
     placeAlgo,
-    orderOf,
-    algoOf,
+    namedOrder,
+    namedAlgo,
     upl,
     setPrice,
     /** Fills a part of a waiting order at its own price. */
     fill: (ordId: string, quantity: number | string): void => {
-      const order = orderOf({ ordId });
+      const order = namedOrder({ ordId });
       fill(order, new Decimal(quantity), new Decimal(order.px || instrument(order.instId).price));
     },
   };

@@ -58,8 +58,8 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     checkFields,
     place,
     placeAlgo,
-    orderOf,
-    algoOf,
+    namedOrder,
+    namedAlgo,
     upl,
     setPrice,
     fill,
@@ -204,8 +204,8 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
           mmr: '1',
         };
       }),
-    'GET trade/order': (fields) => [orderRow(orderOf(fields))],
-    'GET trade/order-algo': (fields) => [algoRow(algoOf(fields))],
+    'GET trade/order': (fields) => [orderRow(namedOrder(fields))],
+    'GET trade/order-algo': (fields) => [algoRow(namedAlgo(fields))],
     'GET trade/orders-pending': (fields) =>
       pageOf(
         fields,
@@ -221,7 +221,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     'POST trade/order': (fields) => [row({ ordId: place(fields).ordId })],
     'POST trade/order-algo': (fields) => [row({ algoId: placeAlgo(fields).algoId })],
     'POST trade/amend-order': (fields) => {
-      const order = orderOf(fields);
+      const order = namedOrder(fields);
       if (!isOpen(order)) throw new Refusal('51509', 'Modification failed as the order has been canceled or completed.');
       const { sz } = checkFields(fields);
       if (sz !== undefined) order.sz = sz;
@@ -230,7 +230,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
       return [row({ ordId: order.ordId })];
     },
     'POST trade/amend-algos': (fields) => {
-      const algo = algoOf(fields);
+      const algo = namedAlgo(fields);
       if (algo.state !== 'live') throw new Refusal('51509', 'Modification failed as the order has been canceled or completed.');
       const { sz } = checkFields(fields);
       if (sz !== undefined) algo.sz = text(sz);
@@ -239,14 +239,14 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
       return [row({ algoId: algo.algoId })];
     },
     'POST trade/cancel-order': (fields) => {
-      const order = orderOf(fields);
+      const order = namedOrder(fields);
       if (!isOpen(order)) throw new Refusal('51402', 'Cancellation failed as the order is already completed.');
       order.state = 'canceled';
       return [row({ ordId: order.ordId })];
     },
     'POST trade/cancel-algos': ({ list = [] }) =>
       list.map((fields) => {
-        const algo = algoOf(fields);
+        const algo = namedAlgo(fields);
         if (algo.state !== 'live') throw new Refusal('51400', 'Cancellation failed as the order does not exist.');
         algo.state = 'canceled';
         return row({ algoId: algo.algoId });

@@ -25,7 +25,9 @@ interface Valuation {
 }
 
 interface AccountValues {
+  /** What the account has and is worth, by the names of the gateway. */
   values: Map<string, { value: string; currency: string }>;
+  /** What each position is worth, by `conId`. */
   valuations: Map<number, Valuation>;
 }
 

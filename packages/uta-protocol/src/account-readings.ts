@@ -110,7 +110,7 @@ export interface ReadingsState {
   failedReadings: string[];
 }
 
-/** Whether all is there that the words, warnings and limits of these operations need. */
+/** What is still missing of all that the words, warnings and limits of these operations need. */
 export function readingsState(operations: readonly JsonOperation[], readings: AccountReadings): ReadingsState {
   const names = operations.some((operation) => 'orderId' in operation && orderOf(operation, readings) === undefined);
   const trades = operations.some(({ action }) => action !== 'cancelOrder');

@@ -22,7 +22,7 @@ async function beginWithPrompt(execution: Partial<SessionExecutionRecord>, asksF
   const { session } = await service.coordinator.ensure({ ...birth, surface: 'terminal' });
   const { id: recordId, resumeId } = session;
   const about = { executionId: 'e1', workspaceId: 'desk', recordId, resumeId, agent: 'claude', phase: 'ended', events: [], ...execution };
-  await service.firstPrompts.noteExecution(about as unknown as SessionExecutionRecord);
+  await service.firstPrompts.settleIfEnded(about as unknown as SessionExecutionRecord);
   return Object.assign(service, { session, records, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() });
 }
 

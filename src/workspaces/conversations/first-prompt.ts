@@ -90,7 +90,7 @@ export function createFirstPrompts(options: FirstPromptOptions) {
     },
 
     /** To be called at each change of an execution. Once it has ended, settles whether the agent has had the first prompt. */
-    async noteExecution(execution: SessionExecutionRecord): Promise<void> {
+    async settleIfEnded(execution: SessionExecutionRecord): Promise<void> {
       const { executionId, workspaceId, recordId, resumeId } = execution;
       if (!isFinished(execution) || sessionRegistry.findByResumeId(workspaceId, resumeId)?.firstPrompt === undefined) return;
       if (hasBegun(resumeId)) {

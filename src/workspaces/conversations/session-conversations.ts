@@ -4,7 +4,7 @@
 // 1. The id that we chose. Some agents take an id for a new conversation: `launch-resume.ts` makes it.
 // 2. The id that the agent names. Chats and runs tell it in their output, some terminals by their process id: `transcript-watcher.ts`.
 //    Both ways end in `remember-conversation.ts`.
-// 3. The conversation that begins with the Session's first prompt, where several Sessions could have begun it: `owners-by-prompt.ts`.
+// 3. The conversation that begins with the Session's first prompt, where several Sessions could have begun it: `candidates-with-prompt.ts`.
 // 4. The one that began while only this Session could have begun it. While terminals are open, `transcript-watcher.ts` looks for it, and
 //    also goes by the key presses; once the Session has ended, `identifyConversation` below looks by the times of its executions.
 // 5. Else the owner is asked, before the Session begins another conversation: `askOwner` below.
@@ -24,7 +24,7 @@ import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { isFinished, type SessionExecutionRecord } from '../sessions/execution.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { LostConversation } from '../sessions/session-admission.ts';
-import { ownersByPrompt } from './owners-by-prompt.ts';
+import { candidatesWithPrompt } from './candidates-with-prompt.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { FirstPrompts } from './first-prompt.ts';
 
@@ -33,7 +33,7 @@ export interface SessionConversationsOptions {
   executions: Pick<SessionExecutionManager, 'list' | 'activeSince' | 'live' | 'stop'>;
   sessionRegistry: Pick<SessionRegistry, 'findById'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnlySessionOfAgent'>;
-  firstPrompts: Pick<FirstPrompts, 'unreadFirstPrompt' | 'stateOf' | 'noteExecution'>;
+  firstPrompts: Pick<FirstPrompts, 'unreadFirstPrompt' | 'stateOf' | 'settleIfEnded'>;
   /** The Sessions whose conversation is unclear, by resume id, with what the owner is asked before they begin another one. */
   unclearSessions: Map<string, LostConversation>;
   /** Keeps the agent's own id of a Session's conversation. */
@@ -74,7 +74,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
     unclearSessions.delete(resumeId);
     // A crash, or an earlier release, may have left its executions without a word on the first prompt.
     if (firstPrompts.stateOf(resumeId).read === 'no')
-      for (const execution of await executions.list(resumeId, Infinity)) await firstPrompts.noteExecution(execution);
+      for (const execution of await executions.list(resumeId, Infinity)) await firstPrompts.settleIfEnded(execution);
     if (resumeHint !== undefined || !lacksAgentSessionId(resumeId)) return 'known';
     const adapter = adapters.get(agent);
     if (adapter?.listOnDisk === undefined) return 'none';
@@ -110,7 +110,8 @@ export function createSessionConversations(options: SessionConversationsOptions)
       const candidates = [...new Set(ran.map((each) => each.recordId))];
       if (!candidates.includes(recordId)) continue;
       const firstPrompt = (id: string) => sessionRegistry.findById(id)?.firstPrompt;
-      const owners = isTimed && candidates.length === 1 ? candidates : await ownersByPrompt(adapter, dir, session, candidates, firstPrompt);
+      const owners =
+        isTimed && candidates.length === 1 ? candidates : await candidatesWithPrompt(adapter, dir, session, candidates, firstPrompt);
       if (owners.length === 0 && !isTimed) continue; // begun by hand outside any Session, shortly before or after
       if (owners.length !== 1) unclear = session.agentSessionId;
       else if (owners[0] === recordId) last = session.agentSessionId;

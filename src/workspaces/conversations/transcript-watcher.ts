@@ -2,7 +2,7 @@ import { pause, type Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import type { SessionRegistry } from '../session-registry.ts';
-import { ownersByPrompt } from './owners-by-prompt.ts';
+import { candidatesWithPrompt } from './candidates-with-prompt.ts';
 
 const PAUSE_MS = 1500;
 /** How long a conversation that begins by itself is looked for. */
@@ -218,7 +218,7 @@ export class TranscriptWatcher {
       const candidates = directory.watches.filter((each) => this.#canHaveBegun(each, agentSessionId));
       const promptedBy =
         candidates.length > 1
-          ? await ownersByPrompt(adapter, directory.cwd, newConversation.session, candidates, ({ prompt }) => prompt)
+          ? await candidatesWithPrompt(adapter, directory.cwd, newConversation.session, candidates, ({ prompt }) => prompt)
           : [];
       const watch = ownerOfNewestConversation(promptedBy.length > 0 ? promptedBy : candidates, count, newConversation);
       if (watch !== undefined && this.#assignConversation(watch, agentSessionId)) this.unregister(watch.terminal);

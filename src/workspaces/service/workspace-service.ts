@@ -123,7 +123,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     home,
     project: async (record) => {
       await sessionRegistry.projectExecution(record);
-      await firstPrompts.noteExecution(record);
+      await firstPrompts.settleIfEnded(record);
     },
     log: logOf('session-executions'),
     onProgress: onStep('Reading what has run'),

@@ -39,14 +39,14 @@ class Mirror {
     this.#answering = true;
   }
 
-  /** Loads the end of the output. Commands for positions up to there were sent before it was set, and have to be received next. */
-  loadTail(): void {
+  /** Learns up to where there is output. Commands for positions up to there were sent before that, and have to be received next. */
+  loadTailPosition(): void {
     this.#tail += (Atomics.load(this.#sharedState, sharedIndex.tail) - this.#tail) | 0;
   }
 
   /** Whether to read on at once. */
   hasWork(): boolean {
-    this.loadTail();
+    this.loadTailPosition();
     const isPaused = Atomics.load(this.#sharedState, sharedIndex.paused) === 1;
     return isPaused || this.#commands.length > 0 || this.#tail - this.#position >= WAKE_BYTES;
   }
@@ -55,7 +55,7 @@ class Mirror {
     this.#commands.push({ at, command });
   }
 
-  /** Reads up to the end that `loadTail` has set. */
+  /** Reads up to the end that `loadTailPosition` has set. */
   advance(): void {
     for (;;) {
       while (this.#commands[0] !== undefined && this.#commands[0].at <= this.#position) this.#execute(this.#commands.shift()?.command);
@@ -102,7 +102,7 @@ port.on('message', (message: MirrorMessage | null) => {
 /** Gives each terminal its turn, until all output has been read. */
 function run(): void {
   Atomics.store(sleepFlag, ASLEEP, 0);
-  for (const mirror of mirrors.values()) mirror.loadTail();
+  for (const mirror of mirrors.values()) mirror.loadTailPosition();
   // Each message asks to look again after it.
   let receivedMessage = false;
   for (let next = receiveMessageOnPort(port); next !== undefined; next = receiveMessageOnPort(port)) {

@@ -145,23 +145,26 @@ export class LedgerReader {
     for (let index = commitsWithRefusals.length - 1; index >= 0; index -= 1) {
       const commit = commitsWithRefusals[index];
       if (commit === undefined || commit.timestamp < since) break;
-      const operations = this.#refusedOperations(commit);
-      if (operations.length === 0) continue;
+      const refusals = this.#refusalsOf(commit);
+      if (refusals.length === 0) continue;
       if (refused.length === maxRefusedCommits) return { refused, refusedBefore: true };
       const { hash, message, timestamp } = commit;
       refused.push({
         hash,
         message,
         timestamp,
-        operations: operations.map(({ words }) => words),
-        outcomes: operations.map(({ outcome }) => outcome),
+        operations: refusals.map(({ words }) => words),
+        outcomes: refusals.map(({ outcome }) => outcome),
       });
     }
     return refused.length > 0 ? { refused } : {};
   }
 
-  /** An order that was taken first and refused later is told by the commit that heard of it. */
-  #refusedOperations(commit: GitCommit<WireOrder>) {
+  /**
+   * What the broker refused of a commit, or may have, and stops that it ended. An order that was taken first and refused later is told by
+   * the commit that heard of it.
+   */
+  #refusalsOf(commit: GitCommit<WireOrder>) {
     const [entry] = this.log({}, [commit]);
     return (entry?.operations ?? []).flatMap(({ change: words }, index): { words: string; outcome: RefusedOutcome }[] => {
       const [operation, result] = [commit.operations[index] ?? commit.operations[0], commit.results[index]];

@@ -1,7 +1,7 @@
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 
 /** The candidates whose first prompt stands at the beginning of the conversation. Empty when the agent's record can't be read. */
-export async function ownersByPrompt<Candidate>(
+export async function candidatesWithPrompt<Candidate>(
   adapter: Pick<CliAdapter, 'readBeginning'>,
   cwd: string,
   session: NativeSessionFile,
