@@ -155,7 +155,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     const { id: recordId, resumeId, agent } = record;
     admission.assertAllowed(resumeId);
     if (takeovers.isHandingOff(resumeId)) throw handoffError();
-    await executions.stop(resumeId, 'switch to terminal');
+    await executions.stopToReplace(resumeId, 'switch to terminal');
     return executions.start(
       {
         workspaceId: wsId,
@@ -237,7 +237,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       throw new HeadlessResumeError('busy', 'Wait for the current response before changing AI configuration');
     }
     launch.composeSpawnInputs({ workspace, adapter, runtime }); // throws for a choice that the agent cannot start with
-    await executions.stop(resumeId, 'AI configuration changed');
+    await executions.stopToReplace(resumeId, 'AI configuration changed');
     await replaceSessionRuntime(workspace, adapter, resumeId, runtime);
   }
 
@@ -301,7 +301,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       spawnCwd: cwd,
       composedCommand: redactLaunchCommand(command),
     });
-    await executions.stop(resumeId, 'switch to Web');
+    await executions.stopToReplace(resumeId, 'switch to Web');
     const { binding } = runtime;
     const snapshot = await executions.start<WebSessionSnapshot>(
       {

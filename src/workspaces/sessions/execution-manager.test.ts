@@ -213,6 +213,8 @@ test('with a directory that cannot be written nothing starts, what runs can be s
   for (let attempt = 0; attempt < 3; attempt += 1) {
     await expect(running(manager, { resumeId: 'blue-owl', recordId: 'r2' })).rejects.toMatchObject({ code: 'journal_unavailable' });
   }
+  await expect(manager.stopToReplace('amber-fox', 'switch')).rejects.toThrow('Could not write');
+  expect(manager.current('amber-fox')).toMatchObject({ phase: 'running' });
   await expect(manager.stop('amber-fox', 'user-stop')).rejects.toMatchObject({ code: 'stop_not_recorded' });
   expect(hand.stops).toEqual(['user-stop']);
   expect(manager.current('amber-fox')).toBeNull();

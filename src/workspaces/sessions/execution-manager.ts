@@ -249,6 +249,13 @@ export class SessionExecutionManager {
     return true;
   }
 
+  /** Ends what runs in the Session, so that something else can start there. With a full disk nothing could: this throws, and it runs on. */
+  async stopToReplace(resumeId: string, reason: string): Promise<void> {
+    if (!this.#live.has(resumeId)) return;
+    await this.#journal.save();
+    await this.stop(resumeId, reason);
+  }
+
   /** Stops an execution and cancels the takeover requests for its Session. An interruption by the owner also starts a cooldown. */
   async interrupt(resumeId: string, executionId: string, actor: ExecutionOrigin): Promise<boolean> {
     const by = executionOriginSchema.parse(actor);
