@@ -272,6 +272,21 @@ test('a trade says where it came from and counts the units of a contract', () =>
   ]);
 });
 
+test('coins of a trade without a price count once, also when they were booked as a difference with a deposit', () => {
+  const commits = commitsOf([
+    [[buy(2), { orderId: '1', status: 'filled', filledQty: '2' }]],
+    [reconcile('5', '120')],
+    [reconcile('1', '120')],
+  ]);
+  const { tradeHistory, orderHistory } = historyOf(commits);
+  const rows = tradeHistory.rows(50, undefined, orderHistory.unpricedTrades());
+  expect(rows.map(({ source, quantity, value }) => [source, quantity, value])).toEqual([
+    ['reconcile', '1', '120'],
+    ['reconcile', '3', '360'],
+    ['order', '2', undefined],
+  ]);
+});
+
 test('what an account held when it was first read is told from what came later', () => {
   const commits = commitsOf([[reconcile('150', '1')], [reconcile('20', '1')]]);
   const [later, first] = historyOf(commits).tradeHistory.rows();

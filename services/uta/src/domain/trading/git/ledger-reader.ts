@@ -7,6 +7,7 @@ import type {
   GitCommit,
   GitExportState,
   Operation,
+  OperationResult,
   PendingOrderRef,
   RefusedCommit,
   RefusedOutcome,
@@ -164,16 +165,22 @@ export class LedgerReader {
    * What the broker refused of a commit, or may have, and stops that it ended. An order that was taken first and refused later is told by
    * the commit that heard of it.
    */
-  #refusalsOf(commit: GitCommit<WireOrder>) {
+  #refusalsOf(commit: GitCommit<WireOrder>): { words: string; outcome: RefusedOutcome }[] {
+    const outcomes = commit.results.map((result, index) => this.#refusedOutcome(commit.operations[index] ?? commit.operations[0], result));
+    if (outcomes.every((outcome) => outcome === undefined)) return []; // most are dealt with by now, and words take their time
     const [entry] = this.log({}, [commit]);
-    return (entry?.operations ?? []).flatMap(({ change: words }, index): { words: string; outcome: RefusedOutcome }[] => {
-      const [operation, result] = [commit.operations[index] ?? commit.operations[0], commit.results[index]];
-      if (!operation || !result || !words) return [];
-      if (isLostStop(result)) return this.history.lostStops.isOpen(result) ? [{ words, outcome: 'stopEnded' }] : [];
-      const newest = this.history.ledgerOrders.newestResult(operation, result);
-      if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return [];
-      return [{ words, outcome: newest.status === 'unknown' ? 'unknown' : 'refused' }];
+    return (entry?.operations ?? []).flatMap(({ change: words }, index) => {
+      const outcome = outcomes[index];
+      return outcome && words ? [{ words, outcome }] : [];
     });
+  }
+
+  #refusedOutcome(operation: Operation<WireOrder> | undefined, result: OperationResult): RefusedOutcome | undefined {
+    if (!operation) return undefined;
+    if (isLostStop(result)) return this.history.lostStops.isOpen(result) ? 'stopEnded' : undefined;
+    const newest = this.history.ledgerOrders.newestResult(operation, result);
+    if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
+    return newest.status === 'unknown' ? 'unknown' : 'refused';
   }
 
   get #uncountedFillStart(): string {

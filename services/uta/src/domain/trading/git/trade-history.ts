@@ -1,4 +1,5 @@
 import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
 import { FillReader, type Fill } from './fills.ts';
@@ -16,9 +17,10 @@ export class TradeHistory {
   readonly #differences = new Map<number, { row: TradeHistoryEntry; fill: Fill }>();
   #since: number | undefined;
 
-  /** Newest first, together with those that another list has. */
-  rows(limit?: number, before?: string, others: readonly TradeHistoryEntry[] = []): TradeHistoryEntry[] {
-    return newestFirst([...this.#rows, ...others], limit, before);
+  /** Newest first. `unpriced` are trades whose price no commit tells. */
+  rows(limit?: number, before?: string, unpriced: readonly TradeHistoryEntry[] = []): TradeHistoryEntry[] {
+    const rows = unpriced.length === 0 ? this.#rows : withoutTrades(this.#rows, unpriced);
+    return newestFirst([...rows, ...unpriced], limit, before);
   }
 
   /** How many were made after that time. */
@@ -52,6 +54,23 @@ export class TradeHistory {
     this.#rows.splice(this.#rows.lastIndexOf(row), 1, ...(rest.quantity.gt(0) ? [restRow] : []));
     this.#differences.set(fillSequence, { row: restRow, fill: rest });
   }
+}
+
+const holdingAndSide = ({ contract, side }: TradeHistoryEntry): string => `${side} ${holdingKey(contract)}`;
+
+/** Coins of a trade without a price are booked as a difference after a while: the next one of their holding is told without them. */
+function withoutTrades(rows: readonly TradeHistoryEntry[], trades: readonly TradeHistoryEntry[]): TradeHistoryEntry[] {
+  const tradesByHolding = Map.groupBy(trades, holdingAndSide);
+  return rows.flatMap((row) => {
+    const key = row.source === 'reconcile' ? holdingAndSide(row) : '';
+    const { booked = [], later = [] } = Object.groupBy(tradesByHolding.get(key) ?? [], (trade) =>
+      trade.timestamp < row.timestamp ? 'booked' : 'later',
+    );
+    if (booked.length === 0) return [row];
+    tradesByHolding.set(key, later);
+    const rest = new Decimal(row.quantity ?? 0).sub(Decimal.sum(...booked.map(({ quantity = 0 }) => quantity)));
+    return rest.gt(0) ? [{ ...row, quantity: rest.toFixed(), value: rest.times(row.price ?? 0).toFixed() }] : [];
+  });
 }
 
 function tradeRow({ commit, orderId, contract, nerithId, side, quantity, price, result, source }: Fill): TradeHistoryEntry {
