@@ -20,6 +20,7 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await page.getByLabel('Name').fill('Practice');
   await page.getByText('Limits for every order').click();
   await page.getByLabel(/No position above/).fill('10');
+  await page.getByLabel(/Only these symbols/).fill('aapl'); // what is meant is AAPL
   await page.getByRole('button', { name: 'Add account' }).click();
   await page.getByRole('heading', { name: 'Practice' }).waitFor();
   await page.getByText('No positions.').waitFor();

@@ -218,13 +218,19 @@ function Limits({ guards }: { guards: Guards }) {
   );
 }
 
+/** Limits go by the exact symbol: that of "SOL/USDT" or "sol" is SOL. Some coins begin with a small letter, such as kPEPE. */
+const symbolOf = (name: string): string => {
+  const [symbol = ''] = name.split('/');
+  return symbol === symbol.toLowerCase() ? symbol.toUpperCase() : symbol;
+};
+
 /** Keeps the order of the stored ones, and those that this form does not know. */
 function readLimits(form: HTMLFormElement, before: Guards): Guards {
   const enteredGuards = limits.flatMap(({ type, option, unit }) => {
     const isList = type === 'symbol-whitelist';
     const text = isList ? enteredText(form, type) : enteredDecimal(form, type);
     if (text === '') return [];
-    const value = isList ? text.split(/[\s,]+/) : unit === 1 ? Number(text) : Math.round(Number(text) * unit);
+    const value = isList ? text.split(/[\s,]+/).map(symbolOf) : unit === 1 ? Number(text) : Math.round(Number(text) * unit);
     return [{ type, options: { [option]: value } }];
   });
   const updatedGuards = before.flatMap((guard) =>
