@@ -145,6 +145,11 @@ async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount
     listed.length === 0
       ? []
       : remarksThatFit([...moneyWords(weighed, formatsOf('en')), ...warningLines(weighed), ...(unread ? [unread] : [])]);
+  const notes = [
+    sending && `On its way to the broker: ${sending.message}.`,
+    lost && `Trading stopped while this was being sent: ${lost.operations.join('; ')}.`,
+    dropped && (await droppedText(dropped, account)),
+  ].filter(Boolean);
   return {
     // A message of nothing but control characters still waits for the owner.
     pendingMessage: pendingMessage && (shortLine(pendingMessage, 200) || '…'),
@@ -154,9 +159,7 @@ async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount
     operations,
     isReal: account.isReal,
     ...(remarks.length > 0 && { remarks }),
-    ...(sending && { note: shortLine(`On its way to the broker: ${sending.message}`, maxLine) }),
-    ...(lost && { note: shortLine(`Trading stopped while this was being sent: ${lost.operations.join('; ')}`, maxLine) }),
-    ...(dropped && { note: await droppedText(dropped, account) }),
+    ...(notes.length > 0 && { note: shortLine(notes.join(' '), maxLine) }),
   };
 }
 

@@ -10,7 +10,7 @@ import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { lastKnownState } from './commit-record.ts';
 import { balanceDifferenceCommit } from './observation-commits.ts';
-import { placeOperation, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
+import { placeOperation, pushAll, simulatedLedger, stock } from './simulated-ledger-fixture.ts';
 import type { TradingGit, TradingGitConfig } from './trading-git.ts';
 
 type Home = Awaited<ReturnType<typeof tempHome>>;
@@ -233,7 +233,7 @@ test.for([
   const script = `
     import { MockBroker } from '${new URL('../brokers/mock/mock-broker.ts', import.meta.url).href}';
     import { openLedgerFile } from '${new URL('ledger-file.ts', import.meta.url).href}';
-    import { placeOperation, pushAll, simulatedLedger } from '${new URL('simulated-ledger-fixture.ts', import.meta.url).href}';
+    import { placeOperation, pushAll, simulatedLedger, stock } from '${new URL('simulated-ledger-fixture.ts', import.meta.url).href}';
     let left = 3;
     const executeOperation = async () => {
       left -= 1;
@@ -444,6 +444,25 @@ test('a cancellation that a crash has cut off is told beside the push that it wa
   await using crashed = await openLedger(home, 'crashed');
   expect(messagesOf(crashed)).toEqual(['push', 'cancel']);
   expect(statuses(crashed.git.exportState())).toEqual(['unknown', 'unknown']);
+});
+
+test('a sale that a crash has cut off after its stop was cancelled is told as cut off', async () => {
+  await using home = await tempHome();
+  const started: string[] = [];
+  const executeOperation = async ({ action }: Operation) => {
+    started.push(action);
+    if (action === 'closePosition') await new Promise(() => {});
+    return { success: true, orderId: 'stop', orderState: { status: action === 'cancelOrder' ? 'Cancelled' : 'Submitted' } };
+  };
+  const { git } = await openLedger(home, 'sim', { executeOperation });
+  await pushAll(git, placeOperation('SELL', 1, 'AAPL', { orderType: 'STP' }));
+  git.add({ action: 'cancelOrder', orderId: 'stop' });
+  git.add({ action: 'closePosition', contract: stock('AAPL') });
+  void git.push(git.commit('Sell all').hash);
+  await eventually(() => expect(started).toContain('closePosition'));
+  await cp(home.path('data/trading/sim'), home.path('data/trading/crashed'), { recursive: true });
+  await using crashed = await openLedger(home, 'crashed');
+  expect(crashed.git.status().cutOff).toMatchObject({ message: 'Sell all' });
 });
 
 test('what the owner has sent between two orders of a push is told as open where a crash has cut it off', async () => {

@@ -139,9 +139,9 @@ const droppedPendingCommit = (
 const unsentText = 'Not sent: the service stopped before its turn.';
 const unansweredText = 'Outcome unknown: check the broker before placing this again.';
 
-/** Whether trading stopped before all of the commit had gone out, or before the broker's answer came. */
+/** Whether trading stopped before all of the commit had gone out, or before the broker's answer came. More may stand behind that. */
 export const wasCutOff = ({ results }: Pick<GitCommit, 'results'>): boolean =>
-  results.some(({ error = '' }) => error === unansweredText || /^Not sent: .* before its turn\.$/.test(error));
+  results.some(({ error = '' }) => error.startsWith(unansweredText) || /^Not sent: .* before its turn\./.test(error));
 
 function interruptedCommit(
   { commit: { hash, message, operations, timestamp }, countBefore, lastSentIndex, results }: BegunCommit,
