@@ -1,6 +1,7 @@
 // Turns each staged operation of a push into one call to the broker. Nothing that may have arrived is ever sent a second time.
 import { pause, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
@@ -17,6 +18,9 @@ const fillReadMs = 3000;
 
 const leftOutExitsText = 'This paper account keeps no exits, so they were left out: place a stop of its own once it is bought';
 
+const untoldOrdersText =
+  'The broker does not tell now which other orders still wait: see whether there are some, since they would open a new position';
+
 const outcomeUnknownText = '(outcome unknown: check open orders before placing this again)';
 
 export interface BrokerDispatcherOptions {
@@ -25,6 +29,8 @@ export interface BrokerDispatcherOptions {
   readPositions: () => Promise<Position[]>;
   /** Whether the ledger knows an order as one that came with another, to end its position. */
   isExit: (orderId: string) => boolean;
+  /** Whether the ledger knows orders for the instrument that waited when the push began. */
+  mayHaveOrders: (contract: Contract) => boolean;
   /** The last check before an operation goes out. Throws when the account may not send it, or was closed while it waited. */
   assertMaySend: (operation: Operation) => void;
   /** The broker may have taken an order although the call failed. */
@@ -75,11 +81,18 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const waiting = !isDone && orderState && operation.action === 'placeOrder' && { ...operation, orderId, orderState };
     const order = waiting || (await readInTime(broker.getOrder(orderId)));
     const outcome = { ...answer, ...(order && finalFill(order)), ...(order && operation.action === 'closePosition' && sideOf(order)) };
-    if (!order || !orderState || !contract) return outcome;
+    if (!orderState || !contract) return outcome;
+    /** Undefined where the broker doesn't tell in time which orders wait. */
+    const outlivingText =
+      order &&
+      (await readInTime(
+        outlivingWarning({ ...options, next: laterOperations }, contract, { ...order, legs: answer.legs }).then((warning) => warning ?? ''),
+      ));
+    const isClosedAmongOrders = operation.action === 'closePosition' && options.mayHaveOrders(contract);
     const warnings = [
       orderState.warningText,
       broker.brokerEngine === 'mock' && operation.action === 'placeOrder' && operation.tpsl && leftOutExitsText,
-      await readInTime(outlivingWarning({ ...options, next: laterOperations }, contract, { ...order, legs: answer.legs })),
+      outlivingText ?? (isClosedAmongOrders && untoldOrdersText),
     ].filter(Boolean);
     return warnings.length === 0 ? outcome : { ...outcome, orderState: { ...orderState, warningText: warnings.join('. ') } };
   };

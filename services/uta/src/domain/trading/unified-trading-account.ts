@@ -123,6 +123,7 @@ export class UnifiedTradingAccount {
       clock,
       readPositions: () => this.connection.call(() => broker.getPositions()),
       isExit: (orderId) => this.git.isExit(orderId),
+      mayHaveOrders: ({ nerithId }) => this.git.getPendingOrderIds().some((order) => order.nerithId === nerithId),
       assertMaySend: ({ action }) => {
         this.#assertMayMutate(action);
         if (this.git.hasGivenUpFile) throw new Error('Not sent: the account was closed before its turn.');

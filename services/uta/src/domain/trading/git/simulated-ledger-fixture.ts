@@ -47,6 +47,7 @@ export function simulatedLedger(
       onAnswered: () => undefined,
       onUnnamedExits: () => undefined,
       isExit: () => false,
+      mayHaveOrders: () => false,
     }),
     getGitState: () =>
       stateOf(
