@@ -36,5 +36,5 @@ test.for([
 test('what an older release on another machine has refused is told as well', () => {
   const refused = [{ hash: 'one', message: 'Trade', timestamp: '2026-12-28T18:00:00Z', operations: [`${buy} → ${refusal}`] }];
   const told = refusedOrders([{ account: { id: 'okx' }, wallet: { refused } } as unknown as WaitingWallet]);
-  expect(told).toMatchObject([{ title: 'Not carried out: Buy 2 BTC/USDT at the market' }]);
+  expect(told).toMatchObject([{ title: 'Refused, or not answered: Buy 2 BTC/USDT at the market' }]);
 });

@@ -29,7 +29,7 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
       .map(({ hash, timestamp, operations, outcomes = [] }) => {
         const isOpen = outcomes.includes('unknown');
         const index = isOpen ? outcomes.indexOf('unknown') : 0;
-        const outcome = outcomes[index] ?? 'refused';
+        const outcome = outcomes[index];
         const [order = '', reason = ''] = operations[index]?.split(' → ') ?? [];
         const others = operations.length > 1 ? `, and ${operations.length - 1} more` : '';
         return {
@@ -37,7 +37,7 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
           hash,
           at: Date.parse(timestamp),
           isOpen,
-          title: `${titles[outcome]}: ${order.replaceAll(/ \(.*?\)|, valid .*/g, '')}${others}`,
+          title: `${outcome ? titles[outcome] : 'Refused, or not answered'}: ${order.replaceAll(/ \(.*?\)|, valid .*/g, '')}${others}`,
           reason:
             outcome === 'stopEnded'
               ? 'What it guarded is held without it'
