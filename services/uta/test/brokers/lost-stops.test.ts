@@ -77,7 +77,7 @@ test.for(['takeProfit', 'stopLoss'])(
 
 test('a stop that the broker ends by itself is told for a day, or until the position is traded, and one that was cancelled here is not', async () => {
   await using opened = await accountWithShares();
-  const { account, alpaca, push, buy, stop } = opened;
+  const { account, alpaca, clock, push, buy, stop } = opened;
   const lostStops = () => account.git.status().refused?.flatMap(({ operations }) => operations) ?? [];
   account.stagePlaceOrder(stop);
   const [placed] = (await push()).submitted;
@@ -92,6 +92,16 @@ test('a stop that the broker ends by itself is told for a day, or until the posi
   await account.orderSync.sync();
   const lost = [expect.stringMatching(/^Sell 10 AAPL .* 80 USD.* → cancelled/)];
   expect(lostStops()).toEqual(lost);
+  for (const [status, told] of [
+    ['new', []],
+    ['canceled', lost],
+  ] as const) {
+    order.status = status; // brokers say wrong things after a maintenance
+    await pause(5 * 60_000, clock);
+    await account.orderSync.observeExternalOrders();
+    await account.orderSync.sync();
+    expect(lostStops()).toEqual(told);
+  }
   account.stagePlaceOrder({ ...buy, orderType: 'MKT', totalQuantity: '1' });
   await account.git.reject('Not now', account.commit('One more').hash);
   expect(lostStops()).toEqual(lost);

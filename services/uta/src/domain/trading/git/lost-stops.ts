@@ -79,16 +79,16 @@ const ownCancellationMs = 10 * 60_000;
 
 /** The stops that brokers have ended by themselves, each until its position is traded again or gets another order. */
 export class LostStops {
-  readonly #ledgerOrders: Pick<LedgerOrders, 'ledgerOrder'>;
+  readonly #ledgerOrders: Pick<LedgerOrders, 'ledgerOrder' | 'endedOrder'>;
   readonly #holdings = new Map<OperationResult, string>();
 
-  constructor(ledgerOrders: Pick<LedgerOrders, 'ledgerOrder'>) {
+  constructor(ledgerOrders: Pick<LedgerOrders, 'ledgerOrder' | 'endedOrder'>) {
     this.#ledgerOrders = ledgerOrders;
   }
 
-  /** `result`: what the ledger has heard of the stop. */
+  /** `result`: what the ledger has heard of the stop. A broker may list it again later, or tell that it was filled. */
   isOpen(result: OperationResult): boolean {
-    return this.#holdings.has(result);
+    return this.#holdings.has(result) && this.#ledgerOrders.endedOrder(result.orderId ?? '')?.result === result;
   }
 
   /** Commits go in one after another; `before` are all that came before this one. */
