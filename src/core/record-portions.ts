@@ -34,7 +34,7 @@ export function portionCount(path: string): number {
   return numbers.toSorted((a, b) => a - b).reduce((last, number) => (number <= last + 2 ? Math.max(last, number) : last), 1);
 }
 
-/** Whether a file was exchanged or cut since it was read. */
+/** Whether a file was exchanged or cut since it was read. Notes which file is there now, so an exchange is told only once. */
 export function isFileReplaced(portion: Portion): boolean {
   const { path, indexed, inode } = portion;
   const { ino, size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};

@@ -29,7 +29,10 @@ export interface Trust {
 
 export const WINDOW_ORIGIN = 'app://brivora';
 
-/** Only the first request of a connection has to wait for the answer. */
+/**
+ * Who sends a request, by its headers and its connection, whatever login it carries. Agents' programs run as the owner's user, and count as
+ * his. Only the first request of a connection has to wait for the answer.
+ */
 export function identifyCaller(source: RequestSource, { trustedOrigins = [], trustedProxies = [] }: Trust = {}): Caller | Promise<Caller> {
   const { headers, socket } = source;
   if (isForeignPage(headers, trustedOrigins)) return 'foreign page';

@@ -9,7 +9,10 @@ const SPARE_BYTES = 4 * 1024 * 1024;
 
 export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(errorCode(error) ?? '');
 
-/** A file that only takes up room, so that a full disk has some left for what must go on there. */
+/**
+ * A file that only takes up room, for what must go on when the disk is full: `use` then deletes it and does its task a second time. The next
+ * `reserve` creates it again.
+ */
 export function diskReserve(root: string) {
   const file = join(root, 'state', 'spare-room');
   return {

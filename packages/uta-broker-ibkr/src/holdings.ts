@@ -24,6 +24,7 @@ interface Valuation {
   realized: Decimal;
 }
 
+/** What the gateway tells of the whole account and of its positions; some minutes old at times. */
 interface AccountValues {
   /** What the account has and is worth, by the names of the gateway. */
   values: Map<string, { value: string; currency: string }>;

@@ -34,6 +34,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
   const link = new GatewayLink({ ...settings, clientId: settings.clientId ?? clientIdFor(id) }, clock);
   const instruments = instrumentCatalog(link);
   const orders = ibkrOrders(link, instruments, clock);
+  /** For prices only: of several instruments that fit, it gives the first. Throws when there is none. */
   const fetchContract = async (contract: Contract) => {
     const found = await instruments.findByContract(contract);
     if (found === undefined) throw new BrokerError('UNKNOWN', `The broker knows no instrument ${contract.symbol || contract.conId}`);

@@ -163,7 +163,7 @@ export function instrumentCatalog(link: GatewayLink) {
       api.reqMatchingSymbols(id, pattern);
     });
 
-  /** By its number, or by a symbol, which means a share in dollars unless the contract says more. */
+  /** By its number, or by a symbol, which means a share in dollars unless the contract says more. Of several that fit, the first. */
   async function findByContract({ conId, symbol, secType, currency, exchange }: Contract): Promise<Instrument | undefined> {
     if (conId > 0) return findByConId(conId);
     if (symbol === '') return undefined;

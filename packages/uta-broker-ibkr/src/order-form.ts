@@ -41,7 +41,7 @@ export function assertAbilities(contract: Contract, order: Order, tpsl?: Tpsl): 
   if (problem !== undefined) refuse(problem);
 }
 
-/** `timeZone` is the exchange's. */
+/** For an order that `assertAbilities` has let pass: it leaves out all that it doesn't know. `timeZone` is the exchange's. */
 export function toLibraryOrder(order: Order, timeZone: string): LibraryOrder {
   const { action, orderType, tif, totalQuantity, goodTillDate, ocaGroup, parentId, outsideRth } = order;
   const prices = ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;

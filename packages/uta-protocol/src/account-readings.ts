@@ -24,7 +24,7 @@ export interface AccountReadings {
   rates: Reading<DollarRates>;
   /** By `nerithId`, of all that `instrumentsToPrice` gives. */
   quotes: ReadonlyMap<string, Reading<JsonForm<Quote>>>;
-  /** The smallest part that orders are for, by `nerithId`, of all that `fractionalCloseIds` gives. */
+  /** The smallest part that orders are for, or "0" where the broker names none, by `nerithId`, of all that `fractionalCloseIds` gives. */
   quantitySteps?: ReadonlyMap<string, Reading<string>>;
   limits: readonly LimitSetting[];
   /** By symbol, how many seconds the pause after the last order goes on. */

@@ -144,6 +144,7 @@ export function exitsInTheWay<O extends AnyOpenOrder>(
 /** Whether an order of this type waits for a price before it is in the market. */
 const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL)/.test(orderType);
 
+/** An order, new or open, with its type and limit, which tell what others it would trade with. */
 interface OpenOrderWithPrices extends AnyOpenOrder {
   order: AnyOpenOrder['order'] & { orderType: string; lmtPrice?: Amount };
 }
@@ -246,7 +247,7 @@ function withFill(positions: readonly HeldPosition[], { contract, order }: { con
 export const signedSize = (position: { side: 'long' | 'short'; quantity: Amount } | null | undefined): Decimal =>
   decimalOrZero(position?.quantity).mul(position?.side === 'short' ? -1 : 1);
 
-/** The orders that would go on once a position is closed, or a part of it. */
+/** The orders that could open a new position once this one is closed, or a part of it: they end it too, but are for more than is left. */
 export function ordersOutlivingClose<O extends AnyOpenOrder>(
   orders: readonly O[],
   { contract, quantity }: { contract: InstrumentName; quantity?: Amount },

@@ -69,5 +69,6 @@ export const multiplierOf = (multiplier: string | undefined): Decimal => {
   return units?.gt(0) ? units : one;
 };
 
+/** Undefined without a quantity or a price. A missing multiplier counts as 1. */
 const amountOf = (quantity: Decimal | undefined, price: Decimal | undefined, multiplier: string): Decimal | undefined =>
   quantity && price && quantity.mul(price).mul(multiplierOf(multiplier));

@@ -32,7 +32,10 @@ export function resultingOrderOf(operation: JsonForm<Operation>, changed: Waitin
   return { ...changed, order: { ...changed.order, ...operation.changes }, addsQuantity };
 }
 
-/** The orders that wait on the same side, and those of the other side at the market, which fill as soon as there is one. */
+/**
+ * The other orders that may open a position: in `sameSide` those for any instrument of the symbol, in `otherSideAtMarket` only those for the
+ * same instrument, which fill as soon as there is a market.
+ */
 function otherOrdersBySide({ orderId, contract, order }: ResultingOrder, orders: readonly WaitingOrder[]) {
   const others = orders.filter(
     (one) => !cannotOpenPosition(one) && one.contract.symbol === contract.symbol && (!orderId || one.orderId !== orderId),

@@ -132,7 +132,7 @@ export class ScheduleMarkerStore {
 
   /**
    * The Issue has never run, and no time for it has passed until now. The next one counts also when the runtime is off then, or
-   * its file cannot be read. Only the first call for an Issue writes.
+   * its file cannot be read. Each call moves that time on, but only the first for an Issue writes it at once.
    */
   async markNotDueYet(workspaceId: string, issueId: string, now: number): Promise<void> {
     const key = this.key(workspaceId, issueId);

@@ -96,7 +96,7 @@ export function createHeadlessSessions({
     return { ...identity, agentSessionId };
   }
 
-  /** The access of the Session's next turn, and whether that is a new one. Changes nothing; throws why there can be no such turn. */
+  /** The access of the Session's next turn; `isNew` when the request chooses any. Changes nothing; throws why there can be no such turn. */
   async function resolveAccess(resumeId: string, { mayChangeAccess: mayChoose, ...request }: TurnRequest) {
     const { workspace, adapter, selection = {} } = request;
     const binding: SessionRuntimeBinding = requireResumable(resumeId, request).runtimeBinding ?? {

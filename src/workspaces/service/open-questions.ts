@@ -23,7 +23,10 @@ export interface OpenQuestionOptions {
   log: Pick<StructuredLogger, 'warn'>;
 }
 
-/** To be called at each start, before any agent runs. Never fails; doing it again changes nothing. */
+/**
+ * Ends the questions to agents that were open when the runtime stopped: with the answer where the agent had finished, else as failed. To be
+ * called at each start, before any agent runs. Never fails; doing it again changes nothing.
+ */
 export async function settleOpenQuestions(options: OpenQuestionOptions): Promise<void> {
   await Promise.all([settleComments(options), settleConversations(options)]);
 }

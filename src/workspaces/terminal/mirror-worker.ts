@@ -39,7 +39,10 @@ class Mirror {
     this.#answering = true;
   }
 
-  /** Learns up to where there is output. Commands for positions up to there were sent before that, and have to be received next. */
+  /**
+   * Reads from the shared memory up to where there is output. Receive all messages between this and `advance`: a command for a position up to
+   * there was sent before, and must not come too late.
+   */
   loadTailPosition(): void {
     this.#tail += (Atomics.load(this.#sharedState, sharedIndex.tail) - this.#tail) | 0;
   }

@@ -114,6 +114,10 @@ export class TerminalViewer {
     this.#events.onFull();
   }
 
+  /**
+   * An error is only logged, since the viewer ends with the socket's own events. What was sent counts as progress where the page doesn't
+   * report what it has drawn.
+   */
   readonly #onSent = (err?: Error): void => {
     if (err) this.#options.log.warn('session.send_error', { err });
     else if (this.#drawnBytes === undefined) this.#onProgress();

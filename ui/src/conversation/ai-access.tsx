@@ -14,7 +14,7 @@ interface AiAccessProps {
   children?: string;
 }
 
-/** Shows which model a conversation is held with, and changes it. */
+/** Shows which model a conversation is held with, and changes it: the agent then starts anew as a chat, unless `change` does something else. */
 export function SessionAiAccess({ session, change = (choice) => callConversation(session, 'open', choice), children }: AiAccessProps) {
   const { agent, runtime } = session;
   const [isOpen, setIsOpen] = useState(false);

@@ -4,6 +4,7 @@ import { formatAdapterError } from './adapter-error.ts';
 import type { CommandContext, CommandHandler, ConnectorCommands } from './connector-adapter.ts';
 import { noRecorder, pseudonymizeExternalId, type ConnectorIOInput, type ConnectorIORecorder } from './io-journal.ts';
 
+/** Without its slash and in small letters. The adapter has taken off the bot's name before. */
 const normalizeCommand = (command: string): string => command.replace(/^\//, '').trim().toLowerCase();
 
 /** The slash commands of one adapter, for one start of it; each is journaled. */

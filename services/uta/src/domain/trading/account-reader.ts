@@ -55,6 +55,7 @@ export class AccountReader {
     return this.#share(name, () => this.#readPositions(subAccountId));
   }
 
+  /** The unrealized profit is that of the positions, unless some are in another currency than the account. */
   async #readAccount(subAccountId: string | undefined): Promise<AccountInfo> {
     const account = await this.#callForSubAccount(subAccountId, () => this.#options.broker.getAccount(subAccountId));
     const positions = await this.getPositions(subAccountId);

@@ -82,7 +82,10 @@ export class OrderUpdateFinder {
     return orders;
   }
 
-  /** Like `lateUpdateOf`. When a day after its end nothing is new, the order is settled in the ledger and asked for no more. */
+  /**
+   * Like `lateUpdateOf`. A day after its end, an order of which nothing is new is settled in the ledger and asked for no more: at once when its
+   * fill is final, else at the third call.
+   */
   lateUpdateOrSettle(ended: EndedOrder, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
     const update = order && this.lateUpdateOf(ended, order);
     const look = this.#endedLooks.get(endKeyOf(ended));

@@ -20,7 +20,7 @@ export const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>):
 /** The commits of a ledger and all that they tell. A new one costs the same, however many came before it. */
 export class LedgerHistory {
   readonly commits: GitCommit<WireOrder>[] = [];
-  /** Those with an order that was refused. */
+  /** Those with an order that the broker refused, or may have, or with a stop that it ended; oldest first. */
   readonly commitsWithRefusals: GitCommit<WireOrder>[] = [];
   readonly ledgerOrders = new LedgerOrders();
   readonly lostStops = new LostStops(this.ledgerOrders);

@@ -162,8 +162,8 @@ export class LedgerReader {
   }
 
   /**
-   * What the broker refused of a commit, or may have, and stops that it ended. An order that was taken first and refused later is told by
-   * the commit that heard of it.
+   * What the broker refused of a commit, or may have, and stops that it ended, without what has been settled since. An order that was taken
+   * first and refused later is told by the commit that heard of it.
    */
   #refusalsOf(commit: GitCommit<WireOrder>): { words: string; outcome: RefusedOutcome }[] {
     const outcomes = commit.results.map((result, index) => this.#refusedOutcome(commit.operations[index] ?? commit.operations[0], result));

@@ -137,6 +137,7 @@ const droppedPendingCommit = (
 });
 
 const unsentText = 'Not sent: the service stopped before its turn.';
+/** The error of an operation that was on its way when the service stopped. Ledgers keep this text, and `wasCutOff` goes by it. */
 const unansweredText = 'Outcome unknown: check the broker before placing this again.';
 
 /** Whether trading stopped before all of the commit had gone out, or before the broker's answer came. More may stand behind that. */

@@ -481,6 +481,7 @@ export class TradingGit extends LedgerReader {
     return { hash: createHash('sha256').update(content).digest('hex').slice(0, 8), timestamp };
   }
 
+  /** Puts the drafts in the place of all that is staged, which was for the commit that is over. */
   #restoreDrafts(): void {
     [this.#stagingArea, this.#draftsAside] = [this.#draftsAside, []];
   }
