@@ -130,8 +130,8 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     delivery,
     log,
   };
-  const looseConversations: string[] = [];
-  const onUnownedConversation = (agentSessionId: string) => void looseConversations.push(agentSessionId);
+  const trialConversations: string[] = [];
+  const onTrialConversation = (agentSessionId: string) => void trialConversations.push(agentSessionId);
   const headlessRuns = createHeadlessRuns({
     programFit,
     ...stores,
@@ -155,7 +155,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const dispatches = createHeadlessDispatch({ ...stores, headlessSessions, headlessRuns, completion, places, claims, waits });
 
   const rememberConversation = createRememberConversation({ sessionRegistry, resumeRegistry, log });
-  const alone = { isUnownedConversation: () => false, isUnusedTerminal: () => false };
+  const alone = { isTrialConversation: () => false, isUnusedTerminal: () => false };
   const conversations = createSessionConversations({
     ...stores,
     firstPrompts,
@@ -188,8 +188,8 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     waits,
     sent,
     logged,
-    onUnownedConversation,
-    looseConversations,
+    onTrialConversation,
+    trialConversations,
     desk,
     /** Waits for the turns that run, and gives what they still hold then: nothing, unless something is wrong. */
     async claimsOnceSettled() {

@@ -133,7 +133,7 @@ export async function sessionWorkspaces({
       executions: manager,
       resumeRegistry,
       rememberConversation: createRememberConversation({ sessionRegistry, resumeRegistry, log }),
-      isUnownedConversation: () => false,
+      isTrialConversation: () => false,
       isUnusedTerminal: () => false,
     }),
     config: { launcherRepoRoot: home.root },

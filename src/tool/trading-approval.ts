@@ -15,7 +15,7 @@ import {
   requiredSource,
   settlePerAccount,
 } from './trading-accounts.ts';
-import { authorName, hasStaged, setAsideDraftsNotice, othersWorkNotice, pendingNotice } from './trading-authors.ts';
+import { authorName, hasStaged, ownSetAsideDraftsNotice, othersWorkNotice, pendingNotice } from './trading-authors.ts';
 import { compactPushResult, compactStatus, nextStep } from './trading-compact.ts';
 import { tradeReport } from './trade-report.ts';
 
@@ -82,7 +82,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
             const committed = await account.commit(message, by);
             onCommit?.({ accountId: account.id, hash: committed.hash });
             answers.push({ source: account.id, ...committed, nextStep });
-          } else if (setAsideDraftsNotice(status, by))
+          } else if (ownSetAsideDraftsNotice(status, by))
             answers.push({ source: account.id, ok: false, message: `Not committed: ${pendingNotice(status, by)}` });
           else othersShare = { ...othersShare, ...othersWorkNotice(status, by) };
         }

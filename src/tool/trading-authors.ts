@@ -12,7 +12,7 @@ export const authorName = (author: string | null | undefined, by: string | undef
   author === by ? 'you' : (author ?? 'the owner');
 
 /** Tells an agent which of its drafts are only set aside until the waiting commit is decided, so that it doesn't place them again. */
-export function setAsideDraftsNotice({ asideBy = [] }: Status, by: string | undefined): string | undefined {
+export function ownSetAsideDraftsNotice({ asideBy = [] }: Status, by: string | undefined): string | undefined {
   const count = asideBy.filter((author) => (author ?? undefined) === by).length;
   if (count === 0) return undefined;
   return count === 1
@@ -36,5 +36,5 @@ export function pendingNotice(status: Status, by: string | undefined): string {
   const whose = `A commit is awaiting approval: ${JSON.stringify(pendingMessage)}, by ${authorName(pendingBy, by)}, ${pendingSince}.`;
   const isOwn = by === undefined || pendingBy === by;
   const rights = isOwn ? 'You can take it back with `nerith-uta git reject --source ACCOUNT`.' : 'Nobody else may send, change or drop it.';
-  return [whose, 'The owner decides; tell him.', rights, setAsideDraftsNotice(status, by)].filter(Boolean).join(' ');
+  return [whose, 'The owner decides; tell him.', rights, ownSetAsideDraftsNotice(status, by)].filter(Boolean).join(' ');
 }

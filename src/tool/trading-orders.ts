@@ -33,7 +33,7 @@ function isPositive(text: string): boolean {
 const optionalAmount = (description: string) => positiveNumeric.optional().describe(description);
 const optionalText = (description: string) => z.string().optional().describe(description);
 
-const orderTypes = {
+const paramsByOrderType = {
   MKT: 'totalQuantity (or cashQty)',
   LMT: 'totalQuantity + lmtPrice',
   STP: 'totalQuantity + auxPrice (stop trigger)',
@@ -42,7 +42,7 @@ const orderTypes = {
   'TRAIL LIMIT': 'totalQuantity + auxPrice (trailing offset) + lmtPrice',
   MOC: 'totalQuantity',
 };
-const orderType = z.enum(Object.keys(orderTypes) as (keyof typeof orderTypes)[]);
+const orderType = z.enum(Object.keys(paramsByOrderType) as (keyof typeof paramsByOrderType)[]);
 const timeInForce = z.enum(['DAY', 'GTC', 'IOC', 'FOK', 'OPG', 'GTD']);
 
 const stagedNote =
@@ -94,7 +94,7 @@ export function createOrderTools(manager: UTAManagerSDK) {
         'BEFORE placing orders: check tradingLog, getPortfolio, verify strategy alignment.',
         stagedNote,
         'Required params by orderType:',
-        ...Object.entries(orderTypes).map(([type, params]) => `  ${type}: ${params}`),
+        ...Object.entries(paramsByOrderType).map(([type, params]) => `  ${type}: ${params}`),
         'Optional: attach takeProfit and/or stopLoss for automatic exit orders.',
       ].join('\n'),
       inputSchema: z

@@ -51,7 +51,7 @@ function renderText(body: string, workspace: string | undefined, level: number):
 /** Longer paragraphs are shown as plain text: the time to parse one grows faster than its length. */
 const MAX_PARAGRAPH = 5000;
 const MAX_PARSE_MS = 200;
-const MAX_LINES = 2000;
+const MAX_UNBROKEN_LINES = 2000;
 const deeplyNested = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t]))){50}/;
 
 /** Whether splitting the text into blocks would take seconds: with dozens of nested lists, or thousands of lines without a blank one. */
@@ -59,7 +59,7 @@ function isSlowToParse(text: string): boolean {
   let run = 0;
   return text.split('\n').some((line) => {
     run = line.trim() === '' ? 0 : run + 1;
-    return run > MAX_LINES || deeplyNested.test(line);
+    return run > MAX_UNBROKEN_LINES || deeplyNested.test(line);
   });
 }
 

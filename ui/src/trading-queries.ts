@@ -108,7 +108,7 @@ type DetailsByInstrument = Record<string, ContractDetails | null>;
 const nextDetails = new Map<string, { nerithIds: string[]; details: Promise<DetailsByInstrument> }>();
 
 /** What one part of the page after the other asks for in the same moment is one request, also for fifty positions. */
-async function readDetails(nerithId = ''): Promise<ContractDetails | null> {
+async function readInstrumentDetails(nerithId = ''): Promise<ContractDetails | null> {
   const [accountId = ''] = nerithId.split('|', 1);
   let next = nextDetails.get(accountId);
   if (next === undefined) {
@@ -126,16 +126,16 @@ async function readDetails(nerithId = ''): Promise<ContractDetails | null> {
 }
 
 /** What a broker tells of an instrument. It stays so for as long as a page is open. */
-export const detailsQuery = (nerithId: string | undefined) => ({
+export const instrumentDetailsQuery = (nerithId: string | undefined) => ({
   queryKey: ['details', nerithId],
-  queryFn: () => readDetails(nerithId),
+  queryFn: () => readInstrumentDetails(nerithId),
   enabled: nerithId !== undefined,
   staleTime: Infinity,
   gcTime: Infinity,
   refetchInterval: ({ state: { data } }: { state: { data: unknown } }) => (data === undefined ? LATER : false),
 });
 /** How long the cards of orders wait for the names of what is traded: a broker may take its time to tell them. */
-const maxDetailsWaitMs = 1000;
+const maxInstrumentDetailsWaitMs = 1000;
 
 /** The wallets of all accounts, with the commits that wait, or did when trading stopped. */
 const readWallets = async (): Promise<WaitingWallet[]> => {
@@ -152,8 +152,8 @@ const readWallets = async (): Promise<WaitingWallet[]> => {
   const contracts = answered.flatMap(({ wallet }) =>
     wallet.staged.flatMap((operation) => ('contract' in operation ? [operation.contract] : [])),
   );
-  const details = contracts.map(({ nerithId }) => queryClient.prefetchQuery(detailsQuery(nerithId)));
-  await Promise.race([Promise.all(details), new Promise((resolve) => setTimeout(resolve, maxDetailsWaitMs))]);
+  const details = contracts.map(({ nerithId }) => queryClient.prefetchQuery(instrumentDetailsQuery(nerithId)));
+  await Promise.race([Promise.all(details), new Promise((resolve) => setTimeout(resolve, maxInstrumentDetailsWaitMs))]);
   return answered;
 };
 

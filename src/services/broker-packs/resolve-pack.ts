@@ -58,6 +58,7 @@ export async function resolveBrokerPackRelease(
   return { root, entry, manifest };
 }
 
+/** Compares texts alone: both have to be resolved before, with their links. */
 export const isPathBelow = (path: string, root: string): boolean => path.startsWith(root + sep);
 
 function assertInside(path: string, root: string, label: string): void {

@@ -38,8 +38,8 @@ export interface SessionConversationsOptions {
   unclearSessions: Map<string, LostConversation>;
   /** Keeps the agent's own id of a Session's conversation. */
   rememberConversation: (record: SessionRecord, agentSessionId: string) => void;
-  /** Whether a conversation belongs to no Session, such as that of a trial. */
-  isUnownedConversation: (agentSessionId: string) => boolean;
+  /** Whether a conversation was begun to try an agent out: it belongs to no Session. */
+  isTrialConversation: (agentSessionId: string) => boolean;
   /** Whether the terminal of that row has had neither a prompt nor input. */
   isUnusedTerminal: (recordId: string) => boolean;
 }
@@ -58,7 +58,7 @@ const mayHaveRunAt =
 
 export function createSessionConversations(options: SessionConversationsOptions) {
   const { adapters, executions, sessionRegistry, resumeRegistry, firstPrompts, unclearSessions } = options;
-  const { rememberConversation, isUnownedConversation, isUnusedTerminal } = options;
+  const { rememberConversation, isTrialConversation, isUnusedTerminal } = options;
 
   const lacksAgentSessionId = (resumeId: string): boolean => resumeRegistry.get(resumeId)?.agentSessionId === undefined;
 
@@ -91,7 +91,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
       .map((session) => ({ session, time: Date.parse(session.mtime) }))
       .filter(
         ({ session: { agentSessionId: id }, time }) =>
-          ownExecutions.some(mayHaveRunAt(time)) && !isUnownedConversation(id) && !resumeRegistry.findByAgentSessionId(id),
+          ownExecutions.some(mayHaveRunAt(time)) && !isTrialConversation(id) && !resumeRegistry.findByAgentSessionId(id),
       )
       .toSorted((a, b) => a.time - b.time);
     if (possibleConversations.length === 0) return 'none';
@@ -137,7 +137,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
         .map(({ resumeId }) => resumeId),
 
     /** Whether the conversation id of an existing Session is unknown. */
-    isConversationUnknown: (resumeId: string): boolean => resumeRegistry.get(resumeId) !== undefined && lacksAgentSessionId(resumeId),
+    hasUnknownConversation: (resumeId: string): boolean => resumeRegistry.get(resumeId) !== undefined && lacksAgentSessionId(resumeId),
 
     identifyConversation,
 

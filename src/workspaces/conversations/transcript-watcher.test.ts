@@ -28,7 +28,7 @@ async function watched(told = false) {
   const unnamed = new Set<string>();
   const watcher = new TranscriptWatcher({
     resumeIdsAwaitingConversation: () => [...unnamed],
-    isConversationUnknown: (resumeId) => resumeId === 'killed',
+    hasUnknownConversation: (resumeId) => resumeId === 'killed',
     sessionRegistry,
     belongsToOtherSession: (agentSessionId, recordId) => (owners.get(agentSessionId) ?? recordId) !== recordId,
     onAgentSessionId: (_wsId, recordId, agentSessionId) => owners.set(agentSessionId, recordId),
@@ -120,7 +120,7 @@ test('no terminal gets the conversation of a background run, a probe or another 
   begin('probe');
   await clock.advance(1600); // they are seen before their Sessions have reported them
   owners.set('run', 'background');
-  watcher.addUnownedConversation('probe');
+  watcher.addTrialConversation('probe');
   await clock.advance(10_000);
   expect([known('resumed'), known('idle')]).toEqual(['n0', undefined]);
   begin('mine');

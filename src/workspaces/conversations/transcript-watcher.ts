@@ -31,7 +31,7 @@ export interface TranscriptWatcherOptions {
   /** The resume ids of an agent's chats and background runs in a workspace whose conversation id isn't known yet. */
   resumeIdsAwaitingConversation: (wsId: string, agent: string) => readonly string[];
   /** Whether the conversation id of such a Session is still unknown, although the Session has ended. */
-  isConversationUnknown: (resumeId: string) => boolean;
+  hasUnknownConversation: (resumeId: string) => boolean;
   /** Called with the conversation id of a terminal as soon as it is known. */
   onAgentSessionId: (wsId: string, recordId: string, agentSessionId: string) => void;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
@@ -80,21 +80,21 @@ export class TranscriptWatcher {
   readonly #options: TranscriptWatcherOptions;
   /** By agent and path. */
   readonly #directories = new Map<string, WatchedDirectory>();
-  /** Conversations that belong to no Session, such as those of trials. */
-  readonly #unownedConversations = new Set<string>();
+  /** Begun to try an agent out. They belong to no Session. */
+  readonly #trialConversations = new Set<string>();
   #cancelTimer: (() => void) | undefined;
 
   constructor(options: TranscriptWatcherOptions) {
     this.#options = options;
   }
 
-  /** To be called for each conversation that was begun for a trial: no terminal may get it. */
-  addUnownedConversation(agentSessionId: string): void {
-    this.#unownedConversations.add(agentSessionId);
+  /** To be called for each conversation that was begun to try an agent out: no terminal may get it. */
+  addTrialConversation(agentSessionId: string): void {
+    this.#trialConversations.add(agentSessionId);
   }
 
-  isUnownedConversation(agentSessionId: string): boolean {
-    return this.#unownedConversations.has(agentSessionId);
+  isTrialConversation(agentSessionId: string): boolean {
+    return this.#trialConversations.has(agentSessionId);
   }
 
   /** Whether the terminal of that row was started without a prompt and has had no input since. */
@@ -208,7 +208,7 @@ export class TranscriptWatcher {
       if (newConversation === undefined) continue;
       const isOpen =
         directory.watches.some((watch) => this.#canHaveBegun(watch, agentSessionId)) &&
-        !newConversation.rivals.some(this.#options.isConversationUnknown);
+        !newConversation.rivals.some(this.#options.hasUnknownConversation);
       if (!isOpen) newConversations.set(agentSessionId, undefined);
       else if (this.#options.clock.elapsed() - newConversation.firstSeenAt >= CLAIM_MS) ripe.push([agentSessionId, newConversation]);
     }
@@ -231,7 +231,7 @@ export class TranscriptWatcher {
   }
 
   #belongsToOther(agentSessionId: string, { recordId }: WatchedTerminal): boolean {
-    return this.#unownedConversations.has(agentSessionId) || this.#options.belongsToOtherSession(agentSessionId, recordId);
+    return this.#trialConversations.has(agentSessionId) || this.#options.belongsToOtherSession(agentSessionId, recordId);
   }
 
   /** False when the conversation belongs to another Session. */

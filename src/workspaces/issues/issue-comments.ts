@@ -23,7 +23,7 @@ import {
 } from './issue-thread.ts';
 
 /** Longer threads are read in the room for foreign work. */
-const SHORT_THREAD_BYTES = 1 << 18;
+const MAX_DIRECT_READ_BYTES = 1 << 18;
 
 /** The newest comments, and all that wait for an answer, oldest first. Never throws. */
 export const readIssueComments = (workspace: string, issueId: string): Promise<IssueThread> => readThreadFile({ workspace, issueId });
@@ -69,7 +69,7 @@ export async function listIssueComments(
 
 async function readThreadFile(file: ThreadFile): Promise<IssueThread> {
   const tooLarge = { ok: false, error: 'invalid comments sidecar: it is too large to be read' } as const;
-  const short = await readIssueThread({ ...file, maxBytes: SHORT_THREAD_BYTES });
+  const short = await readIssueThread({ ...file, maxBytes: MAX_DIRECT_READ_BYTES });
   return short ?? (await foreignWork('readIssueThread', { ...file, maxBytes: MAX_THREAD_BYTES }).catch(() => undefined)) ?? tooLarge;
 }
 

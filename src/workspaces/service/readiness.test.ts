@@ -44,7 +44,7 @@ test('each agent is asked once in the chat workspace, which is found or made onc
   const tries = (await service.executions.list(undefined, 100)).map(({ intent, phase }) => `${intent} ${phase}`);
   expect(tries.toSorted()).toEqual(['probe ended', 'probe failed', 'probe failed']);
   expect(service.sessionRegistry.count()).toBe(0);
-  expect(service.looseConversations).toEqual(['trial']);
+  expect(service.trialConversations).toEqual(['trial']);
 });
 
 test.for<[Record<string, string>, object]>([

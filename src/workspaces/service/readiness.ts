@@ -26,7 +26,7 @@ export interface AgentReadinessOptions {
   /** Where the owner chats, and where the agents are tried as he would use them. */
   resolveOrCreateChatWorkspace: WorkspaceResolver['resolveOrCreate'];
   /** Told of each conversation that is begun for a trial; no Session goes on with it. */
-  onUnownedConversation: (agentSessionId: string) => void;
+  onTrialConversation: (agentSessionId: string) => void;
   log: StructuredLogger;
 }
 
@@ -73,7 +73,7 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
           allowShellShim: true, // what it asks is always the same
           decoders: adapter,
           misfitOf: (failure) => options.programFit.misfitOf(adapter, failure),
-          onAgentSessionId: options.onUnownedConversation,
+          onAgentSessionId: options.onTrialConversation,
           log: log.child({ scope: 'runtime-readiness', agent: adapter.id }),
         }),
       (result) => headlessOutcome(result, 'probe-timeout'),

@@ -151,7 +151,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     firstPrompts,
     unclearSessions,
     rememberConversation,
-    isUnownedConversation: (agentSessionId) => transcriptWatcher.isUnownedConversation(agentSessionId),
+    isTrialConversation: (agentSessionId) => transcriptWatcher.isTrialConversation(agentSessionId),
     isUnusedTerminal: (recordId) => transcriptWatcher.isUnusedTerminal(recordId),
   });
   const transcriptWatcher: TranscriptWatcher = new TranscriptWatcher({
@@ -161,7 +161,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       return owner !== undefined && owner.resumeId !== sessionRegistry.findById(recordId)?.resumeId;
     },
     resumeIdsAwaitingConversation: conversations.resumeIdsAwaitingConversation,
-    isConversationUnknown: conversations.isConversationUnknown,
+    hasUnknownConversation: conversations.hasUnknownConversation,
     onAgentSessionId(wsId, recordId, agentSessionId) {
       const record = sessionRegistry.get(wsId, recordId);
       if (record !== undefined) rememberConversation(record, agentSessionId);
@@ -169,7 +169,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('transcript-watch'),
     clock,
   });
-  const onUnownedConversation = (agentSessionId: string) => transcriptWatcher.addUnownedConversation(agentSessionId);
+  const onTrialConversation = (agentSessionId: string) => transcriptWatcher.addTrialConversation(agentSessionId);
   const launching = { config, adapters, launch, sessionRegistry, rememberConversation, log };
   const pool: SessionPool = new SessionPool({
     launch: createTerminalLaunches({ ...launching, resolveRuntimeWorkspace }),
@@ -411,7 +411,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       programFit,
       executions,
       resolveOrCreateChatWorkspace,
-      onUnownedConversation,
+      onTrialConversation,
     }),
     computeSpawnPlan: launch.computeSpawnPlan,
     ...issueViews,

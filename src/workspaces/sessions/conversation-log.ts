@@ -124,7 +124,7 @@ export class AgentConversationLog {
 
   /** The turns of which no end is recorded. They were left by the last stop, so that they are among the newest. */
   unfinished(): string[] {
-    const turns = this.#events.newest({ list: listNames.dispatched, limit: MAX_UNFINISHED_TURNS });
+    const turns = this.#events.newest({ list: listNames.dispatched, limit: TURNS_TO_FIND_UNFINISHED });
     return turns.flatMap(({ taskId }) => (this.#end(taskId) === undefined ? [taskId] : []));
   }
 
@@ -146,7 +146,7 @@ export class AgentConversationLog {
   }
 }
 
-const MAX_UNFINISHED_TURNS = 200;
+const TURNS_TO_FIND_UNFINISHED = 200;
 /** The names of the lists in the log. */
 const listNames = {
   dispatched: 'asked',

@@ -36,7 +36,7 @@ const fileSchema = z.strictObject({ version: z.literal(1), idleSeconds: idleSeco
 const KEPT_FINISHED = 500;
 const MAX_WAITING = 100;
 /** At most so many requests of one asking Session, so that the owner's own and scheduled ones find room. */
-const MAX_REQUESTS_PER_SESSION = 10;
+const MAX_REQUESTS_PER_ASKER = 10;
 const LOOK_EVERY_MS = 250;
 
 const sentences = {
@@ -171,7 +171,7 @@ export class SessionTakeovers {
     if (this.#isClosed) throw new TakeoverError('takeover_unavailable');
     if (origin.resumeId === resumeId) throw new TakeoverError('own_takeover');
     const sameAsker = this.#waiters.filter(({ request }) => origin.resumeId !== undefined && request.origin.resumeId === origin.resumeId);
-    if (this.#waiters.length >= MAX_WAITING || sameAsker.length >= MAX_REQUESTS_PER_SESSION) throw new TakeoverError('takeover_queue_full');
+    if (this.#waiters.length >= MAX_WAITING || sameAsker.length >= MAX_REQUESTS_PER_ASKER) throw new TakeoverError('takeover_queue_full');
     const requestedAt = this.#options.clock.now();
     const times = { requestedAt, idleSeconds, deadline: requestedAt + idleSeconds * 1000 };
     const request = requestSchema.parse({ id: randomUUID(), workspaceId, recordId, resumeId, origin, ...times, state: 'pending' });

@@ -41,7 +41,7 @@ export function managedFile(bytes: Uint8Array, mode?: number): ManagedFile {
   };
 }
 
-const otherFile = (detail: string): ManagedFile => ({ kind: 'other', detail, fingerprint: `other:${hash('sha256', detail)}` });
+const unfitFile = (detail: string): ManagedFile => ({ kind: 'other', detail, fingerprint: `other:${hash('sha256', detail)}` });
 
 export const sameFile = (a: ManagedFile, b: ManagedFile): boolean => a.kind === b.kind && a.fingerprint === b.fingerprint;
 
@@ -76,13 +76,13 @@ export function unsafeParent(workspace: string, path: string): string | undefine
 export async function readManagedFile(workspace: string, path: string): Promise<ManagedFile> {
   const target = resolveInside(workspace, path);
   const issue = unsafeParent(workspace, path);
-  if (issue !== undefined) return otherFile(issue);
+  if (issue !== undefined) return unfitFile(issue);
   const entry = entryAt(target);
   if (entry === undefined) return MISSING_FILE;
-  if (entry.isSymbolicLink()) return otherFile(`symlink -> ${await readlink(target)}`);
-  if (entry.isDirectory()) return otherFile('directory');
-  if (!entry.isFile()) return otherFile('special entry');
-  if (entry.size > MAX_WORKSPACE_FILE_BYTES) return otherFile(`file of ${entry.size} bytes`);
+  if (entry.isSymbolicLink()) return unfitFile(`symlink -> ${await readlink(target)}`);
+  if (entry.isDirectory()) return unfitFile('directory');
+  if (!entry.isFile()) return unfitFile('special entry');
+  if (entry.size > MAX_WORKSPACE_FILE_BYTES) return unfitFile(`file of ${entry.size} bytes`);
   return managedFile(readForeignFile(target, MAX_WORKSPACE_FILE_BYTES), entry.mode & 0o777);
 }
 
@@ -130,8 +130,8 @@ export async function readFirstSnapshot(git: Git, workspace: string): Promise<Ma
     const [, mode = '', blob = '', path = ''] = /^(\d+) \w+ (\w+)\t(.*)$/s.exec(line) ?? [];
     if (!isManagedPath(path)) continue;
     const { bytes, exitCode } = await git.exec(['cat-file', 'blob', blob], workspace, GIT_LIMITS);
-    if (exitCode !== 0) snapshot.set(path, otherFile('non-text or non-blob entry in root commit'));
-    else if (mode === '120000') snapshot.set(path, otherFile(`symlink -> ${bytes.toString()}`));
+    if (exitCode !== 0) snapshot.set(path, unfitFile('non-text or non-blob entry in root commit'));
+    else if (mode === '120000') snapshot.set(path, unfitFile(`symlink -> ${bytes.toString()}`));
     else snapshot.set(path, managedFile(bytes, mode === '100755' ? 0o755 : undefined));
   }
   return snapshot;

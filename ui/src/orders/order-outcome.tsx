@@ -57,7 +57,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel }: O
               key={index}
               account={account}
               operation={operation}
-              order={orderOf(operation)}
+              namedOrder={orderOf(operation)}
               result={result}
               row={row}
               open={open}
@@ -76,7 +76,7 @@ interface OutcomeProps {
   account: Account;
   operation: JsonOperation;
   /** The order that the operation cancels or changes. */
-  order: JsonOrder | undefined;
+  namedOrder: JsonOrder | undefined;
   result: JsonForm<OperationResult> | undefined;
   /** The order's current row in the account's order history. */
   row: OrderHistoryEntry | undefined;
@@ -85,8 +85,8 @@ interface OutcomeProps {
   cancel: OrderOutcomeProps['cancel'];
 }
 
-function Outcome({ account, operation, order, result, row, open, cancel }: OutcomeProps) {
-  const words = operationWords(operation, { order, formats: wordFormats(), isPaper: account.simulated });
+function Outcome({ account, operation, namedOrder, result, row, open, cancel }: OutcomeProps) {
+  const words = operationWords(operation, { order: namedOrder, formats: wordFormats(), isPaper: account.simulated });
   const isOrder = 'contract' in operation;
   const status = (isOrder ? row?.status : undefined) ?? result?.status ?? 'unknown';
   const error = reasonWords(row?.error ?? result?.error ?? '');

@@ -17,7 +17,7 @@ import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { every, get, post, queryClient, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
-import { accountPath, detailsQuery, positionsQuery, usePositions, type Account, type JsonPosition } from '../trading-queries.ts';
+import { accountPath, instrumentDetailsQuery, positionsQuery, usePositions, type Account, type JsonPosition } from '../trading-queries.ts';
 import { useGet } from '../use-get.ts';
 
 export type JsonOrder = JsonForm<OpenOrder>;
@@ -94,7 +94,7 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
   const positions = readingOf(usePositions(account.id), (answer) => answer.positions);
   const fractions = fractionalCloseIds(operations, positions);
   const details = useQueries({
-    queries: fractions.map((nerithId) => ({ ...detailsQuery(nerithId), select: quantityStepOf })),
+    queries: fractions.map((nerithId) => ({ ...instrumentDetailsQuery(nerithId), select: quantityStepOf })),
   });
   const readings: Omit<AccountReadings, 'rates'> = {
     ...context,
