@@ -10,7 +10,7 @@ const zero = new Decimal(0);
 
 export type CoinBalances = Map<string, { total: Decimal; free: Decimal }>;
 
-/** The wallet with this id, or all of them without one. */
+/** The wallet with this id, or all of them without one. Throws when there is none. */
 export async function selectWallets(client: ExchangeClient, walletId: string | undefined): Promise<Wallet[]> {
   const wallets = (await client.wallets()).filter(({ id }) => walletId === undefined || id === walletId);
   if (wallets.length === 0) throw new BrokerError('CONFIG', `${client.exchange.name} has no wallet "${walletId}"`);

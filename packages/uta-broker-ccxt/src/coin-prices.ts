@@ -53,14 +53,14 @@ export class CoinPrices {
   async read(coins: string[]): Promise<Map<string, CoinPrice>> {
     const { exchange } = this.#client;
     if (coins.length === 0) return new Map();
-    const marketPrices = await this.#client.read(`prices ${coins.join()}`, (library) => this.#readMarketPrices(library, coins));
-    return new Map(coins.map((coin) => [coin, this.#priceOf(exchange, marketPrices, coin)]));
+    const pricesByMarket = await this.#client.read(`prices ${coins.join()}`, (library) => this.#readPricesByMarket(library, coins));
+    return new Map(coins.map((coin) => [coin, this.#priceOf(exchange, pricesByMarket, coin)]));
   }
 
-  #priceOf(exchange: Exchange, marketPrices: MarketPrices, coin: string): CoinPrice {
+  #priceOf(exchange: Exchange, pricesByMarket: PricesByMarket, coin: string): CoinPrice {
     const pair = [dollarCoins, ...bridgeCurrencies.map((bridge) => [bridge])].map((moneys) => pairOf(exchange, coin, moneys)).find(Boolean);
     const market = pair?.isPaidWith ? undefined : pair?.market;
-    const price = dollarPriceOf(exchange, marketPrices, coin);
+    const price = dollarPriceOf(exchange, pricesByMarket, coin);
     if (price !== undefined) {
       this.#lastPrices.set(coin, price);
       return { price, market };
@@ -69,26 +69,26 @@ export class CoinPrices {
     return last === undefined ? { price: new Decimal(0), market, priceStatus: 'unknown' } : { price: last, market, priceStatus: 'old' };
   }
 
-  async #readMarketPrices(exchange: Exchange, coins: string[]): Promise<MarketPrices> {
-    const marketPrices: MarketPrices = new Map();
+  async #readPricesByMarket(exchange: Exchange, coins: string[]): Promise<PricesByMarket> {
+    const pricesByMarket: PricesByMarket = new Map();
     const direct = marketSymbolsOf(exchange, coins, dollarCoins);
-    await this.#addMarketPrices(exchange, marketPrices, direct);
-    const missing = coins.filter((coin) => dollarPriceOf(exchange, marketPrices, coin) === undefined);
+    await this.#addPrices(exchange, pricesByMarket, direct);
+    const missing = coins.filter((coin) => dollarPriceOf(exchange, pricesByMarket, coin) === undefined);
     const bridged = bridgeCurrencies.flatMap((bridge) => marketSymbolsOf(exchange, missing, [bridge]));
-    const isSilent = direct.length > 0 && marketPrices.size === 0;
+    const isSilent = direct.length > 0 && pricesByMarket.size === 0;
     // Where nothing was told, the price of bitcoin shows whether the exchange tells any.
     if (bridged.length > 0 || isSilent)
-      await this.#addMarketPrices(exchange, marketPrices, [...bridged, ...marketSymbolsOf(exchange, bridgeCurrencies, dollarCoins)]);
-    if (marketPrices.size > 0 || direct.length + bridged.length === 0) return marketPrices;
+      await this.#addPrices(exchange, pricesByMarket, [...bridged, ...marketSymbolsOf(exchange, bridgeCurrencies, dollarCoins)]);
+    if (pricesByMarket.size > 0 || direct.length + bridged.length === 0) return pricesByMarket;
     throw new BrokerError('NETWORK', `${exchange.name} tells no price of ${coins.join(', ')}`);
   }
 
   /** All at once, and then one by one those that the exchange has left out. */
-  async #addMarketPrices(exchange: Exchange, marketPrices: MarketPrices, symbols: string[]): Promise<void> {
-    const wantedSymbols = [...new Set(symbols)].filter((symbol) => !marketPrices.has(symbol));
+  async #addPrices(exchange: Exchange, pricesByMarket: PricesByMarket, symbols: string[]): Promise<void> {
+    const wantedSymbols = [...new Set(symbols)].filter((symbol) => !pricesByMarket.has(symbol));
     const note = (symbol: string, ticker: Ticker | undefined) => {
       const price = decimalOf(ticker?.last) ?? decimalOf(ticker?.bid) ?? decimalOf(ticker?.previousClose);
-      if (price?.gt(0)) marketPrices.set(symbol, price);
+      if (price?.gt(0)) pricesByMarket.set(symbol, price);
       return price !== undefined;
     };
     const tickers = wantedSymbols.length > 0 ? await fetchTickersTogether(exchange, wantedSymbols) : {};
@@ -107,7 +107,7 @@ export class CoinPrices {
 }
 
 /** By the symbol of the market. */
-type MarketPrices = Map<string, Decimal>;
+type PricesByMarket = Map<string, Decimal>;
 
 /**
  * What one request gives; it may lack some of the symbols, and hold others. Some exchanges take one symbol only, and some refuse all for the
@@ -140,10 +140,10 @@ function pairOf(exchange: Exchange, coin: string, moneys: string[]): Pair | unde
 }
 
 /** In dollars, if need be over euros or bitcoin. */
-function dollarPriceOf(exchange: Exchange, marketPrices: MarketPrices, coin: string): Decimal | undefined {
+function dollarPriceOf(exchange: Exchange, pricesByMarket: PricesByMarket, coin: string): Decimal | undefined {
   const priceFor = (code: string, moneys: string[]) => {
     const pair = pairOf(exchange, code, moneys);
-    const price = pair && marketPrices.get(pair.market.symbol);
+    const price = pair && pricesByMarket.get(pair.market.symbol);
     return price && pair?.isPaidWith ? new Decimal(1).div(price) : price;
   };
   const direct = priceFor(coin, dollarCoins);

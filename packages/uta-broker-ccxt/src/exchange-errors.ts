@@ -31,7 +31,7 @@ export class UnexplainedStatus extends errors.ExchangeNotAvailable {
 }
 
 /** Some exchanges say "SYS_ERROR" or "DUPLICATE_CLORDID". */
-const messageWithBlanks = ({ message }: Error): string => message.replaceAll('_', ' ');
+const messageWithSpaces = ({ message }: Error): string => message.replaceAll('_', ' ');
 
 /** Gate tells a wrong clock as a wrong key. */
 export const isClockError = (error: unknown): boolean =>
@@ -41,7 +41,7 @@ export const isClockError = (error: unknown): boolean =>
 export function isRefused(error: unknown): boolean {
   if (!(error instanceof errors.ExchangeError)) return error instanceof errors.OnMaintenance && marketLimitedPattern.test(error.message);
   const { name } = error;
-  const message = messageWithBlanks(error);
+  const message = messageWithSpaces(error);
   if (isClockError(error) || duplicatePattern.test(message) || underWayPattern.test(message)) return false;
   return name !== 'ExchangeError' || !(troublePattern.test(message) || tooManyPattern.test(message));
 }
@@ -50,7 +50,7 @@ const isTooManyRequests = (error: unknown): boolean =>
   error instanceof errors.RateLimitExceeded ||
   error instanceof errors.DDoSProtection ||
   (error instanceof UnexplainedStatus && error.status === 429) ||
-  (error instanceof errors.ExchangeError && tooManyPattern.test(messageWithBlanks(error)));
+  (error instanceof errors.ExchangeError && tooManyPattern.test(messageWithSpaces(error)));
 
 /** Whether the exchange, or a proxy in its place, has said no without looking at the order. */
 export const isTurnedAway = (error: unknown): boolean =>
@@ -68,7 +68,7 @@ const unknownOrderPattern = /\b(unknown order|order\b[^"]{0,40}\bnot (found|exis
 
 /** Whether the exchange has no such order, as the answer to a question about one. */
 export const isUnknownOrder = (error: unknown): boolean =>
-  error instanceof errors.OrderNotFound || (error instanceof errors.ExchangeError && unknownOrderPattern.test(messageWithBlanks(error)));
+  error instanceof errors.OrderNotFound || (error instanceof errors.ExchangeError && unknownOrderPattern.test(messageWithSpaces(error)));
 
 /** What the library says of a secret that was copied in part. */
 export const isIncompleteSecretError = (error: unknown): boolean => /\bwhole number of bytes\b/.test(errorMessage(error));

@@ -20,7 +20,7 @@ export class GatewayLink {
   /** Reads whose answer is on its way, and may be shared. */
   readonly #runningReads = new Map<string, Promise<unknown>>();
   /** The last read of each name until it is answered, also after `forgetAnswers`: the next one waits for it. */
-  readonly #lastReads = new Map<string, Promise<unknown>>();
+  readonly #unansweredReads = new Map<string, Promise<unknown>>();
 
   constructor(settings: GatewaySettings, clock: Clock) {
     this.clientId = settings.clientId;
@@ -65,17 +65,17 @@ export class GatewayLink {
   askShared<T>(name: string, begin: BeginQuestion<T>, { isVital = true }: Pick<AskOptions, 'isVital'> = {}): Promise<T> {
     const running = this.#runningReads.get(name);
     if (running !== undefined) return running as Promise<T>;
-    const before = this.#lastReads.get(name);
+    const before = this.#unansweredReads.get(name);
     const ask = async () => {
       await before?.catch(() => undefined);
       return this.ask(begin, { isVital });
     };
     const read = ask().finally(() => {
       if (this.#runningReads.get(name) === read) this.#runningReads.delete(name);
-      if (this.#lastReads.get(name) === read) this.#lastReads.delete(name);
+      if (this.#unansweredReads.get(name) === read) this.#unansweredReads.delete(name);
     });
     this.#runningReads.set(name, read);
-    this.#lastReads.set(name, read);
+    this.#unansweredReads.set(name, read);
     return read;
   }
 

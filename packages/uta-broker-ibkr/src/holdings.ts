@@ -26,7 +26,10 @@ interface Valuation {
 
 /** What the gateway tells of the whole account and of its positions; some minutes old at times. */
 interface AccountValues {
-  /** What the account has and is worth, by the names of the gateway. */
+  /**
+   * What the account has and is worth, by the names of the gateway. Of a value that it tells for each currency only the last one is kept, and
+   * their sum under the name with " BASE" after it.
+   */
   values: Map<string, { value: string; currency: string }>;
   /** What each position is worth, by `conId`. */
   valuations: Map<number, Valuation>;

@@ -11,7 +11,10 @@ export type OrderStatusMessage = [number, string, number?, number?, number?, num
 /** Orders that were placed by hand have no number, and belong to the client 0. */
 const isFromLink = (link: GatewayLink, clientId: number | undefined, orderId: number): boolean => clientId === link.clientId && orderId > 0;
 
-/** Puts together what the gateway tells of an order in two messages: what it is, and how far it has come. */
+/**
+ * Puts together what the gateway tells of an order in two messages: what it is, and how far it has come. It listens to nothing itself: each
+ * message is handed to it.
+ */
 export function orderCollector(link: GatewayLink) {
   const orders = new Map<number, GatewayOrder>();
   return {

@@ -103,7 +103,7 @@ export function endedPositionsTextOf(operations: readonly JsonOperation[], posit
   ].join();
 }
 
-export interface ReadingsState {
+export interface MissingReadings {
   /** Something that the words or warnings need is still on its way. */
   isLoading: boolean;
   /** What of that could not be read. */
@@ -111,7 +111,7 @@ export interface ReadingsState {
 }
 
 /** What is still missing of all that the words, warnings and limits of these operations need. */
-export function readingsState(operations: readonly JsonOperation[], readings: AccountReadings): ReadingsState {
+export function missingReadingsOf(operations: readonly JsonOperation[], readings: AccountReadings): MissingReadings {
   const names = operations.some((operation) => 'orderId' in operation && orderOf(operation, readings) === undefined);
   const trades = operations.some(({ action }) => action !== 'cancelOrder');
   const orders = operations.some(({ action }) => action === 'placeOrder' || action === 'modifyOrder');

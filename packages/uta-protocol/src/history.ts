@@ -5,6 +5,7 @@ import type { Operation, OperationAction, OperationResult, OperationStatus } fro
 export interface OperationSummary {
   symbol: string;
   action: OperationAction;
+  /** The whole operation in words, with what has come of it. */
   change?: string;
   status: OperationStatus;
   /** Only for a placed order. */

@@ -185,7 +185,7 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
     }
     case 'placeOrder': {
       if (!fillsAtOnce) return { positions, orders: orders && [...orders, { ...operation, orderId: '' }] };
-      return { positions: positions && withFill(positions, operation), orders: orders && [...orders, ...exitOrdersOf(operation)] };
+      return { positions: positions && withFill(positions, operation), orders: orders && [...orders, ...exitsToCount(operation)] };
     }
     case 'closePosition': {
       const position = positions && positionOf(positions, operation.contract);
@@ -198,8 +198,8 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
   }
 }
 
-/** What waits once an order with exits is filled. Of two exits one ends the other, so they count as one. */
-function exitOrdersOf({
+/** What waits once an order with exits is filled, for sums of orders: of two exits one ends the other, so only one is given. */
+function exitsToCount({
   contract,
   order,
   tpsl: { takeProfit, stopLoss } = {},

@@ -132,7 +132,7 @@ export function operationWords(
         deed: 'Cancel',
         terms: [
           ...(isReplaced ? [{ name: 'only', text: 'if the order before it for the same position is taken' }] : []),
-          ...endedOrderTerm(order),
+          ...endedOrderWarning(order),
         ],
         ...words,
         order: cancelledWithIt.length === 0 ? words.order : `${words.order}; and with it: ${ordersSentence(cancelledWithIt, formats)}`,
@@ -147,7 +147,7 @@ export function operationWords(
         deed: 'Change',
         terms: [
           ...changeWords(changes, order, formats),
-          ...endedOrderTerm(order),
+          ...endedOrderWarning(order),
           ...(order && (addsQuantity || !cannotOpenPosition(order))
             ? warningTerms(withOrderChanges(order, changes), { position, openOrders: others, formats, addsQuantity })
             : []),
@@ -171,7 +171,7 @@ export function operationWords(
 }
 
 /** An order may fill, or be cancelled, while a change of it waits for the owner. */
-const endedOrderTerm = (order: WordedBrokerOrder | undefined): OperationWords['terms'] =>
+const endedOrderWarning = (order: WordedBrokerOrder | undefined): OperationWords['terms'] =>
   order?.orderState && !isWorking({ orderState: order.orderState })
     ? [{ name: 'but', text: `the order has ended: ${inOneLine(order.orderState.status).toLowerCase()}` }]
     : [];
@@ -220,14 +220,14 @@ function warningTerms(
   if (crossing.length > 0) terms.push({ name: 'while', text: `an order the other way is open: ${ordersSentence(crossing, formats)}` });
   const { stopLoss } = tpsl ?? {};
   const limitNote =
-    (order.orderType === 'STP LMT' && limitBeyondStopNote(order.action, order.auxPrice, order.lmtPrice)) ||
-    limitBeyondStopNote(order.action === 'BUY' ? 'SELL' : 'BUY', stopLoss?.price, stopLoss?.limitPrice);
+    (order.orderType === 'STP LMT' && limitBetterThanStopNote(order.action, order.auxPrice, order.lmtPrice)) ||
+    limitBetterThanStopNote(order.action === 'BUY' ? 'SELL' : 'BUY', stopLoss?.price, stopLoss?.limitPrice);
   if (limitNote) terms.push({ name: 'note', text: limitNote });
   return terms;
 }
 
 /** A stop whose limit is better than its trigger waits for the price to turn: it may be meant, but it protects nothing. */
-function limitBeyondStopNote(action: string, stop?: Decimal | string, limit?: Decimal | string): string | undefined {
+function limitBetterThanStopNote(action: string, stop?: Decimal | string, limit?: Decimal | string): string | undefined {
   if (stop === undefined || limit === undefined) return undefined;
   const above = Number(limit) - Number(stop);
   if (action === 'SELL' && above > 0) return 'the limit lies above the stop: if the price falls on, nothing is sold';

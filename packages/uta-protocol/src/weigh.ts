@@ -5,10 +5,10 @@ import { Decimal } from 'decimal.js';
 import {
   endedPositionsTextOf,
   contractOf,
-  readingsState,
+  missingReadingsOf,
   orderOf,
   type AccountReadings,
-  type ReadingsState,
+  type MissingReadings,
   type BrokerOrder,
   type JsonOperation,
 } from './account-readings.ts';
@@ -54,7 +54,7 @@ export interface WeighedOperation extends OrderMoney {
   warnings: string[];
 }
 
-export interface Weighed extends ReadingsState {
+export interface Weighed extends MissingReadings {
   operations: WeighedOperation[];
   /** All purchases, or all sales if there are none. */
   total?: { bound: 'up to' | 'about'; amount: Decimal; currency: string } | undefined;
@@ -86,7 +86,7 @@ export function* weighWithPauses(operations: readonly JsonOperation[], readings:
   }
   const accountInfo = valueOf(readings.accountInfo);
   const measures: Measures | undefined = accountInfo && { accountInfo, rates: valueOf(readings.rates) ?? new Map(), prices };
-  const state = readingsState(operations, readings);
+  const missingReadings = missingReadingsOf(operations, readings);
   const cooldownSecondsBySymbol = new Map(readings.cooldownSecondsBySymbol);
   const replacements = replacementsIn(
     operations,
@@ -115,7 +115,7 @@ export function* weighWithPauses(operations: readonly JsonOperation[], readings:
       operation.action === 'closePosition' ? ordersOutlivingClose(orders ?? [], operation, position ?? undefined) : [];
 
     const isUnknown = operation.action === 'modifyOrder' && order === undefined && readings.namedOrders.state !== 'there';
-    const resultingOrder = isUnknown ? null : resultingOrderOf(operation, order);
+    const resultingOrder = isUnknown ? 'unknown' : resultingOrderOf(operation, order);
     const share = shareOf({ resultingOrder, situation, measures });
     const verdict = limitAnswer(limits, { operation, resultingOrder, situation, measures, share, cooldownSecondsBySymbol });
     const quote = quotes.get(nerithId);
@@ -123,7 +123,7 @@ export function* weighWithPauses(operations: readonly JsonOperation[], readings:
     const filled = filledSinceStaging(index, operations, replacements, readings);
     const warnings = [
       filled && `This will not be sent: the order that is to be replaced has filled ${formats.number(filled.toFixed())} meanwhile.`,
-      resultingOrder && priceWarning(resultingOrder, quote ? pricesNow(quote, now) : []),
+      resultingOrder && resultingOrder !== 'unknown' && priceWarning(resultingOrder, quote ? pricesNow(quote, now) : []),
       farLimitWarning(money, formats),
       operation.action === 'closePosition' &&
         operation.quantity === undefined &&
@@ -132,8 +132,8 @@ export function* weighWithPauses(operations: readonly JsonOperation[], readings:
         `Another order would go on without the position, and could open a new one, or the broker may refuse the close. Cancel it first: ${ordersSentence(outlivingOrders, formats)}.`,
       verdict.says === 'no' && `This account’s limit will refuse it: ${verdict.reason}.`,
       verdict.says === 'unknown' &&
-        !state.isLoading &&
-        state.failedReadings.length === 0 &&
+        !missingReadings.isLoading &&
+        missingReadings.failedReadings.length === 0 &&
         `This account’s limit may refuse it: ${verdict.reason}.`,
     ].filter((text) => typeof text === 'string');
     if (verdict.says !== 'no' && filled === undefined) {
@@ -169,7 +169,7 @@ export function* weighWithPauses(operations: readonly JsonOperation[], readings:
     cash,
     share: share && (moving[0]?.side === 'BUY' || share.after.gt(share.before)) ? { ...share, limit } : undefined,
     endedPositionsText: endedPositionsTextOf(operations, readings.positions),
-    ...state,
+    ...missingReadings,
   };
 }
 

@@ -145,7 +145,7 @@ export class BrokerConnection {
   nudgeRecovery(): void {
     if (this.#cancelProbe === undefined) return;
     this.#resetProbes();
-    this.#startProbe();
+    this.#runningProbe = this.#probeAndRecover();
   }
 
   /** Whether the broker can be reached, for what can't wait for the next probe: if need be, one runs now. */
@@ -324,7 +324,7 @@ export class BrokerConnection {
     if (this.#cancelProbe !== undefined || this.#runningProbe !== undefined || this.#disabled || this.#closed) return;
     this.#cancelProbe = this.#clock.after(this.#pauseMs, () => {
       this.#cancelProbe = undefined;
-      this.#startProbe();
+      this.#runningProbe = this.#probeAndRecover();
     });
     this.#pauseMs = Math.min(this.#pauseMs * 2, RECOVERY_MAX_MS);
   }
@@ -335,10 +335,6 @@ export class BrokerConnection {
     this.#cancelProbe = undefined;
     this.#pauseMs = RECOVERY_BASE_MS;
     this.#failedProbes = 0;
-  }
-
-  #startProbe(): void {
-    this.#runningProbe = this.#probeAndRecover();
   }
 
   async #probeAndRecover(): Promise<void> {

@@ -80,7 +80,7 @@ export async function assertChangeFeasible(
   const family = await inTime(read.readOrderWithExits());
   const isSameOrder = (one: OpenOrder) => one.orderId === orderId;
   if (family && !isInLedger && !family.some(isSameOrder)) throw new Error(`${action}: the account has no order "${orderId}".`);
-  const before = drafts.reduce(ordersAfterChange, family ?? []);
+  const before = drafts.reduce(ordersLeftAfter, family ?? []);
   const waiting = before.find(isSameOrder);
   if (action === 'cancelOrder' || waiting === undefined) return family?.find(isSameOrder);
   if (waiting && !isWorking(waiting)) {
@@ -89,7 +89,7 @@ export async function assertChangeFeasible(
     );
   }
 
-  const after = ordersAfterChange(before, change);
+  const after = ordersLeftAfter(before, change);
   const { contract } = waiting;
   const { totalQuantity } = change.changes;
   const isInMarket = waiting.attachedTo === undefined && !waiting.endsWithPosition;
@@ -110,12 +110,12 @@ export async function assertChangeFeasible(
   return waiting;
 }
 
-/** An order that is placed isn't added. */
-const ordersAfterChange = (orders: OpenOrder[], change: Operation): OpenOrder[] =>
-  change.action === 'modifyOrder'
-    ? orders.map((one) => (one.orderId === change.orderId ? { ...one, order: withChanges(one.order, change.changes) } : one))
-    : change.action === 'cancelOrder'
-      ? orders.filter(({ orderId }) => orderId !== change.orderId)
+/** These orders as an operation changes or cancels them. One that it places isn't added. */
+const ordersLeftAfter = (orders: OpenOrder[], operation: Operation): OpenOrder[] =>
+  operation.action === 'modifyOrder'
+    ? orders.map((one) => (one.orderId === operation.orderId ? { ...one, order: withChanges(one.order, operation.changes) } : one))
+    : operation.action === 'cancelOrder'
+      ? orders.filter(({ orderId }) => orderId !== operation.orderId)
       : orders;
 
 /** Exits that are orders of their own, held against an entry of which nothing is filled: later they may follow the price anywhere. */

@@ -112,7 +112,7 @@ export class OrderSync {
         failures.push(error);
       }
     };
-    for (const ref of await this.#pendingOrdersToAsk()) await look(ref, (order) => this.#updateFinder.updateIfEnded(ref, order));
+    for (const ref of await this.#pendingOrdersToAsk()) await look(ref, (order) => this.#updateFinder.endUpdateOf(ref, order));
     for (const ended of this.#updateFinder.endedOrdersToAsk())
       await look(ended, (order) => this.#updateFinder.lateUpdateOrSettle(ended, order));
     const result = updates.length === 0 ? noUpdates() : await this.#recordUpdates(updates);

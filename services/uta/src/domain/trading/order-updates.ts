@@ -48,8 +48,11 @@ export class OrderUpdateFinder {
     this.#absences.forget(orderId);
   }
 
-  /** For an order that waits in the ledger. A part fill gives nothing yet. `order` is missing when the broker doesn't know it. */
-  updateIfEnded(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
+  /**
+   * How an order that waits in the ledger has ended; nothing while it works, also after a part fill. `order` is missing when the broker doesn't
+   * know it, which counts as an end only after several calls.
+   */
+  endUpdateOf(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
     const { orderId, symbol } = ref;
     if (order !== undefined) {
       this.#absences.forget(orderId);

@@ -49,8 +49,8 @@ export class UnansweredOrders {
     if (operation.clientOrderId !== undefined) this.#orders.set(operation.clientOrderId, { operation, since });
   }
 
-  /** The instruments whose holdings such an order may be changing. */
-  instruments(): Contract[] {
+  /** Those whose holdings such an order may be changing: what an older one has filled is counted among the positions by now. */
+  recentInstruments(): Contract[] {
     const recent = [...this.#orders.values()].filter(({ since }) => this.#clock.now() - since < mayHaveUncountedFillMs);
     return recent.map(({ operation }) => operation.contract);
   }

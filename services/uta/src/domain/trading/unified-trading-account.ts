@@ -141,7 +141,7 @@ export class UnifiedTradingAccount {
       executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), {
         clock,
         fx: options.fx,
-        pendingEntryId: (orderId) => this.git.pendingEntryId(orderId),
+        pendingEntryOrderId: (orderId) => this.git.pendingEntryOrderId(orderId),
       }),
       getGitState: () => this.reader.getState(),
       readOrder: (orderId: string) => this.#readOrder(this.git.newestOrderId(orderId)),
@@ -227,8 +227,8 @@ export class UnifiedTradingAccount {
 
   /** The order, the one that it waits for, and what waits for that one. */
   #idsWithEntryAndExits(orderId: string): string[] {
-    const entry = this.git.pendingEntryId(orderId) ?? orderId;
-    const exits = this.git.getPendingOrderIds().filter((other) => this.git.pendingEntryId(other.orderId) === entry);
+    const entry = this.git.pendingEntryOrderId(orderId) ?? orderId;
+    const exits = this.git.getPendingOrderIds().filter((other) => this.git.pendingEntryOrderId(other.orderId) === entry);
     return [...new Set([orderId, entry, ...exits.map((exit) => exit.orderId)])];
   }
 

@@ -23,7 +23,7 @@ const totalQuantity = (rows: Position[]): Decimal => rows.reduce((sum, { quantit
 
 export interface WalletPositionsOptions {
   git: TradingGit;
-  unanswered: Pick<UnansweredOrders, 'instruments'>;
+  unanswered: Pick<UnansweredOrders, 'recentInstruments'>;
   clock: Pick<Clock, 'elapsed'>;
   /** The orders that the ledger follows, as the broker tells them now. */
   readPendingOrders: () => Promise<OpenOrder[]>;
@@ -169,7 +169,11 @@ export class WalletPositions {
     const pending = git.getPendingOrderIds();
     const orders = pending.length === 0 ? [] : await readPendingOrders().catch((): OpenOrder[] => []);
     const readIds = new Set(orders.map(({ orderId }) => orderId));
-    const unread = [...pending.filter(({ orderId }) => !readIds.has(orderId)), ...git.getUnpricedOrders(), ...unanswered.instruments()];
+    const unread = [
+      ...pending.filter(({ orderId }) => !readIds.has(orderId)),
+      ...git.getUnpricedOrders(),
+      ...unanswered.recentInstruments(),
+    ];
     const explain = (contract: Contract, side: 'BUY' | 'SELL') => {
       if (unread.some(({ symbol }) => symbol === contract.symbol)) return new Decimal(Infinity);
       const isSame = (ordered: Contract) => ordered.nerithId === contract.nerithId || git.holdingKey(ordered) === git.holdingKey(contract);

@@ -35,6 +35,7 @@ interface LedgerOrderEntry {
   /** Place in the order of first appearance. */
   sequence: number;
   ref: PendingOrderRef;
+  /** Its terms, also once it has ended. The close of a position has none, nor has an order of which only the id is known. */
   ledgerOrder?: LedgerOrder;
   /** The newest that the commits tell of it. */
   lastResult?: OperationResult;
@@ -69,7 +70,10 @@ export class LedgerOrders {
     return this.#orderIds;
   }
 
-  /** Orders that work as far as the ledger knows, and those replaced after `since`, which may have filled a part before. Oldest first. */
+  /**
+   * Orders that work as far as the ledger knows, and those replaced after `since`, which may have filled a part before. Oldest first. Those
+   * replaced earlier are forgotten: a later call can't go further back.
+   */
   pendingOrReplacedSince(since: string): PendingOrderRef[] {
     for (const [order, replacedAt] of this.#replaced) {
       if (replacedAt >= since) continue;
@@ -79,7 +83,7 @@ export class LedgerOrders {
     return [...this.#pending].toSorted((a, b) => a.sequence - b.sequence).map(({ ref }) => ({ ...ref }));
   }
 
-  /** The orders that may still work, as they were placed, with what was changed since. */
+  /** The orders that may still work, as they were placed, with what was changed since. Closes of positions are missing: they have no terms. */
   workingOrders(): (LedgerOrder & { orderId: string })[] {
     return [...this.#pending].flatMap((order) =>
       order.ledgerOrder && !this.#replaced.has(order) ? [{ ...order.ledgerOrder, orderId: order.ref.orderId }] : [],
@@ -145,7 +149,7 @@ export class LedgerOrders {
   }
 
   /** For an exit, the order that it came with, while that one waits: until it has filled, the exit protects nothing. */
-  pendingEntryId(orderId: string): string | undefined {
+  pendingEntryOrderId(orderId: string): string | undefined {
     let entry = this.#orders.get(orderId)?.entry;
     while (entry?.successor) entry = entry.successor;
     return entry && this.#pending.has(entry) ? entry.ref.orderId : undefined;

@@ -70,8 +70,8 @@ export class LedgerReader {
   }
 
   /** For an exit, the order that has to fill before it protects anything. Undefined once that one waits no more. */
-  pendingEntryId(orderId: string): string | undefined {
-    return this.history.ledgerOrders.pendingEntryId(orderId);
+  pendingEntryOrderId(orderId: string): string | undefined {
+    return this.history.ledgerOrders.pendingEntryOrderId(orderId);
   }
 
   /** Orders that have ended, and of which the broker may still tell something else. */

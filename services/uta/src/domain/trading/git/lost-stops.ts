@@ -25,7 +25,7 @@ export const waitingStops = (ledgerOrders: Pick<LedgerOrders, 'workingOrders'>) 
 interface SentCommit {
   operations: readonly Operation<WireOrder>[];
   results: readonly OperationResult[];
-  ledgerOrders: Pick<LedgerOrders, 'ledgerOrder' | 'pendingEntryId'>;
+  ledgerOrders: Pick<LedgerOrders, 'ledgerOrder' | 'pendingEntryOrderId'>;
   stops: ReturnType<typeof waitingStops>;
 }
 
@@ -67,7 +67,7 @@ export function stopsEndedByBroker(
   const hasFilled = ({ update }: (typeof exits)[number]) => update.currentStatus === 'filled' || Number(update.filledQty) > 0;
   return exits
     .filter(({ update: { currentStatus, orderId }, order }) => {
-      const protectsNothing = ledgerOrders.pendingEntryId(orderId) !== undefined || ledgerOrders.hasFilledTwin(orderId);
+      const protectsNothing = ledgerOrders.pendingEntryOrderId(orderId) !== undefined || ledgerOrders.hasFilledTwin(orderId);
       return currentStatus === 'cancelled' && isStop(order) && !protectsNothing;
     })
     .filter(({ holding }) => !exits.some((exit) => exit.holding === holding && hasFilled(exit)))
@@ -158,7 +158,7 @@ function withoutStopWarning(
     (stop) =>
       holdingKey(stop.contract) === holding &&
       stop.order.action === endingSide(position) &&
-      !isUnfilled(ledgerOrders.pendingEntryId(stop.orderId)),
+      !isUnfilled(ledgerOrders.pendingEntryOrderId(stop.orderId)),
   );
   const left = own.filter(({ orderId }) => waiting.has(orderId));
   if (left.length === own.length) return undefined;
@@ -188,7 +188,7 @@ function unreadAccountWarning(
     if (!('contract' in one) || holdingKey(one.contract) !== holding || !result || !isAccepted(result)) return false;
     return one.action === 'closePosition' ? result.status === 'filled' : one.action === 'placeOrder' && isStop(one);
   });
-  const mayProtect = ({ orderId }: { orderId: string }) => unfilled === undefined || ledgerOrders.pendingEntryId(orderId) !== unfilled;
+  const mayProtect = ({ orderId }: { orderId: string }) => unfilled === undefined || ledgerOrders.pendingEntryOrderId(orderId) !== unfilled;
   if (isSettled || !stops.some((stop) => holdingKey(stop.contract) === holding && mayProtect(stop))) return undefined;
   return `The account can't be read now: see later whether ${instrumentWords(contract).name} still has a stop`;
 }

@@ -4,8 +4,8 @@ import type { Clock } from '@corvask/base/clock.ts';
 const maxStepMs = 5 * 60_000;
 
 /**
- * The function that it gives is called at each step, and tells whether the computer has slept since the first: prices have moved, and the
- * market may have closed. A clock that was set forward looks the same.
+ * Gives a function that tells whether the computer has slept since: prices have moved, and the market may have closed. Call it at each step,
+ * since a longer time than `maxStepMs` between two calls counts as sleep. A clock that was set forward looks the same.
  */
 export function sleepDetector(clock: Pick<Clock, 'now'>): () => boolean {
   let lastStep = clock.now();

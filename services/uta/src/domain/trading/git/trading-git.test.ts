@@ -405,10 +405,10 @@ test('pending are the orders and legs whose newest status is "submitted", under 
   const { order } = placeOperation('BUY', 1);
   await git.record(observedOrdersCommit('found', [{ contract: stock('EXT'), order, orderId: 'outside' }]), state);
   expect(pending()).toEqual(['AAPL parent', 'AAPL stop', 'AAPL target', 'EXT outside']);
-  expect(git.pendingEntryId('stop')).toBe('parent');
+  expect(git.pendingEntryOrderId('stop')).toBe('parent');
   await git.sync([orderUpdate('parent', 'AAPL', 'cancelled'), orderUpdate('stop', 'AAPL')], state);
   expect(pending()).toEqual(['AAPL target', 'EXT outside']);
-  expect(git.pendingEntryId('target')).toBeUndefined(); // its order waits no more
+  expect(git.pendingEntryOrderId('target')).toBeUndefined(); // its order waits no more
   await pushAll(git, { action: 'modifyOrder', orderId: 'parent', changes: { lmtPrice: new Decimal(3) } });
   expect(pending()).toEqual(['AAPL target', 'EXT outside', 'AAPL parent-2']);
   await pushAll(git, { action: 'cancelOrder', orderId: 'parent-2' });

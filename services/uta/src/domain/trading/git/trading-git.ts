@@ -106,7 +106,7 @@ export class TradingGit extends LedgerReader {
   #cutOff: WalletStatus['cutOff'];
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
-  /** The holdings that the owner has traded himself since the pending commit was made, or since he has approved it. */
+  /** The holdings for which orders of the owner's own went ahead of the pending commit, since that was made or he has approved it. */
   readonly #holdingsTradedByOwner = new Set<string>();
   #closed = false;
   /** The file may belong to another ledger by now. */

@@ -20,7 +20,7 @@ export interface GuardContext {
   /** For what is traded in another currency than the account's. Without it, all count alike. */
   fx?: RateSource | undefined;
   /** The order that has to fill before this one does anything: the ledger knows it where the broker doesn't tell. */
-  pendingEntryId?: ((orderId: string) => string | undefined) | undefined;
+  pendingEntryOrderId?: ((orderId: string) => string | undefined) | undefined;
   /** What the order before it has filled a moment ago. The broker may not count it among the positions yet. */
   lastFill?: { operation: Operation; quantity: Decimal } | undefined;
 }
@@ -134,7 +134,7 @@ function withLastFill(context: GuardContext, positions: Reading<HeldPosition[]>)
 
 /** An order as the limits read it, with the entry that it waits for. */
 function toBrokerOrder(context: GuardContext, open: OpenOrder): BrokerOrder {
-  const attachedTo = context.pendingEntryId?.(open.orderId);
+  const attachedTo = context.pendingEntryOrderId?.(open.orderId);
   return jsonOf(context, {
     ...open,
     order: OrderHelper.toWire(open.order),
