@@ -133,10 +133,14 @@ test.for([
   await archive.ingestRecord(item('rates', 6 * hour));
   await archive.ingestRecord(item('oil', 2 * hour, { source: 'fed' }));
   await archive.ingestRecord(item('gold', hour));
+  archive.failedFeeds = ['ECB'];
   const [code, body] = await routeClient(createNewsRoutes(archive))('GET', `/${query}`);
   expect(code).toBe(status);
   if (typeof expected === 'string') expect(body).toEqual({ error: expected });
-  else expect(body).toMatchObject({ count: expected.length, items: expected.map((key) => ({ title: `Title ${key}`, image: null })) });
+  else {
+    const items = expected.map((key) => ({ title: `Title ${key}`, image: null }));
+    expect(body).toMatchObject({ count: expected.length, items, failedFeeds: ['ECB'] });
+  }
 });
 
 const feed = (name: string, enabled = true) => ({ name, url: `https://${name}/`, source: name, enabled });

@@ -23,7 +23,13 @@ export const createNewsRoutes = (newsProvider: NewsProvider | undefined) =>
     const limit = parseLimit(query['limit']);
     const found = await newsProvider.getNewsV2({ endTime, ...(startTime === undefined ? { lookback } : { startTime }) });
     const items = found.filter(newsFilter(query)).toSorted(compareNewsItems).slice(-limit).map(newsRow);
-    return c.json({ items, count: items.length, lookback: startTime === undefined ? lookback : null });
+    const { failedFeeds } = newsProvider;
+    return c.json({
+      items,
+      count: items.length,
+      lookback: startTime === undefined ? lookback : null,
+      ...(failedFeeds.length > 0 && { failedFeeds }),
+    });
   });
 
 type Query = Readonly<Record<string, string | undefined>>;

@@ -162,7 +162,7 @@ interface NewsItem {
 }
 
 function News() {
-  const news = useGet<{ items: NewsItem[] }>(['news'], '/news');
+  const news = useGet<{ items: NewsItem[]; failedFeeds?: string[] }>(['news'], '/news');
   return (
     <section class="card" aria-labelledby="news">
       <header>
@@ -170,9 +170,17 @@ function News() {
         <span class="right small quiet">last day</span>
       </header>
       <Answer of={news}>
-        {({ items }) => (
+        {({ items, failedFeeds = [] }) => (
           <ul class="lines">
-            {items.length === 0 && <li class="quiet">News of the last day appears here, from the feeds in the settings.</li>}
+            {failedFeeds.length > 0 && (
+              <li class="quiet">
+                Could not be read lately: {failedFeeds[0]}
+                {failedFeeds.length > 1 && ` and ${failedFeeds.length - 1} more`}.
+              </li>
+            )}
+            {items.length + failedFeeds.length === 0 && (
+              <li class="quiet">News of the last day appears here, from the feeds in the settings.</li>
+            )}
             {items.toReversed().map(({ time, title, source, link }) => (
               <li key={`${time} ${title}`}>
                 <div>
