@@ -34,12 +34,12 @@ export class GatewayLink {
 
   /** The account at the broker, once it is chosen. */
   get accountNumber(): string | undefined {
-    return this.#settings.accountId;
+    return this.#settings.lastAccount;
   }
 
   /** The account that was traded on before this start. One that the settings name comes first. */
   adoptAccountNumber(accountNumber: string): void {
-    this.#settings = { ...this.#settings, accountId: this.#settings.accountId ?? accountNumber };
+    this.#settings = { ...this.#settings, lastAccount: accountNumber };
   }
 
   session(): Promise<GatewaySession> {
@@ -93,7 +93,7 @@ export class GatewayLink {
         this.#wasLost = true;
         this.#listener?.({ state: 'down', error });
       });
-      this.#settings = { ...this.#settings, accountId: session.account };
+      this.#settings = { ...this.#settings, lastAccount: session.account };
       this.onOpen(session);
       if (this.#wasLost) this.#listener?.({ state: 'restored' });
       this.#wasLost = false;

@@ -11,7 +11,11 @@ export const configSchema = z.object({
     .transform((text) => text.trim().toUpperCase() || undefined)
     .optional(),
 });
-export type GatewaySettings = z.output<typeof configSchema> & { clientId: number };
+export interface GatewaySettings extends z.output<typeof configSchema> {
+  clientId: number;
+  /** The account that was traded on last. Where the settings name none, it must not become another one. */
+  lastAccount?: string;
+}
 
 /** The client id of an account: the same at every start, and another one for each account and for a trial of its settings. */
 export const clientIdFor = (id: string): number => 1 + (createHash('sha256').update(id).digest().readUInt32BE() % 30_000);
@@ -26,17 +30,16 @@ const livePorts = [7496, 4001];
  */
 export function chooseAccount(
   accounts: string[],
-  { port, accountId }: Pick<GatewaySettings, 'port' | 'accountId'>,
+  { port, accountId, lastAccount }: Pick<GatewaySettings, 'port' | 'accountId' | 'lastAccount'>,
 ): { account: string } | string {
   const names = accounts.join(', ');
-  if (accountId !== undefined) {
-    return accounts.includes(accountId)
-      ? { account: accountId }
-      : `The gateway is logged in to ${names || 'no account'}, not to ${accountId}. Log in to that one again, or add the other one as a new account`;
+  const wanted = accountId ?? lastAccount;
+  if (wanted !== undefined && !accounts.includes(wanted)) {
+    return `The gateway is logged in to ${names || 'no account'}, not to ${wanted}. Log in to that one again, or add the other one as a new account`;
   }
-  const [account, ...others] = accounts;
+  const [account, ...others] = wanted === undefined ? accounts : [wanted];
   if (account === undefined) return 'The gateway is logged in to no account';
   if (others.length > 0) return `The gateway is logged in to several accounts (${names}): name one in the account's settings`;
-  if (isPaperAccount(account) || livePorts.includes(port)) return { account };
+  if (accountId !== undefined || isPaperAccount(account) || livePorts.includes(port)) return { account };
   return `${account} is a live account: to trade with real money, name it in the account's settings`;
 }

@@ -309,6 +309,9 @@ test.for<[string[], object, string]>([
   [['U1', 'U2'], { port: 7496, accountId: 'U2' }, 'U2'],
   [['U1'], { port: 7496, accountId: 'DU1' }, 'logged in to U1, not to DU1'],
   [[], { port: 7497 }, 'no account'],
+  [['DU1', 'DU2'], { port: 7497, lastAccount: 'DU2' }, 'DU2'],
+  [['DU2'], { port: 7497, lastAccount: 'DU1', accountId: 'DU2' }, 'DU2'],
+  [['U1'], { port: 7497, lastAccount: 'U1' }, 'U1 is a live account'],
 ])('of %o, %o trades on: %s', ([accounts, settings, expected]) => {
   const chosen = chooseAccount(accounts, settings as Parameters<typeof chooseAccount>[1]);
   if (typeof chosen === 'string') expect(chosen).toContain(expected);
