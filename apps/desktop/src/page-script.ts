@@ -57,7 +57,7 @@ function pageTools() {
     return jsonOrText(text) as T;
   }
 
-  /** What is no JSON stays text. */
+  /** What is no JSON stays text, and an empty text gives null. */
   function jsonOrText(text: string): unknown {
     try {
       return text === '' ? null : JSON.parse(text);

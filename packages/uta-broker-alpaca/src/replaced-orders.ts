@@ -21,6 +21,10 @@ export function replacedOrders(findOrder: (orderId: string) => Promise<trading.O
     return first === undefined ? [] : [first, ...(await fetchSuccessors(first))];
   }
 
+  /**
+   * The orders that have taken the place of this one, the oldest first. They end before one that the ledger knows by an id of its own. Throws
+   * when one can't be read.
+   */
   async function fetchSuccessors({ id = '', replacedBy }: trading.Order): Promise<trading.Order[]> {
     if (!replacedBy || isLedgerId(replacedBy) || idsInChange.has(id)) return [];
     const next = await findOrder(replacedBy);

@@ -59,7 +59,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     return market;
   };
 
-  /** Throws where the answer itself is a refusal. */
+  /** Throws where the answer has the status "rejected"; `info` only tells the reason. */
   const assertAccepted = ({ status, info }: Pick<LibraryOrder, 'status' | 'info'>): void => {
     if (status === 'rejected') throw new OrderRefused(reasonOf(new Error(JSON.stringify(info))));
   };

@@ -21,7 +21,7 @@ export interface Holdings {
   perpetuals: Position[];
 }
 
-/** What is held of perpetuals. */
+/** What is held of perpetuals, in all wallets unless one is named. */
 export async function readPerpetuals(client: ExchangeClient, walletId?: string): Promise<Position[]> {
   const positions = await Promise.all(
     (await selectWallets(client, walletId))

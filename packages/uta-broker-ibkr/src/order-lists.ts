@@ -67,6 +67,7 @@ const readFills = (link: GatewayLink): Promise<Map<number, Execution>> =>
     { isVital: false },
   );
 
+/** Without what only the fills tell: the average price, and whether the order came from here. */
 const readCompletedOrders = (link: GatewayLink): Promise<GatewayOrder[]> =>
   link.askShared('completed orders', ({ api, on, end }, { account }) => {
     const found: GatewayOrder[] = [];

@@ -24,7 +24,7 @@ type LimitCheck = (options: Record<string, unknown> | undefined, limited: Limite
 
 const allowed = { says: 'yes' } as const;
 
-/** What ends or protects a position passes each of them. */
+/** Each of them may object to what ends or protects a position; `limitAnswer` lets that pass all the same. */
 const limitChecks: Record<LimitType, LimitCheck> = {
   'max-position-size': (options, limited) => {
     if (limited.resultingOrder === undefined) return allowed;
@@ -68,7 +68,10 @@ export function shareOf({
   }
 }
 
-/** What all limits together say to an operation: the answer of the first one that objects. */
+/**
+ * What all limits together say to an operation: the answer of the first one that objects. An order that ends or protects a position passes
+ * them all.
+ */
 export function limitAnswer(settings: readonly LimitSetting[], limited: LimitedOperation): LimitAnswer {
   const { resultingOrder, situation } = limited;
   for (const { type, options } of settings) {

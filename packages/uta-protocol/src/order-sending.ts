@@ -226,6 +226,7 @@ export async function changeOrder({
   return refusedResult(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(failure)}`);
 }
 
+/** Whether nothing of an order can fill any more. One without a state counts as ended. */
 export const hasEnded = ({ orderState }: Pick<PlaceOrderResult, 'orderState'>): boolean =>
   orderState === undefined || !isWorking({ orderState });
 

@@ -85,7 +85,7 @@ export interface Measures {
 export interface PositionShare {
   before: Decimal;
   after: Decimal;
-  /** Orders that wait are part of it. */
+  /** Whether other orders that wait are part of `after`. */
   includesOpenOrders: boolean;
 }
 

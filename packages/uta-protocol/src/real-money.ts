@@ -1,6 +1,6 @@
 import { BUILTIN_BROKER_PRESETS } from './presets.ts';
 
-/** An account as its owner has entered it. */
+/** The preset of an account, and what its owner has entered in the fields of that preset. */
 interface EnteredAccount {
   presetId: string;
   presetConfig: Record<string, unknown>;

@@ -21,6 +21,7 @@ const validForMs = 60_000;
 export const validUntil = (header: string | undefined, now: number): number =>
   header === undefined ? now + validForMs : Date.parse(header);
 
+/** Has the owner's approval end a minute after `now`. */
 export const validUntilHeader = (now: number): Record<string, string> => ({
   [VALID_UNTIL_HEADER]: new Date(now + validForMs).toISOString(),
 });

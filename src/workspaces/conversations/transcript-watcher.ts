@@ -269,7 +269,10 @@ const nearestInputLast = (watches: readonly Watch[], beganAt: number): Watch[] =
   return watches.toSorted((a, b) => distance(b) - distance(a));
 };
 
-/** The terminal that has begun the newest of `count` conversations. One whose conversation is known has begun another one only by a command. */
+/**
+ * The terminal that has most likely begun the newest of `count` conversations. One whose conversation is known has begun another one only by
+ * a command.
+ */
 function ownerOfNewestConversation(candidates: readonly Watch[], count: number, newConversation: NewConversation): Watch | undefined {
   const typed = newConversation.typedTerminals.filter((watch) => candidates.includes(watch));
   const waiting = candidates.filter(({ agentSessionId }) => agentSessionId === undefined);

@@ -272,7 +272,7 @@ export class HarnessSurfaceManager {
     return phase === 'starting';
   }
 
-  /** Leaves the process as it is. */
+  /** Leaves the process as it is. A surface that is being stopped, or has ended, keeps its phase. */
   #markFailed(surface: Surface, error: string): void {
     if (surface.phase !== 'starting' && surface.phase !== 'ready') return;
     surface.phase = 'failed';

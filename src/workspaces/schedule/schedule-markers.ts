@@ -94,7 +94,10 @@ export class ScheduleMarkerStore {
     return this.#markers.get(key) ?? {};
   }
 
-  /** The clock may have been set back: markers in the future count as of now, until their time has come. */
+  /**
+   * The clock may have been set back: a marker in the future keeps its time and counts as of `since`, which is now, until that time has come.
+   * The file has both.
+   */
   async limitFutureMarkers(now: number): Promise<void> {
     let changed = false;
     for (const [key, { since, ...marker }] of this.#markers) {

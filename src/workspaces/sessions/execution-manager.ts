@@ -77,7 +77,7 @@ export class SessionExecutionManager {
   readonly #project: ExecutionManagerOptions['project'];
   readonly #log: ExecutionManagerOptions['log'];
   readonly #clock: Clock;
-  /** By resume id. */
+  /** By resume id, also those that start or are being stopped. */
   readonly #live: Map<string, LiveExecution>;
   /** Ends that are being recorded. */
   readonly #ends = new Set<Promise<void>>();

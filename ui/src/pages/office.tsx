@@ -47,7 +47,7 @@ function Rooms({ rooms }: { rooms: Room[] }) {
         {rooms
           .filter(({ employees }) => employees.length > 0)
           .map((room) => (
-            <Desks key={room.workspace.id} room={room} name={placeOf(room.workspace.id)} />
+            <Workers key={room.workspace.id} room={room} name={placeOf(room.workspace.id)} />
           ))}
       </div>
       {empty.length > 0 && (
@@ -65,12 +65,13 @@ function Rooms({ rooms }: { rooms: Room[] }) {
   );
 }
 
-const DESKS_AT_FIRST = 5;
+/** So many of each workspace are shown before the owner asks for the rest. */
+const WORKERS_AT_FIRST = 5;
 
-function Desks({ room: { workspace, sleeping, employees }, name }: { room: Room; name: string }) {
+function Workers({ room: { workspace, sleeping, employees }, name }: { room: Room; name: string }) {
   const [isWhole, setWhole] = useState(false);
   const awakeFirst = employees.toSorted((a, b) => Number(isAtRest(a)) - Number(isAtRest(b)));
-  const listedWorkers = isWhole ? awakeFirst : awakeFirst.slice(0, DESKS_AT_FIRST);
+  const listedWorkers = isWhole ? awakeFirst : awakeFirst.slice(0, WORKERS_AT_FIRST);
   return (
     <Lines
       title={<a href={workspaceHref(workspace.id)}>{name}</a>}

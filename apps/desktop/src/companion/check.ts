@@ -144,6 +144,7 @@ function checkLayout({ bubbleBox, portraitBox, width, height }: Layout, size: Co
   assert(bubbleBox.top >= 0, 'Raised bubble must remain inside the window');
 }
 
+/** `alpha` and `width` are those of the figure's picture: how opaque its corner is, and how many pixels it has. */
 async function readPage() {
   const { transition, transformOrigin } = getComputedStyle(document.body);
   return {

@@ -35,7 +35,7 @@ export function createCompanion(owner: BrowserWindow, { env, appHome }: Companio
   }
   const preferences = readCompanionPreferences(savedFile('companion.json'));
   const { bounds, flipped } = firstPlace(preferences, workAreaOf(owner.getBounds()));
-  const window = openWindow(bounds);
+  const window = createCompanionWindow(bounds);
   try {
     const assets = join(appHome, app.isPackaged ? 'ui/dist/companion' : 'ui/public/companion');
     runCompanion({ owner, window, flipped, preferences, assets });
@@ -60,7 +60,7 @@ function firstPlace({ size, position }: CompanionPreferences, area: Rectangle) {
   return settleCompanion(bounds, workAreaOf(bounds), false);
 }
 
-function openWindow(bounds: Rectangle): BrowserWindow {
+function createCompanionWindow(bounds: Rectangle): BrowserWindow {
   const window = new BrowserWindow({
     ...bounds,
     show: false,

@@ -106,7 +106,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   readonly #health: AdapterHealthTracker;
   readonly #queue: QueueOf<Link>;
   #bot: Bot | undefined;
-  /** Set while the bot is connected. */
+  /** The newest connection, with its owner. It stays here while the next one is made. */
   #linkedBot: LinkedBot<Link> | undefined;
   /** Replaces the connection, as after a call without an answer, though the connection itself reports no fault. */
   #giveUp: (reason: unknown) => void = () => undefined;
@@ -131,10 +131,10 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   protected abstract writeText(to: Destination<Link, Chat>, markdown: string, plain: string): Promise<void>;
   protected abstract writeFile(to: Destination<Link, Chat>, file: DecodedAttachment, presentation: FilePresentation): Promise<void>;
 
-  /** The text goes first: on a slow line a file may not arrive, and then the owner reads so. */
   deliver = async (notification: InboxNotification, haste: Haste = 'report'): Promise<void> => {
     const files = decodeInboxAttachments(notification);
     await this.#send(haste, async ({ writeText, writeFile }) => {
+      // The text goes first: on a slow line a file may not arrive, and then the owner reads so.
       await writeText(formatInboxNotification(notification), formatPlainInboxNotification(notification));
       const failures: unknown[] = [];
       for (const file of files) {

@@ -48,8 +48,8 @@ type FeishuDestination = Destination<FeishuLink, FeishuTarget>;
 class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> {
   readonly #messageIds = new Set<string>();
 
-  /** The login is asked for here: if a message went along with it, a missing answer could belong to either of the two. */
   protected override async openChat({ id, chatId }: OwnerAccount, { api }: FeishuLink): Promise<FeishuTarget> {
+    // The login is asked for here: if a message went along with it, a missing answer could belong to either of the two.
     await api.logIn();
     return chatId === undefined ? { openId: id } : { chatId };
   }

@@ -210,6 +210,7 @@ export class AdapterHost {
     return installed;
   }
 
+  /** Fails with the adapter's own error: the caller hands that to `#startFailed`, which logs it and may try again. */
   async #startAdapter(installed: Installed): Promise<void> {
     const { id, adapter, end } = installed;
     const config = this.#configOf(id) ?? { enabled: false, settings: {} };

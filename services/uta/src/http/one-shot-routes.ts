@@ -82,6 +82,7 @@ export function oneShotRoutes(context: UTARouteContext) {
     });
 }
 
+/** When the owner's approval ends: a minute from now where the request doesn't say. */
 const approvalValidUntil = (c: Context): number => validUntil(c.req.header(VALID_UNTIL_HEADER), Date.now());
 
 function outcomeAnswer(outcome: OneShotOutcome): Response {

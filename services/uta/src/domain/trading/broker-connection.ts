@@ -337,6 +337,7 @@ export class BrokerConnection {
     this.#failedProbes = 0;
   }
 
+  /** Settles after one probe. As long as that reaches less than it should, the next one is due after a pause. */
   async #probeAndRecover(): Promise<void> {
     const reach = await this.#probe();
     this.#runningProbe = undefined;

@@ -23,8 +23,8 @@ const maxRows = 5000;
 const limitedLists = new Set(['getPositions', 'getOrders', 'getOpenOrders'] satisfies (keyof IBroker)[] as string[]);
 
 /**
- * The same broker, but every call ends: one without an answer in time fails as lost, and what it still brings is ignored. So does one
- * that brings more than the process could go through beside its other work.
+ * The same broker, but every call ends: one without an answer in time fails as lost, and what it still brings is ignored. A list of more
+ * positions or orders than the process could go through beside its other work is an error as well.
  */
 export function timeLimitedBroker(broker: IBroker, clock: Clock): IBroker {
   // The broker is the prototype only, since the methods of a frozen one could not be replaced.

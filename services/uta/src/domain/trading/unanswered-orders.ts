@@ -55,7 +55,10 @@ export class UnansweredOrders {
     return recent.map(({ operation }) => operation.contract);
   }
 
-  /** The orders that the broker has after all, with the ids of their exits. One that can't be looked up now is looked up next time. */
+  /**
+   * The orders that the broker has after all, with the ids of their exits. One that can't be looked up now is looked up next time; one that
+   * the broker still hasn't a day after it was sent is given up.
+   */
   async findAtBroker(): Promise<{ clientOrderId: string; since: number; ids: string[] }[]> {
     const answers = await Promise.all(
       [...this.#orders].map(async ([clientOrderId, { operation, since }]) => {

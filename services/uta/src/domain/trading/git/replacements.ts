@@ -94,7 +94,10 @@ export const isHalfDone = (index: number, results: readonly OperationResult[], r
       (cancelledIndex === index || placedIndex === index) && replacesCancelledExit(placedIndex, results, replacements),
   );
 
-/** Says so where an order did not get to the broker, and the one that it was to replace is gone. */
+/**
+ * Adds to the error of an order which the broker has not taken that the position may have lost its exit: the old one, which this order was to
+ * replace, is cancelled by now, or may be.
+ */
 export const withLostExitWarnings = (results: readonly OperationResult[], replacements: readonly Replacement[]): OperationResult[] =>
   results.map((result, index) =>
     isAccepted(result) || !replacesCancelledExit(index, results, replacements)
