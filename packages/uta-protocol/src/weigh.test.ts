@@ -225,6 +225,8 @@ test('whatever can’t be read is named, and never counts as none', () => {
       }
     }
   }
+  const withoutOrders = { ...account, openOrders: failedReading, namedOrders: failedReading };
+  expect(weigh([change] as never as Operations, withoutOrders).operations[0]?.verdict.says).toBe('unknown');
 });
 
 test('no text of a broker keeps the owner from his order', async () => {
