@@ -32,7 +32,10 @@ export async function withSealedPermission(decided: AgentSettings, stored: Agent
   return { ...decided, allowedByOwner: proof };
 }
 
-/** The stored settings as they count: agents may trade only while the proof is there, and newer than the owner's last ban. */
+/**
+ * The stored settings as they count: agents may trade only while the proof is there, and newer than the owner's last ban. A permission that
+ * was taken back in the file itself is noted as such a ban.
+ */
 export async function effectiveAgentSettings(stored: AgentSettings, home: string): Promise<AgentSettings> {
   const settings = { ...stored, allowedByOwner: undefined };
   if (stored.allowAiTrading) return { ...settings, allowAiTrading: await isAllowedByOwner(stored, home) };

@@ -11,7 +11,7 @@ import { createMarketBarsTools } from './market-bars.ts';
 import { createReferenceBoardTools, createSectorRotationTools } from './market-board.ts';
 import { createMarketSearchTools } from './market-search.ts';
 import { createVendorTools } from './market-vendors.ts';
-import { withMissingKeyNotes } from './missing-keys.ts';
+import { withMissingKeysDescribed } from './missing-keys.ts';
 import { createNewsArchiveTools } from './news-archive.ts';
 import { createQuantTools } from './quant.ts';
 import { createSimulateTools } from './simulate.ts';
@@ -44,5 +44,5 @@ export function marketTools({ market, news, vendors, clock }: MarketToolOptions)
     indices: createIndexTools(clients.index),
     economy: createEconomyTools(clients),
   };
-  return withMissingKeyNotes(groups, market.missingKey);
+  return withMissingKeysDescribed(groups, market.missingKey);
 }

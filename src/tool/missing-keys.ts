@@ -18,8 +18,8 @@ const keyedAnswers: Readonly<Record<string, readonly [provider: string, what: st
 type ToolGroups = Record<string, Record<string, Tool>>;
 
 /** The same tools. The descriptions of those that lack a key say what the owner has to do. */
-export function withMissingKeyNotes(groups: ToolGroups, missingKey: (provider: string) => string | undefined): ToolGroups {
-  const withNotes = (name: string, tool: Tool): Tool => {
+export function withMissingKeysDescribed(groups: ToolGroups, missingKey: (provider: string) => string | undefined): ToolGroups {
+  const withNotesInDescription = (name: string, tool: Tool): Tool => {
     const notes = (keyedAnswers[name] ?? []).flatMap(([provider, what]) => {
       const missing = missingKey(provider);
       return missing === undefined ? [] : [`${what} has no data yet: ${missing}.`];
@@ -29,7 +29,7 @@ export function withMissingKeyNotes(groups: ToolGroups, missingKey: (provider: s
   return Object.fromEntries(
     Object.entries(groups).map(([group, tools]) => [
       group,
-      Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, withNotes(name, tool)])),
+      Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, withNotesInDescription(name, tool)])),
     ]),
   );
 }

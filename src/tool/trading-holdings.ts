@@ -26,7 +26,7 @@ const subAccount = (scope: string) =>
 const missingAccountsAdvice = (rows: string): string =>
   `An object with a \`degraded\` array means that reading some accounts failed and \`${rows}\` come only from the healthy ones: ALWAYS tell the user which sources are degraded (transient=false is a permanent failure to fix, not to retry). A \`connecting\` array is separate: those accounts are still connecting, so their ${rows} are pending, not missing — mention them as "connecting" and query again shortly.`;
 
-function amountOf(text: string): Decimal {
+function decimalOrZero(text: string): Decimal {
   try {
     return parsePlainDecimal(text);
   } catch {
@@ -42,7 +42,7 @@ function comparableAmounts(rates: readonly FxRateRow[], own: string) {
   const dollarRates = dollarRatesOf(rates);
   return (amount: string, currency: string): Decimal | undefined => {
     const worth = currencyWorth(currency, own, dollarRates);
-    return worth && amountOf(amount).times(worth);
+    return worth && decimalOrZero(amount).times(worth);
   };
 }
 

@@ -96,7 +96,10 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
     send(`${queue}/${encodeURIComponent(claimId)}/${how}`, { itemIds }, signal);
 
   return {
-    /** With `isKeptByRuntime`, gives the ids of connectors that can't reach their chats now, if any: those surely were not sent it. */
+    /**
+     * With `isKeptByRuntime`, gives the ids of connectors that can't reach their chats now, if any: those surely were not sent it. Given as
+     * `remainingConnectors` the next time, only they get it; without that, all do.
+     */
     async pushInbox(
       notification: InboxNotification,
       {

@@ -26,7 +26,7 @@ const pricesLimitMs = 3000;
 
 const notRead = { state: 'coming' } as const;
 
-/** What is held and what waits, as far as it matters: the way out waits for nothing else. */
+/** Reads only what the operations need: a commit that merely cancels orders doesn't wait for the positions. */
 async function readPositionsAndOrders(account: WeighingAccount, operations: readonly JsonOperation[]): Promise<AccountReadings> {
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const trades = operations.some(({ action }) => action !== 'cancelOrder');

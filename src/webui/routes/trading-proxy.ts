@@ -50,10 +50,10 @@ export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIM
     });
 }
 
-function assertAllowed(mode: TradingModePolicy['mode'], atVenue: boolean): void {
+function assertAllowed(mode: TradingModePolicy['mode'], changesVenue: boolean): void {
   const hint = describeTradingMode(mode);
   if (mode === 'lite') throw new HttpError(503, 'UTA disabled', { detail: 'Trading mode is lite', hint });
-  if (mode !== 'readonly' || !atVenue) return;
+  if (mode !== 'readonly' || !changesVenue) return;
   const detail = 'Venue-mutating broker writes are disabled in readonly mode';
   throw new HttpError(403, 'Trading mode is readonly', { detail, hint });
 }
@@ -62,12 +62,12 @@ async function forwardToTrading(
   c: Context,
   project: string,
   target: string,
-  atVenue: boolean,
+  changesVenue: boolean,
   timeoutMs: number | undefined,
 ): Promise<Response> {
   const { method } = c.req;
   const hasBody = method !== 'GET' && method !== 'HEAD';
-  const headers = { ...projectHeaders(project), ...(atVenue && validUntilHeader(Date.now())) };
+  const headers = { ...projectHeaders(project), ...(changesVenue && validUntilHeader(Date.now())) };
   for (const name of PASSTHROUGH_HEADERS) {
     const value = c.req.header(name);
     if (value !== undefined && (hasBody || name !== 'content-length')) headers[name] = value;

@@ -96,24 +96,24 @@ export function createHeadlessSessions({
     return { ...identity, agentSessionId };
   }
 
-  /** The access of the Session's next turn; `isNew` when the request chooses any. Changes nothing; throws why there can be no such turn. */
+  /** The access of the Session's next turn; `isChosen` when the request chooses it. Changes nothing; throws why there can be no such turn. */
   async function resolveAccess(resumeId: string, { mayChangeAccess: mayChoose, ...request }: TurnRequest) {
     const { workspace, adapter, selection = {} } = request;
     const binding: SessionRuntimeBinding = requireResumable(resumeId, request).runtimeBinding ?? {
       version: 1,
       credential: { source: 'native' },
     };
-    const isNew = Object.values(selection).some(Boolean);
-    if (isNew && !mayChoose) {
+    const isChosen = Object.values(selection).some(Boolean);
+    if (isChosen && !mayChoose) {
       throw new HeadlessResumeError(
         'not_ready',
         'a resumed Session reuses its persisted credential, model, and effort; edit it through Session settings or conversation ask',
       );
     }
-    const runtime = isNew
+    const runtime = isChosen
       ? await createSessionRuntimeBinding({ adapter, home, selection: mergeSessionRuntimeSelection(binding, selection) })
       : await resolveSessionRuntimeBinding({ adapter, cwd: workspace.dir, binding, home });
-    return { runtime, isNew };
+    return { runtime, isChosen };
   }
 
   return {
@@ -127,8 +127,8 @@ export function createHeadlessSessions({
 
     /** Goes on with a Session that its caller holds. */
     async resume(resumeId: string, request: TurnRequest): Promise<HeadlessSession> {
-      const { runtime, isNew } = await resolveAccess(resumeId, request);
-      if (isNew) await replaceRuntime(request.workspace, request.adapter, resumeId, runtime);
+      const { runtime, isChosen } = await resolveAccess(resumeId, request);
+      if (isChosen) await replaceRuntime(request.workspace, request.adapter, resumeId, runtime);
       const { agentSessionId } = requireResumable(resumeId, request); // another access may have given it another id
       return { ...(await ensureSession(request, runtime, { resumeId })), conversation: { agentSessionId }, isNew: false };
     },

@@ -37,7 +37,7 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
 
     canRetryIssueRun(workspaceId, issueId, taskId) {
       const [latest] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });
-      return latest?.taskId === taskId && hasFailed(latest);
+      return latest?.taskId === taskId && isFailedOrInterrupted(latest);
     },
 
     resolveResumeWorkspace(resumeId) {
@@ -86,7 +86,7 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
   };
 }
 
-const hasFailed = ({ status }: { status: string }): boolean => status === 'failed' || status === 'interrupted';
+const isFailedOrInterrupted = ({ status }: { status: string }): boolean => status === 'failed' || status === 'interrupted';
 
 /** Runs of scheduled Issues besides their schedule. What keeps one from running throws a `ScheduledIssueRunNowError`. */
 export function createIssueRuns({
@@ -106,7 +106,7 @@ export function createIssueRuns({
       throw new ScheduledIssueRunNowError('not_retryable', 'Retry must target this Issue’s latest failed or interrupted run.');
     }
     if (latest?.status === 'running') throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
-    if (latest === undefined || !hasFailed(latest)) {
+    if (latest === undefined || !isFailedOrInterrupted(latest)) {
       throw new ScheduledIssueRunNowError('not_retryable', 'Only the latest failed or interrupted scheduled run can be retried.');
     }
     const started = await scanner.runIssueNow(workspaceId, issueId, { ...by, retryOfTaskId: latest.taskId });

@@ -343,6 +343,7 @@ export class SessionTakeovers {
     }
   }
 
+  /** What the file is to hold. Forgets all but the newest of the finished requests. */
   #content(): string {
     let finished = this.#requests.filter(isFinished).length;
     this.#requests = this.#requests.filter((request) => !isFinished(request) || finished-- <= KEPT_FINISHED);

@@ -47,8 +47,8 @@ class Mirror {
     this.#tail += (Atomics.load(this.#sharedState, sharedIndex.tail) - this.#tail) | 0;
   }
 
-  /** Whether to read on at once. */
-  hasWork(): boolean {
+  /** False also while there is only a little unread output: the thread is woken for that after a moment. */
+  needsTurnNow(): boolean {
     this.loadTailPosition();
     const isPaused = Atomics.load(this.#sharedState, sharedIndex.paused) === 1;
     return isPaused || this.#commands.length > 0 || this.#tail - this.#position >= WAKE_BYTES;
@@ -115,7 +115,7 @@ function run(): void {
   for (const [id, mirror] of mirrors) attempt(id, () => mirror.advance());
   Atomics.store(sleepFlag, ASLEEP, 1);
   // Looked at after that, so that output which came before it is not slept through.
-  scheduled = [...mirrors.values()].some((mirror) => mirror.hasWork()) || receivedMessage;
+  scheduled = [...mirrors.values()].some((mirror) => mirror.needsTurnNow()) || receivedMessage;
   if (scheduled) {
     Atomics.store(sleepFlag, ASLEEP, 0);
     setImmediate(run);

@@ -44,7 +44,7 @@ export function shortenTo(message: WebSessionMessage, size: number): WebSessionM
   return { ...message, content: message.content.map((part) => cutValue(part, { size: size / length })) };
 }
 
-/** A copy with so much of the value, from its beginning on. */
+/** A copy with as much of the value as there is room for, from its beginning on. Takes that off `room`. */
 function cutValue<T>(value: T, room: { size: number }): T {
   if (typeof value === 'string') {
     const shortText = value.length <= room.size ? value : `${value.slice(0, room.size)}…`;

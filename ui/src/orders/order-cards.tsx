@@ -38,7 +38,7 @@ const changeDecidedCommits = (change: (commits: DecidedCommits) => DecidedCommit
 const useDecidedCommits = () => useQuery<DecidedCommits>({ queryKey: decidedKey, initialData: [], enabled: false, gcTime: Infinity }).data;
 
 /** Each of them costs a request for its outcome, and an agent may replace its commit again and again. */
-const maxCommitsOnPage = 9;
+const maxCommitsOnPage = 10;
 
 const compareRealFirst = (a: Account, b: Account) => Number(b.isReal) - Number(a.isReal);
 
@@ -67,7 +67,7 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
       const own = sending?.hash === hash ? undefined : sending;
       for (const shown of [isShown ? hash : null, own?.hash]) {
         if (shown && !commitsOnPage.current.some((one) => one.hash === shown)) {
-          commitsOnPage.current = [...commitsOnPage.current.slice(-maxCommitsOnPage), { accountId: account.id, hash: shown }];
+          commitsOnPage.current = [...commitsOnPage.current.slice(1 - maxCommitsOnPage), { accountId: account.id, hash: shown }];
         }
       }
       const decidedHashes = new Set(

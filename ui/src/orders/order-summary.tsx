@@ -145,7 +145,7 @@ function gainOf({ side, position, price: sold, quantity }: WeighedOperation): st
   return String((sold.toNumber() - paid) * Math.min(quantity.toNumber(), held) * units);
 }
 
-const barWidth = (part: number) => `${Math.min(100, part * 100)}%`;
+const widthOfShare = (share: number) => `${Math.min(100, share * 100)}%`;
 
 function Share({ of }: { of: NonNullable<Weighed['share']> }) {
   const [before, after, limit] = [of.before.toNumber(), of.after.toNumber(), of.limit?.toNumber()];
@@ -155,9 +155,9 @@ function Share({ of }: { of: NonNullable<Weighed['share']> }) {
       <dt>Share of this account</dt>
       <dd class="small">
         <div class="room" aria-hidden="true">
-          <i style={{ width: barWidth(after) }} />
-          <i class="held" style={{ width: barWidth(Math.min(before, after)) }} />
-          {limit !== undefined && <u style={{ left: barWidth(limit) }} />}
+          <i style={{ width: widthOfShare(after) }} />
+          <i class="held" style={{ width: widthOfShare(Math.min(before, after)) }} />
+          {limit !== undefined && <u style={{ left: widthOfShare(limit) }} />}
         </div>
         <b>{before > 0.0005 ? `${percentage(before)} → ${percentage(after)}` : percentage(after)}</b>{' '}
         <span class={isOver ? 'needs' : 'quiet'}>

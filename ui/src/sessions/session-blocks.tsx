@@ -11,7 +11,7 @@ import { sessionPath, type Session } from './session-queries.ts';
 interface SessionControl {
   execution: SessionExecutionRecord | null;
   blocks: SessionLaunchBlock[];
-  /** For so long nothing starts in a Session whose agent was interrupted. */
+  /** How long nothing starts in a Session after its agent was interrupted. It is the setting, not the time that is left. */
   cooldownSeconds: number;
 }
 

@@ -272,7 +272,10 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
     });
   }
 
-  /** For every call: after one without an answer, only a new connection shows whether the platform is still there. */
+  /**
+   * To be put around every call: after one without an answer, only a new connection shows whether the platform is still there. The call is
+   * not made again, and its error is thrown.
+   */
   protected async reconnectIfUnanswered<T>(call: () => Promise<T>): Promise<T> {
     try {
       return await call();

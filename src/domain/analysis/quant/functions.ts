@@ -21,10 +21,11 @@ import { Column, type PlainValue, type Value } from './values.ts';
 interface BuiltIn {
   /** Takes the columns, then the numbers. */
   run: (...args: never[]) => PlainValue;
-  /** How many columns it takes, and which of them tells how many bars there are. */
+  /** How many columns it takes. */
   columns: number;
+  /** The index of the column whose length counts as the number of bars; the first when absent. */
   countedColumn?: number;
-  /** The numbers behind them: how many must be given, and what the others are when they are not. */
+  /** The numbers behind the columns: how many must be given, and what the others are when they are not. */
   numbers?: number;
   defaults?: readonly (number | undefined)[];
   /** How many bars these numbers need. */

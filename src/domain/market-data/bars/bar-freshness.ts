@@ -89,7 +89,7 @@ function describeDelay(last: string, historical: boolean, capability: string | u
 
 const unknownDelay = (basis: string, explanation: string) => ({ status: 'unknown', estimatedSeconds: null, basis, explanation }) as const;
 
-/** Only a moment with its time zone has `epochMs`; any other text leaves open which moment it means. */
+/** `epochMs` is NaN unless the text has a time and its zone: any other leaves open which moment it means. */
 function timestamp(text: string): { kind: TimestampKind; zone: string | null; epochMs: number } {
   const zone = /^\d{4}-\d\d-\d\dT[\d:.,]+(Z|[+-]\d\d:?\d\d)$/i.exec(text)?.[1];
   const time = zone === undefined ? NaN : Date.parse(text);
