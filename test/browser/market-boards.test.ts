@@ -24,6 +24,20 @@ browserTest('the boards show their figures, and what is missing for others', asy
   expect(await page.getByRole('combobox', { name: 'Stocks' }).locator('option:checked').textContent()).toBe('Yahoo Finance');
 });
 
+browserTest('why one search has failed is not said of the next, which is still under way', async () => {
+  await using owner = await openInterface();
+  const page = await owner.open('/');
+  await page.route('**/api/bars/search?query=gold', (route) => route.fulfill({ status: 500, json: { error: 'No gold today' } }));
+  await page.route('**/api/bars/search?query=silver', () => undefined); // never answered
+  await page.goto('/market?search=gold');
+  const results = page.getByRole('region', { name: 'Found' });
+  await results.getByText('No gold today').waitFor();
+  await page.getByRole('searchbox').fill('silver');
+  await page.getByRole('button', { name: 'Search' }).click();
+  await results.getByRole('status', { name: 'Loading' }).waitFor({ timeout: 5000 });
+  expect(await results.textContent()).toBe('');
+});
+
 /** How much of what was seen has moved by itself. */
 const movedOn = (page: Page) =>
   page.evaluate<number>(`new Promise((done) => {

@@ -9,11 +9,12 @@ import { Warning } from './warning.tsx';
 
 /**
  * Why a query has brought nothing yet. It forgets that whenever it asks again, and a service that is silent keeps it waiting for half a minute.
+ * The time of the failure, which it keeps, tells it from another query in its place.
  */
-export function useFailure({ data, error }: Pick<UseQueryResult, 'data' | 'error'>): Error | null {
-  const last = useRef<Error | null>(null);
-  last.current = data === undefined ? (error ?? last.current) : null;
-  return last.current;
+export function useFailure({ data, error, errorUpdatedAt: at }: Pick<UseQueryResult, 'data' | 'error' | 'errorUpdatedAt'>): Error | null {
+  const last = useRef({ error, at });
+  if (error || at !== last.current.at) last.current = { error, at };
+  return data === undefined ? last.current.error : null;
 }
 
 /** Shows what a query has brought; old content stays when the server no longer answers. */
