@@ -26,6 +26,6 @@ test('the end of a chat can be read without its agent, with what a background ru
     answer,
     { role: 'assistant', content: [{ type: 'text' }, { text: expect.stringMatching(/^€.*…$/s) }] },
   ]);
-  await said.remove(chat);
+  await Promise.all([said.save(chat, messages), said.remove(chat)]); // the end of a chat saves it while its Session is being deleted
   expect(await said.read(chat)).toBeUndefined();
 });

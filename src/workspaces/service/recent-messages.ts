@@ -68,6 +68,7 @@ export function createRecentMessages({ scrollbackStore, log }: { scrollbackStore
         if (before !== undefined) await write(session, [...before, ...messages]);
       }),
 
-    remove: (session: SessionRecordKey): Promise<void> => scrollbackStore.remove(fileOf(session)),
+    /** After the writes that the end of the chat has begun: they would bring it back. */
+    remove: (session: SessionRecordKey): Promise<void> => inQueue(fileOf(session), () => scrollbackStore.remove(fileOf(session))),
   };
 }
