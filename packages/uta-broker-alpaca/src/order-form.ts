@@ -1,9 +1,9 @@
 // Orders as Alpaca takes them, and as it tells of them.
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
-import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { abilityProblem, withChanges, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
-import { acceptedResult, orderProblem, refuse } from '@corvask/uta-protocol/order-sending.ts';
+import { acceptedResult, orderProblem, refuse, type AcceptedResult } from '@corvask/uta-protocol/order-sending.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
@@ -106,7 +106,7 @@ export function openOrderOf(alpacaOrder: AlpacaOrder): OpenOrder {
 }
 
 /** Nothing when the answer names no order. */
-export function resultOf(alpacaOrder: trading.Order | null | undefined): PlaceOrderResult | undefined {
+export function resultOf(alpacaOrder: trading.Order | null | undefined): AcceptedResult | undefined {
   if (!alpacaOrder?.id) return undefined;
   const legs = (alpacaOrder.legs ?? []).flatMap(({ id, type }) =>
     id ? [{ orderId: id, kind: type === 'limit' ? 'takeProfit' : 'stopLoss' }] : [],

@@ -16,7 +16,7 @@ import { familyNameOf, familyOf } from './exchange-families.ts';
 import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
 import { refuseHalfAnswers } from './half-answers.ts';
-import { possibleOrderRequests, type OrderRequests } from './order-requests.ts';
+import { orderRequestSupportOf, type OrderRequestSupport } from './order-requests.ts';
 import { requestTurns } from './request-turns.ts';
 
 type Fetch = typeof globalThis.fetch;
@@ -30,7 +30,7 @@ export class ExchangeClient {
   #changeCount = 0;
   readonly #keyHealth: ReturnType<typeof keyHealth>;
   /** Known once the account has connected, at exchanges that were never tried. */
-  #orderRequests: OrderRequests | undefined;
+  #orderRequestSupport: OrderRequestSupport | undefined;
   /** Set while an order is sent, also for what the library does on the way. */
   readonly #changeContext = new AsyncLocalStorage<{ requestCount: number }>();
 
@@ -76,24 +76,24 @@ export class ExchangeClient {
     await this.#ask(async () => {
       await this.measureClock();
       if (this.exchange.markets === undefined) await this.exchange.loadMarkets(true);
-      if (familyNameOf(this.exchange.id) === undefined) this.#orderRequests = await possibleOrderRequests(this.exchange);
+      if (familyNameOf(this.exchange.id) === undefined) this.#orderRequestSupport = await orderRequestSupportOf(this.exchange);
     });
   }
 
   /** Whether open orders are listed for one market at a time. */
   get listsByMarket(): boolean {
-    return this.family.listsByMarket === true || this.#orderRequests?.listByMarket === true;
+    return this.family.listsByMarket === true || this.#orderRequestSupport?.listsByMarket === true;
   }
 
   /** How many open orders an answer lists at most. At an untried exchange it isn't known how to ask for more. */
   get ordersPerPage(): number | undefined {
-    if (this.#orderRequests === undefined) return this.family.ordersPerPage;
+    if (this.#orderRequestSupport === undefined) return this.family.ordersPerPage;
     return Number(this.exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'limit')) || undefined;
   }
 
   /** What is carried out here. Where an order couldn't be followed afterwards, none is. */
   get abilities(): readonly OrderAbility[] {
-    return this.#orderRequests?.areComplete === false ? [] : abilitiesOf(this.exchange);
+    return this.#orderRequestSupport?.isComplete === false ? [] : abilitiesOf(this.exchange);
   }
 
   wallets(): Promise<Wallet[]> {

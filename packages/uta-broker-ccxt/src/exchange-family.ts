@@ -56,7 +56,7 @@ export interface ExchangeFamily {
   fetchOrder: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
   /** Like `fetchOrder`, by the id that we have sent the order under. */
   fetchByClientId: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
-  /** How an order carries our id, which has 32 hexadecimal digits. */
+  /** How a new order carries our id, which has 32 hexadecimal digits. */
   clientIdParams: (id: string, isConditional: boolean) => Params;
   /** How an order waits for a price. */
   stopParams: (triggerPrice: string, side: 'buy' | 'sell', market: MarketInterface) => Params;

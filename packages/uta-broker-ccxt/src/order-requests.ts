@@ -3,19 +3,19 @@
 import type { Exchange, MarketInterface } from 'ccxt';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 
-export interface OrderRequests {
+export interface OrderRequestSupport {
   /** Listing, reading and cancelling by id. Without any of them an order could be lost. */
-  areComplete: boolean;
+  isComplete: boolean;
   /** Open orders are listed for one market at a time. */
-  listByMarket: boolean;
+  listsByMarket: boolean;
 }
 
 /** Sends nothing: a second instance of the library forms each request, and none gets out. */
-export async function possibleOrderRequests(exchange: Exchange): Promise<OrderRequests> {
+export async function orderRequestSupportOf(exchange: Exchange): Promise<OrderRequestSupport> {
   const markets = Object.values(exchange.markets ?? {}) as MarketInterface[];
   const coins = markets.filter(({ spot }) => spot === true);
   const market = coins.find(({ active }) => active !== false) ?? coins[0]; // none is active during a maintenance
-  if (market === undefined) return { areComplete: true, listByMarket: false }; // nothing that could be ordered
+  if (market === undefined) return { isComplete: true, listsByMarket: false }; // nothing that could be ordered
   const credentials = Object.keys(exchange.requiredCredentials).map((name) => [name, exchange[name as keyof Exchange]]);
   const Library = exchange.constructor as new (settings: object) => Exchange;
   const isPossible = async (ask: (library: Exchange) => Promise<unknown>): Promise<boolean> => {
@@ -36,5 +36,5 @@ export async function possibleOrderRequests(exchange: Exchange): Promise<OrderRe
     isPossible((library) => library.cancelOrder('1', market.symbol)),
   ]);
   const wantsMarket = exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'symbolRequired') === true;
-  return { areComplete: others.every(Boolean), listByMarket: !lists || wantsMarket };
+  return { isComplete: others.every(Boolean), listsByMarket: !lists || wantsMarket };
 }

@@ -35,7 +35,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
   const instruments = instrumentCatalog(link);
   const orders = ibkrOrders(link, instruments, clock);
   /** For prices only: of several instruments that fit, it gives the first. Throws when there is none. */
-  const fetchContract = async (contract: Contract) => {
+  const fetchContractToPrice = async (contract: Contract) => {
     const found = await instruments.findByContract(contract);
     if (found === undefined) throw new BrokerError('UNKNOWN', `The broker knows no instrument ${contract.symbol || contract.conId}`);
     return found.contract;
@@ -75,8 +75,8 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     getAccount: () => readAccount(link),
     getPositions: () => readPositions(link, instruments),
 
-    getQuote: async (contract) => readQuote(link, await fetchContract(contract), clock),
-    getHistorical: async (contract, params) => readBars(link, await fetchContract(contract), params),
+    getQuote: async (contract) => readQuote(link, await fetchContractToPrice(contract), clock),
+    getHistorical: async (contract, params) => readBars(link, await fetchContractToPrice(contract), params),
     async getMarketClock() {
       const { liquidHours = '', timeZoneId = 'America/New_York' } = (await instruments.findByContract(clockShare))?.details ?? {};
       return marketClock(liquidHours, timeZoneId, clock.now());

@@ -73,6 +73,7 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
   /** When each order was first looked at after its end, by its permanent id. */
   const endedSince = new Map<number, number>();
 
+  /** For an order that has ended. Its end counts from the first call. */
   function hasJustEnded({ permId }: GatewayOrder): boolean {
     const since = endedSince.get(permId) ?? clock.elapsed();
     endedSince.set(permId, since);

@@ -48,8 +48,9 @@ export const refusedResult = (error: string, retryAfterMs?: number): PlaceOrderR
 /** The reason of a refused order for which no connection came about. */
 export const unreachableText = (broker: string): string => `Nothing was sent: ${broker} cannot be reached at the moment`;
 
+export type AcceptedResult = PlaceOrderResult & Pick<OpenOrder, 'orderState'>;
 /** The answer of an order that the broker has. */
-export const acceptedResult = ({ orderId, orderState }: Pick<OpenOrder, 'orderId' | 'orderState'>): PlaceOrderResult => ({
+export const acceptedResult = ({ orderId, orderState }: Pick<OpenOrder, 'orderId' | 'orderState'>): AcceptedResult => ({
   success: true,
   orderId,
   orderState,
@@ -226,9 +227,8 @@ export async function changeOrder({
   return refusedResult(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(failure)}`);
 }
 
-/** Whether nothing of an order can fill any more. One without a state counts as ended. */
-export const hasEnded = ({ orderState }: Pick<PlaceOrderResult, 'orderState'>): boolean =>
-  orderState === undefined || !isWorking({ orderState });
+/** Whether nothing of an order can fill any more. */
+export const hasEnded = (order: Pick<OpenOrder, 'orderState'>): boolean => !isWorking(order);
 
 /**
  * Cancels an order. One that was cancelled before, such as together with another exit, is just that. A request that was lost goes out

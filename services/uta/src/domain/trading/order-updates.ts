@@ -23,9 +23,9 @@ const minute = 60_000;
 
 /** For so long a list may still hold an order that has ended. */
 const listLagMs = minute;
-/** The pause after the first look at an order that ended some time ago; it doubles with each. */
-const maxFirstEndedLookPauseMs = 60 * minute;
-const minEndedLookPauseMs = 5000;
+/** After the first look at an order that has ended, the pause is as long as its end lies back, up to this. It doubles with each look. */
+const maxPauseAfterFirstLookMs = 60 * minute;
+const minPauseAfterLookMs = 5000;
 /** So many orders that have ended are asked for at once, beside those whose fill has been missing for a short while. */
 const maxEndedLooks = 5;
 /** A broker that is busy, or back from maintenance, may not tell a fill at the first look after the computer has slept. */
@@ -77,8 +77,8 @@ export class OrderUpdateFinder {
     for (const order of orders) {
       const { pauseMs: before, lateLooks = 0 } = this.#endedLooks.get(endKeyOf(order)) ?? {};
       const pauseMs = Math.max(
-        before === undefined ? Math.min(ageOf(order, clock), maxFirstEndedLookPauseMs) : 2 * before,
-        minEndedLookPauseMs,
+        before === undefined ? Math.min(ageOf(order, clock), maxPauseAfterFirstLookMs) : 2 * before,
+        minPauseAfterLookMs,
       );
       this.#endedLooks.set(endKeyOf(order), { dueAt: now + pauseMs, pauseMs, lateLooks });
     }

@@ -347,6 +347,7 @@ export class UnifiedTradingAccount {
     return simulatePriceChange(state, changes, { currency, currencyWorths: new Map(await Promise.all(worths)) });
   }
 
+  /** Undefined also when the broker fails to tell of it in time. */
   async #readOrder(orderId: string): Promise<OpenOrder | undefined> {
     return (await resultIfWithin(this.broker.getOrder(orderId), readOrderMs, this.#clock)) ?? undefined;
   }

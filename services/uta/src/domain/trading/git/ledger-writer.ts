@@ -16,7 +16,10 @@ import type { JournalLine, PushJournal, UnsentCommit } from './push-journal.ts';
 const maxSmallLedgerSize = 1 << 18;
 /** A longer one is written anew only once this part of it is in the journal alone: years of trades are many megabytes. */
 const maxJournalledShare = 0.1;
-/** A backup of a running account copies the ledger a while before the journal, and the two copies must fit together. */
+/**
+ * For so long the journal keeps commits that the ledger's file has, too: a backup of a running account copies that file a while before the
+ * journal, and the two copies must fit together.
+ */
 const journalKeptMs = 60 * 60_000;
 /** The journal is shortened after so many notes of pending commits: an agent may commit many times a second for hours. */
 const maxPendingNotes = 1000;

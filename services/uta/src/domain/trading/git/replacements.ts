@@ -51,6 +51,10 @@ export class Replacements {
     this.#problems.set(index, await this.#problemOfReplacing(index, isCancelled));
   }
 
+  /**
+   * Says of the order that a cancellation names why no other may take its place, as in "has filled 3". `isCancelled` tells whether it was
+   * cancelled with nothing filled, once the broker has answered.
+   */
   async #problemOfReplacing(index: number, isCancelled?: boolean): Promise<string | undefined> {
     const cancellation = this.#operations[index];
     if (cancellation?.action !== 'cancelOrder') return undefined;

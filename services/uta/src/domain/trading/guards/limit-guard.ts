@@ -97,6 +97,7 @@ function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm
   }) as JsonForm<T>;
 }
 
+/** Only those in what the operation trades, and in the coin that pays for it. */
 const readPositionsAndOrders: ReadAccountPart = async (context, operation, { limits }) => {
   const { broker } = context;
   const named: Reading<BrokerOrder[]> =
@@ -104,7 +105,6 @@ const readPositionsAndOrders: ReadAccountPart = async (context, operation, { lim
       ? await readingOf(broker.getOrder(operation.orderId).then((order) => (order ? [toBrokerOrder(context, order)] : [])))
       : readingWith([]);
   const contract = 'contract' in context.operation ? context.operation.contract : valueOf(named)?.[0]?.contract;
-  // Beside what is traded, a coin that pays for it.
   const isRelevant = ({ symbol }: Contract) => symbol === contract?.symbol || symbol === contract?.currency;
   const [positions, openOrders] = await Promise.all([
     readingOf(broker.getPositions().then((held) => held.filter((one) => isRelevant(one.contract)).map((one) => jsonOf(context, one)))),
