@@ -48,6 +48,7 @@ function comparableAmounts(rates: readonly FxRateRow[], own: string) {
 
 function positionRow(source: string, { contract, risk, ...position }: JsonForm<Position>, shares: { equity: string; portfolio: string }) {
   const { symbol, secType, nerithId } = contract;
+  const isPriceUnknown = position.priceStatus === 'unknown';
   return {
     source,
     symbol,
@@ -57,10 +58,10 @@ function positionRow(source: string, { contract, risk, ...position }: JsonForm<P
     side: position.side,
     quantity: position.quantity,
     avgCost: price(position.avgCost),
-    marketPrice: position.priceStatus === 'unknown' ? 'unknown' : price(position.marketPrice),
+    marketPrice: isPriceUnknown ? 'unknown' : price(position.marketPrice),
     ...(position.priceStatus === 'old' && { priceNote: 'the last one that was told: the broker tells none now' }),
-    marketValue: money(position.marketValue),
-    unrealizedPnL: money(position.unrealizedPnL),
+    marketValue: isPriceUnknown ? 'unknown' : money(position.marketValue),
+    unrealizedPnL: isPriceUnknown ? 'unknown' : money(position.unrealizedPnL),
     realizedPnL: money(position.realizedPnL),
     percentageOfEquity: shares.equity,
     percentageOfPortfolio: shares.portfolio,
@@ -147,7 +148,10 @@ export function createHoldingTools(manager: UTAManagerSDK) {
           const { netLiquidation, baseCurrency } = await account.getAccount(subAccountId);
           const comparable = comparableAmounts(rates, baseCurrency);
           const equity = comparable(netLiquidation, baseCurrency);
-          const valued = positions.map((position) => ({ position, value: comparable(position.marketValue, position.currency) }));
+          const valued = positions.map((position) => ({
+            position,
+            value: position.priceStatus === 'unknown' ? undefined : comparable(position.marketValue, position.currency),
+          }));
           const total = valued.reduce<Decimal | undefined>((sum, { value }) => value && sum?.plus(value), zero);
           positionCount += positions.length;
           return valued

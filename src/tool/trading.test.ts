@@ -560,6 +560,21 @@ test('without rates, the share of foreign holdings is unknown, but not that of a
   ]);
 });
 
+test('a position without a known price is not worth 0, and no change of prices is reckoned for it', async () => {
+  const unpriced = { ...holding('GAS', 'USD', '0'), avgCost: '500', unrealizedPnL: '0', priceStatus: 'unknown' as const };
+  const priced = { ...holding('AAPL', 'USD', '1000'), avgCost: '1000', unrealizedPnL: '0' };
+  await using agent = await tradingAgent({ accounts: { paper: { getPositions: async () => [unpriced, priced] } } });
+  expect(await agent.call('getPortfolio')).toMatchObject([
+    { marketValue: 'unknown', unrealizedPnL: 'unknown', percentageOfEquity: 'unknown', percentageOfPortfolio: 'unknown' },
+    { marketValue: '1000', percentageOfEquity: '1.0%', percentageOfPortfolio: 'unknown' },
+  ]);
+  const { summary } = await agent.call('simulatePriceChange', { priceChanges: [{ symbol: 'all', change: '-10%' }] });
+  expect(summary).toMatchObject({
+    equityChange: '-100',
+    worstCase: expect.stringMatching(/^AAPL would lose \$100.*no price of them: GAS\.$/),
+  });
+});
+
 /** What trying again cannot mend. */
 const mistake = (error: string) => ({ error, code: 'CONFIG', transient: false, hint: expect.stringContaining('Do not retry') as string });
 

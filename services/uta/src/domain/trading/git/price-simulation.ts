@@ -57,7 +57,7 @@ export function simulatePriceChange(
   if (positions.length === 0) return { success: true, ...unchanged('No positions to simulate.') };
 
   const newPrices = new Map<Position, Decimal>();
-  const notes: string[] = [];
+  const derivatives: string[] = [];
   for (const { symbol, change } of changes) {
     const parsed = parsePriceChange(change);
     if (!parsed.success) {
@@ -68,7 +68,7 @@ export function simulatePriceChange(
       if (symbol !== 'all') {
         if (symbolOf(position) !== symbol) continue;
         if (DERIVATIVE_SECTYPES.includes(position.contract.secType)) {
-          notes.push(derivativeNote(position));
+          derivatives.push(derivativeNote(position));
           continue;
         }
       }
@@ -89,7 +89,7 @@ export function simulatePriceChange(
       totalPnLChange: difference.toString(),
       equityChange: difference.toString(),
       equityChangePercent: signedPercent(percentOf(difference, equity)),
-      worstCase: worstCase(simulated, differences, currency, notes),
+      worstCase: [worstCase(simulated, differences, currency), ...notesOf(positions, derivatives)].join(' '),
     },
   };
 }
@@ -102,6 +102,10 @@ function currentRow(position: Position): CurrentPosition {
 function simulatedRow(position: Position, newPrice: Decimal | undefined): SimulatedPosition {
   const { side, quantity, avgCost } = position;
   const market = new Decimal(position.marketPrice);
+  if (position.priceStatus === 'unknown') {
+    const { marketPrice, ...current } = currentRow(position);
+    return { ...current, simulatedPrice: marketPrice, pnlChange: '0', priceChangePercent: signedPercent(new Decimal(0)) };
+  }
   const price = newPrice ?? market;
   const units = quantity.times(multiplierToDecimal(position.multiplier));
   const gain = price.minus(avgCost).times(units);
@@ -125,13 +129,22 @@ function derivativeNote({ contract }: Position): string {
 }
 
 /** `differences` are in the account's `currency`. */
-function worstCase(positions: SimulatedPosition[], differences: Decimal[], currency: string, notes: string[]): string {
+function worstCase(positions: SimulatedPosition[], differences: Decimal[], currency: string): string {
   const loss = Decimal.min(...differences);
   const worst = positions[differences.findIndex((difference) => difference.eq(loss))]!;
   const amount = loss.abs().toFixed(2);
-  const text = loss.lt(0)
+  return loss.lt(0)
     ? `${worst.symbol} would lose ${currency === 'USD' ? `$${amount}` : `${amount} ${currency}`} (${worst.priceChangePercent})`
     : 'All positions would profit or break even.';
-  if (notes.length === 0) return text;
-  return `${text} NOTE: derivative positions not simulated (their price does not track the underlying 1:1): ${notes.join(', ')}.`;
+}
+
+/** Tells what the simulation leaves out. */
+function notesOf(positions: readonly Position[], derivatives: readonly string[]): string[] {
+  const unpriced = positions.filter(({ priceStatus }) => priceStatus === 'unknown').map(symbolOf);
+  return [
+    ...(derivatives.length > 0
+      ? [`NOTE: derivative positions not simulated (their price does not track the underlying 1:1): ${derivatives.join(', ')}.`]
+      : []),
+    ...(unpriced.length > 0 ? [`NOTE: positions not simulated, since the broker tells no price of them: ${unpriced.join(', ')}.`] : []),
+  ];
 }
