@@ -120,17 +120,17 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
   async function launch(workspace: WorkspaceMeta, request: SessionLaunchRequest) {
     const { origin, surface = 'terminal', resumeId, initialPrompt, selection = {}, createdBy, sourceRunId } = request;
     const { id: wsId, dir } = workspace;
-    // Two presses of the same button make one new Session. One that is there has a claim for that, so it waits for other starts.
-    const isStarting = resumeId === undefined && operationGuard.current(wsId) === 'interactive-session-start';
-    const lease = isStarting ? null : await operationGuard.acquireForStart(wsId, 'interactive-session-start');
-    if (lease === null) throw workspaceBusyRefusal(operationGuard.current(wsId));
-    const releases = [lease.release];
+    const identity = resumeId === undefined ? undefined : claimForResume(resumeId, workspace);
+    const releases: (() => void)[] = resumeId === undefined ? [] : [() => service.releaseResume(resumeId)];
     const release = () => {
       for (const releaseOne of releases.splice(0)) releaseOne();
     };
     try {
-      const identity = resumeId === undefined ? undefined : claimForResume(resumeId, workspace);
-      if (resumeId !== undefined) releases.push(() => service.releaseResume(resumeId));
+      // Two presses of the same button make one new Session. One that is there is claimed by the first, so it waits for other starts.
+      const isStarting = resumeId === undefined && operationGuard.current(wsId) === 'interactive-session-start';
+      const lease = isStarting ? null : await operationGuard.acquireForStart(wsId, 'interactive-session-start');
+      if (lease === null) throw workspaceBusyRefusal(operationGuard.current(wsId));
+      releases.push(lease.release);
       const isFresh = identity === undefined && wsId !== MANAGER_WORKSPACE_ID;
       const settings = isFresh ? await settingsOf(workspace) : undefined;
       const adapter = await adapterFor(request.agentId ?? identity?.agent ?? (await service.resolveDefaultAgentId(workspace)));

@@ -208,6 +208,7 @@ test('starts in a workspace take turns, and wait for nothing that moves it', asy
   expect(await call('POST', '/desk/sessions/spawn', {})).toEqual([409, busy]);
   await world.resumeRegistry.ensure({ resumeId: 'resume-other', wsId: 'desk', agent: 'claude', agentSessionId: 'native-other' });
   const other = call('POST', '/desk/resumes/resume-other/session');
+  const again = call('POST', '/desk/sessions/spawn', { resumeId: 'resume-other' });
   gate.resolve();
   expect(await first).toMatchObject([200, { pid: 7 }]);
   expect(await Promise.all([second, third])).toEqual([
@@ -215,6 +216,7 @@ test('starts in a workspace take turns, and wait for nothing that moves it', asy
     [200, { ok: true, alreadyRunning: true }],
   ]);
   expect(await other).toMatchObject([201, { created: true }]);
+  expect(await again).toMatchObject([409, { error: 'resume_busy' }]);
   expect(starts).toHaveLength(2);
   await call('POST', `${path}/pause`);
   const lease = operationGuard.acquire('desk', 'offboarding');
