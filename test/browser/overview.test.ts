@@ -32,6 +32,23 @@ browserTest('new reports are one thing that waits, and those of one conversation
   expect(owner.problems).toEqual([]);
 });
 
+browserTest('the line of worth ends at its right edge, also on a device whose clock is behind', async () => {
+  await using owner = await openInterface();
+  const { id } = (await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator' })).body as { id: string };
+  const page = await owner.open('/market');
+  const now = Date.now();
+  await page.clock.install({ time: now - 3_600_000 });
+  const points = [7_200_000, 60_000].map((ago) => ({ timestamp: new Date(now - ago), equity: '1', accounts: { [id]: '1' } }));
+  await page.route('**/api/trading/snapshots/equity-curve?*', async (route) =>
+    route.fulfill({ response: await route.fetch(), json: { points } }),
+  );
+  for (const path of ['/', '/portfolio']) {
+    await page.goto(path);
+    const line = (await page.locator('.curve .stroke').getAttribute('d')) ?? '';
+    expect(line.match(/[\d.]+(?= )/g)?.map(Number)).toEqual([0, expect.closeTo(992, -1), 1000]);
+  }
+});
+
 browserTest('the first page stays although nothing of trading can be read', async () => {
   await using owner = await openInterface();
   const page = await owner.open('/market');

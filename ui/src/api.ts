@@ -58,6 +58,7 @@ const tradingIsSilent = () => new Error('Trading does not answer. If it stays so
 
 /** How far the server's clock is ahead of this device's. */
 let clockAhead = 0;
+/** What the server has dated is compared with this: a device may be an hour off. */
 export const serverTime = (): number => Date.now() + clockAhead;
 
 /** For a request that got no answer. */

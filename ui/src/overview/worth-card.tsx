@@ -1,4 +1,5 @@
 import { LoadingOutline } from '../answer.tsx';
+import { serverTime } from '../api.ts';
 import { money } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { plain } from '@corvask/base/plain-words.ts';
@@ -33,7 +34,7 @@ export function WorthCard({ of: { accounts, equity, worths, isPending }, isReady
 
 function Tile({ worth, rateWarnings = [] }: { worth: Worth; rateWarnings: readonly string[] | undefined }) {
   const { isReal, total, isOld, past, missing } = worth;
-  const changed = changeSince(worth, Date.now() - DAY_MS);
+  const changed = changeSince(worth, serverTime() - DAY_MS);
   return (
     <a href="/portfolio" class={isReal ? 'real' : 'practice'}>
       <div>
@@ -57,7 +58,7 @@ function Tile({ worth, rateWarnings = [] }: { worth: Worth; rateWarnings: readon
           </p>
         ))}
       </div>
-      <Curve points={isOld ? past : [...past, { at: Date.now(), value: total }]} />
+      <Curve points={isOld ? past : [...past, { at: serverTime(), value: total }]} />
     </a>
   );
 }

@@ -1,5 +1,6 @@
 import { useQueries } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
+import { serverTime } from '../api.ts';
 import { Choice } from '../choice.tsx';
 import { clock, day, money, number, percentage, timeSince } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
@@ -28,10 +29,10 @@ export function WorthPanel() {
   const { isReal, total, openGains, isOld, missing, accountCount, past } = worth;
   const ownedCount = isOld ? accountCount : accountCount + missing.length;
   // Begins with what was known at the beginning of the span, as the change on the first page does.
-  const begin = past.findLastIndex(({ at }) => at <= Date.now() - length);
+  const begin = past.findLastIndex(({ at }) => at <= serverTime() - length);
   const pointsInSpan = past.slice(Math.max(0, begin));
   const [first] = pointsInSpan;
-  const line = isOld ? pointsInSpan : [...pointsInSpan, { at: Date.now(), value: total }];
+  const line = isOld ? pointsInSpan : [...pointsInSpan, { at: serverTime(), value: total }];
   return (
     <section class={`card owned ${isReal ? 'real' : 'practice'}`} aria-label="What you own">
       <div>

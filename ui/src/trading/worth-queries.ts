@@ -12,7 +12,7 @@ const MINUTE_MS = 60_000;
 export const curveQuery = (length = DAY_MS) => ({
   queryKey: ['trading', 'curve', length],
   async queryFn() {
-    const since = new Date(Date.now() - length).toISOString();
+    const since = new Date(serverTime() - length).toISOString();
     const { points } = await get<{ points: EquityPoint[] }>(`/trading/snapshots/equity-curve?since=${since}`);
     return points.filter(({ timestamp }) => Date.parse(timestamp) <= serverTime()); // a clock that was set back has left some ahead of it
   },
