@@ -14,7 +14,7 @@ interface IdleAccountsProps {
 
 export const TradingIsOff = () => (
   <p>
-    Trading is switched off, so your accounts are not connected. What you own and what you have ordered is still at the broker.{' '}
+    Trading is switched off, so your accounts are not connected. What you own or have ordered at a broker is still there.{' '}
     <a href="/settings/trading">Change that</a>
   </p>
 );
@@ -51,7 +51,7 @@ export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.
                 <p class="quiet">
                   {enabled
                     ? 'It is being connected.'
-                    : 'It is not in use: nothing is read or ordered there. What stands at the broker stays there.'}
+                    : 'It is not in use: nothing is read or ordered there. What stands at a broker stays there.'}
                 </p>
               )}
             </section>
