@@ -125,10 +125,10 @@ export class SettingsHistory {
       const text = `${path} is as it was on ${timeOf(older.seenAt)}: an older copy, unless you have changed it yourself. It holds ${settingsFiles[name]}. If you have a newer copy, ${backup}`;
       this.#lossNotices.push({ path, text });
     }
-    this.#addVersion(name, hash, newest.hash);
+    this.#addVersion(name, hash, hash === replaced ? undefined : newest.hash);
   }
 
-  #addVersion(name: SettingsFile, hash: string, replaced = this.#history.settings[name]?.replaced): void {
+  #addVersion(name: SettingsFile, hash: string, replaced: string | undefined): void {
     const others = this.#history.settings[name]?.versions.filter((version) => version.hash !== hash) ?? [];
     this.#history.settings[name] = { versions: [...others, { hash, seenAt: Date.now() }].slice(-MAX_VERSIONS), replaced };
     this.#isStored = false;
@@ -167,10 +167,11 @@ export class SettingsHistory {
       if (stamp === undefined || stamp === this.#stamps.get(name)) continue;
       const hash = hashOf(path);
       if (hash !== UNREADABLE) this.#stamps.set(name, stamp);
-      if (hash === UNREADABLE || hash === MISSING || hash === this.#history.settings[name]?.versions.at(-1)?.hash) continue;
+      const { versions = [], replaced } = this.#history.settings[name] ?? {};
+      if (hash === UNREADABLE || hash === MISSING || hash === versions.at(-1)?.hash) continue;
       const { changed, written } = timesOf(path);
-      if (changed - written > BACKUP_AGE_MS) await this.#compare(name, 0);
-      else this.#addVersion(name, hash);
+      if (changed - written > BACKUP_AGE_MS || hash === replaced) await this.#compare(name, 0);
+      else this.#addVersion(name, hash, replaced);
     }
     await this.#tellLosses();
     if (this.#isStored) return;
