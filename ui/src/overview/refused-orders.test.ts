@@ -13,7 +13,11 @@ test.for([
     'Nobody knows yet whether it was sent: Sell 1 AAPL at 95 USD or more, and 1 more',
     /^Outcome/,
   ],
-  [{ stopEnded: `${sell} → cancelled` }, 'The broker has ended a stop: Sell 1 AAPL at 95 USD or more', /without it$/],
+  [
+    { refused: `${buy} → refused`, stopEnded: `${sell} → cancelled` },
+    'The broker has ended a stop: Sell 1 AAPL at 95 USD or more, and 1 more',
+    /without it$/,
+  ],
 ] as const)('%j is told as "%s"', ([refused, title, reason]) => {
   const commit = {
     message: 'Trade',
@@ -30,11 +34,15 @@ test.for([
     ],
   };
   const told = refusedOrders([{ account: { id: 'okx' }, wallet } as unknown as WaitingWallet]);
-  expect(told).toMatchObject([{ hash: 'one', title, reason: expect.stringMatching(reason) }]);
+  // One that still needs the owner is told however old it is.
+  expect(told).toMatchObject([{ hash: 'one', title, reason: expect.stringMatching(reason), isOpen: Object.keys(refused).length > 1 }]);
 });
 
 test('what an older release on another machine has refused is told as well', () => {
   const refused = [{ hash: 'one', message: 'Trade', timestamp: '2026-12-28T18:00:00Z', operations: [`${buy} → ${refusal}`] }];
-  const told = refusedOrders([{ account: { id: 'okx' }, wallet: { refused } } as unknown as WaitingWallet]);
-  expect(told).toMatchObject([{ title: 'Refused, or not answered: Buy 2 BTC/USDT at the market' }]);
+  const told = refusedOrders([{ account: { id: 'okx' }, wallet: { refused, refusedBefore: true } } as unknown as WaitingWallet]);
+  expect(told).toMatchObject([
+    { title: 'Refused, or not answered: Buy 2 BTC/USDT at the market' },
+    { title: 'More was refused, or not answered' },
+  ]);
 });

@@ -94,14 +94,14 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
     enabled: isFolded && hasMoreOnPaper,
   });
   const paperCount = hasMoreOnPaper ? paperTrades?.reduce((sum, ofAccount) => sum + ofAccount, 0) : onPaper.length;
-  const refusals: DatedLine[] = refusedOrders(useWallets().data ?? []).map(({ account, hash, at, isOpen, title, reason }) => ({
+  const refusals: DatedLine[] = refusedOrders(useWallets().data ?? []).map(({ account, hash, at, isOpen, icon, title, reason }) => ({
     at,
     isOpen,
     isRealMoney: account.isReal,
     line: (
       <Line
         key={`${account.id} ${hash}`}
-        icon={isOpen ? 'unknown' : 'refused'}
+        icon={icon}
         isTrouble
         title={title}
         href={`/portfolio/${encodeURIComponent(account.id)}`}
