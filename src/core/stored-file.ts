@@ -56,7 +56,7 @@ export async function setAsideAndTell(path: string, reason: unknown, log: Pick<S
   if (kept === undefined) return;
   const notice =
     reason instanceof UnsealError
-      ? `${path} does not open with the key of this data folder, so what it held is missing. If the file “sealing.key” is another one than before, put that back. It is kept as ${kept}.`
+      ? `${path} does not open with the key of this data folder, so what it held is missing. If the file “sealing.key” is another one than before, put the earlier key back. The file that did not open is kept as ${kept}.`
       : `A damaged file could not be read, so what it held is missing: ${path}. If you have a backup of it, stop Brivora, put it in its place, and start again. The damaged one is kept as ${kept}.`;
   log.tellOwner('store.set_aside', `${notice}\n${errorMessage(reason)}`);
 }
