@@ -230,7 +230,14 @@ function readLimits(form: HTMLFormElement, before: Guards): Guards {
     const isList = type === 'symbol-whitelist';
     const text = isList ? enteredText(form, type) : enteredDecimal(form, type);
     if (text === '') return [];
-    const value = isList ? text.split(/[\s,]+/).map(symbolOf) : unit === 1 ? Number(text) : Math.round(Number(text) * unit);
+    const value = isList
+      ? text
+          .split(/[\s,]+/)
+          .filter(Boolean)
+          .map(symbolOf)
+      : unit === 1
+        ? Number(text)
+        : Math.round(Number(text) * unit);
     return [{ type, options: { [option]: value } }];
   });
   const updatedGuards = before.flatMap((guard) =>
