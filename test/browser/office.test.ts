@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
 import { openInboxStore } from '#src/core/inbox-store.ts';
@@ -23,18 +23,21 @@ const conversation = [
   { ...eventFields, eventId: 'answered', type: 'conversation.completed', status: 'done', assistantText: 'They **fall**.' },
 ];
 
+/** The workspace of the Issue. */
+async function makeDesk(home: Awaited<ReturnType<typeof tempHome>>): Promise<void> {
+  const dir = home.path(wsId);
+  execFileSync('git', ['init', '-q'], { cwd: dir });
+  const workspaces = [{ id: wsId, tag: wsId, dir, createdAt: new Date().toISOString(), template: 'chat' }];
+  await mkdir(home.path('workspaces'), { recursive: true });
+  await writeFile(home.path('workspaces/workspaces.json'), JSON.stringify({ version: 1, workspaces }));
+}
+
 browserTest('the owner comes back to a report, puts it aside for a day, judges it, and reads what agents asked one another', async () => {
   await using home = await tempHome({
     [`${wsId}/.nerith/issues/${issueId}.md`]: issue,
     'workspaces/state/agent-conversations.jsonl': conversation.map((line) => `${JSON.stringify(line)}\n`).join(''),
   });
-  const dir = home.path(wsId);
-  execFileSync('git', ['init', '-q'], { cwd: dir });
-  const createdAt = new Date().toISOString();
-  await writeFile(
-    home.path('workspaces/workspaces.json'),
-    JSON.stringify({ version: 1, workspaces: [{ id: wsId, tag: wsId, dir, createdAt, template: 'chat' }] }),
-  );
+  await makeDesk(home);
   const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
   await inbox.append({ workspaceId: wsId, body: '# The first of all' });
   for (let count = 0; count < 250; count += 1) await inbox.append({ workspaceId: wsId, body: `# Report ${count}` });
@@ -72,4 +75,27 @@ browserTest('the owner comes back to a report, puts it aside for a day, judges i
   await page.getByRole('heading', { name: 'The first of all' }).waitFor();
   expect(await page.getByRole('button', { name: 'Older reports' }).count()).toBe(0);
   expect(owner.problems).toEqual([]);
+});
+
+browserTest('what is done in the day counts while an Issue that failed runs once more, and that Issue does not', async () => {
+  await using home = await tempHome({ [`${wsId}/.nerith/issues/${issueId}.md`]: issue });
+  await makeDesk(home);
+  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const { id } = await inbox.append({ workspaceId: wsId, body: '# Rates fall' });
+  await inbox.close();
+  await using owner = await openInterface({ home: home.root });
+  const page = await owner.open('/market');
+  let state = 'failed';
+  await page.route(/\/api\/issues(\?|$)/, async (route) => {
+    const response = await route.fetch();
+    const text = (await response.text()).replace(/("automationHealth":\{"state":")\w+/, `$1${state}`);
+    await route.fulfill({ response, body: text });
+  });
+  await page.goto('/office');
+  const today = page.getByRole('region', { name: 'Today', exact: true });
+  await today.getByText('0 of 2 done').waitFor();
+  state = 'running';
+  await owner.system.put(`/api/inbox/${id}/read`, {});
+  await page.reload();
+  await today.getByText('1 of 2 done').waitFor({ timeout: 15_000 });
 });

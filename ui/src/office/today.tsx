@@ -27,23 +27,25 @@ export function Today() {
   const receiptOf = ({ evidence }: (typeof duties)[number]) =>
     evidenceReceipts.find(({ subjectKey, fingerprint }) => subjectKey === evidence?.subjectKey && fingerprint === evidence.fingerprint);
   const order = shift?.order ?? ids.slice(0, MAX_DUTIES);
-  const isTriedAgain = order.some((id) => runningSubjects.some((subject) => id.includes(JSON.stringify(subject))));
+  // Whether an Issue that has failed still needs the owner shows after its next run.
+  const isTriedAgain = (id: string) => runningSubjects.some((subject) => id.includes(JSON.stringify(subject)));
+  const presentSlotIds = shift?.slots.filter((id) => ids.includes(id) || isTriedAgain(id)) ?? [];
   const isKnown = isComplete && today.data !== undefined;
   // The record keeps the day; what is done or new, only the page knows.
   useEffect(() => {
-    if (!isKnown || isTriedAgain) return;
+    if (!isKnown) return;
     const command = shift
       ? post('/office/day/commands', {
           type: 'reconcile-shift',
           dayKey,
           shiftId: shift.id,
-          presentSlotIds: shift.slots.filter((id) => ids.includes(id)),
+          presentSlotIds,
           proposedSlots: ids.slice(0, MAX_DUTIES),
           unresolvedCount: duties.filter((duty) => receiptOf(duty) === undefined).length,
         })
       : post('/office/day/open', { dayKey, slots: ids.slice(0, MAX_DUTIES) });
     command.then((observed) => client.setQueryData(['office-day'], observed)).catch(() => undefined); // the next look tries again
-  }, [isKnown, isTriedAgain, dayKey, shift?.id, ids.join('\n')]);
+  }, [isKnown, dayKey, shift?.id, ids.join('\n'), presentSlotIds.join('\n')]);
 
   const command = (more: object) => post('/office/day/commands', { dayKey, shiftId: shift?.id, ...more });
   const pending = order.flatMap((id) => duties.find((duty) => duty.id === id) ?? []);
