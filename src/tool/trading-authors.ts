@@ -11,7 +11,7 @@ export const hasStaged = ({ staged, stagedBy, pendingHash, pendingBy }: Status, 
 export const authorName = (author: string | null | undefined, by: string | undefined): string =>
   author === by ? 'you' : (author ?? 'the owner');
 
-/** Tells an agent which of its drafts are only set aside until the waiting commit is decided, so that it doesn't place them again. */
+/** Tells an agent how many of its drafts are only set aside until the waiting commit is decided, so that it doesn't place them again. */
 export function ownSetAsideDraftsNotice({ asideBy = [] }: Status, by: string | undefined): string | undefined {
   const count = asideBy.filter((author) => (author ?? undefined) === by).length;
   if (count === 0) return undefined;

@@ -83,7 +83,7 @@ export class CoinPrices {
     throw new BrokerError('NETWORK', `${exchange.name} tells no price of ${coins.join(', ')}`);
   }
 
-  /** All at once, and then one by one those that the exchange has left out. */
+  /** All at once, and then each by itself of those that the exchange has left out. One without a price then isn't asked for again for a while. */
   async #addPrices(exchange: Exchange, pricesByMarket: PricesByMarket, symbols: string[]): Promise<void> {
     const wantedSymbols = [...new Set(symbols)].filter((symbol) => !pricesByMarket.has(symbol));
     const note = (symbol: string, ticker: Ticker | undefined) => {

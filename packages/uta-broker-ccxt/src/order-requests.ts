@@ -10,7 +10,7 @@ export interface OrderRequestSupport {
   listsByMarket: boolean;
 }
 
-/** Sends nothing: a second instance of the library forms each request, and none gets out. */
+/** Needs the markets. Sends nothing: a second instance of the library forms each request, and none gets out. */
 export async function orderRequestSupportOf(exchange: Exchange): Promise<OrderRequestSupport> {
   const markets = Object.values(exchange.markets ?? {}) as MarketInterface[];
   const coins = markets.filter(({ spot }) => spot === true);

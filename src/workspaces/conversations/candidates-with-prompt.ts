@@ -1,6 +1,9 @@
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 
-/** The candidates whose first prompt stands at the beginning of the conversation. Empty when the agent's record can't be read. */
+/**
+ * The candidates whose first prompt stands somewhere in the beginning of the conversation: a short one may fit others, too. Empty when the
+ * agent's record can't be read.
+ */
 export async function candidatesWithPrompt<Candidate>(
   adapter: Pick<CliAdapter, 'readBeginning'>,
   cwd: string,

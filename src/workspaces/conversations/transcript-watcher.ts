@@ -30,7 +30,7 @@ export interface TranscriptWatcherOptions {
   belongsToOtherSession: (agentSessionId: string, recordId: string) => boolean;
   /** The resume ids of an agent's chats and background runs in a workspace whose conversation id isn't known yet. */
   resumeIdsAwaitingConversation: (wsId: string, agent: string) => readonly string[];
-  /** Whether the conversation id of such a Session is still unknown, although the Session has ended. */
+  /** Whether the conversation id of an existing Session is unknown. Asked once the Session no longer awaits it. */
   hasUnknownConversation: (resumeId: string) => boolean;
   /** Called with the conversation id of a terminal as soon as it is known. */
   onAgentSessionId: (wsId: string, recordId: string, agentSessionId: string) => void;

@@ -90,7 +90,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
     return stored.ok && stored.issue.connectorDesk === connectorId && stored.issue.status !== 'canceled';
   }
 
-  /** Tells which messages of a connector have been dealt with, and which go to the agent of its desk as the next question. */
+  /** Writes new messages of a connector into the Issue of its desk. Tells which are dealt with, and which its agent is asked next. */
   async function planOwnerMessages(connectorId: string, messages: readonly QueuedOwnerMessage[]): Promise<MessagePlan> {
     if (!builtinConnectorHasCapability(connectorId, 'desk')) {
       log.warn('desk_inbound.dropped', { connectorId, reason: 'unsupported_connector', count: messages.length });

@@ -37,7 +37,7 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
     day: file !== undefined && isSameDay(file.day, calendar) ? file.day : null,
   });
 
-  /** `change` gives the new day, or why there is none. */
+  /** Changes today's record, and no other day's. `change` gives the new one, or why there is none. */
   const applyChange = (
     dayKey: string,
     change: (day: OfficeDay | null, calendar: Calendar, revision: number) => OfficeDay | OfficeDayRefusal,

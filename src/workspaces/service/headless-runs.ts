@@ -129,7 +129,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
             ready: (pid) => {
               ready(pid);
               lease.release();
-              if (isNew) remembered = saveAccessAsDefault(turn, runtime);
+              if (isNew) remembered = rememberLastAccess(turn, runtime);
             },
             log: log.child({ scope: 'headless', wsId: workspace.id, agent: adapter.id, taskId }),
           }),
@@ -140,8 +140,8 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     }
   }
 
-  /** Keeps the AI access of a run as the default of the next Session of this agent in the workspace. */
-  async function saveAccessAsDefault({ workspace, adapter }: HeadlessRun, { binding }: ResolvedSessionRuntime): Promise<void> {
+  /** The next background run of this agent in the workspace begins with the same AI access, unless the owner has set another. */
+  async function rememberLastAccess({ workspace, adapter }: HeadlessRun, { binding }: ResolvedSessionRuntime): Promise<void> {
     await rememberWorkspaceRuntimeBinding(workspace.dir, 'headless', adapter.id, binding).catch((err: unknown) =>
       log.warn('workspace.runtime_preference_write_failed', { wsId: workspace.id, mode: 'headless', agent: adapter.id, err }),
     );

@@ -7,7 +7,7 @@ import type { SessionRegistry } from '../session-registry.ts';
 
 export type IssueObserver = ReturnType<typeof createIssueObserver>;
 
-/** Credits changes that were made in the files of Issues to the agent that is at work in the workspace. */
+/** Credits changes that were made in the files of Issues to the agent at work in the workspace, and to nobody when several are. */
 export function createIssueObserver({
   registry,
   sessionRegistry,

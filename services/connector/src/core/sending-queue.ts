@@ -100,7 +100,7 @@ export class SendingQueue<Link> {
     return sent;
   }
 
-  /** For a call that is a message by itself, or changes one. */
+  /** For a call that is a message by itself, or changes one. Fails at once without a connection. */
   callNow = <T>(call: (link: Link) => Promise<T>, signal?: AbortSignal): Promise<T> =>
     this.send('now', (callPlatform) => callPlatform(call, { signal }));
 

@@ -129,7 +129,7 @@ export class BrokerConnection {
     return this.#run(run, { isFailure: (error) => isTransportFailure(error, namesInQuestion), provesLife: false });
   }
 
-  /** Whether the broker has answered the second question, which follows one that failed; waits for it. False if none was asked. */
+  /** To be asked right after a failure: waits for the second question that follows one, and tells whether the broker has answered it. */
   async hasAnsweredSecondQuestion(): Promise<boolean> {
     if (this.#secondQuestion === undefined || this.#failingSince !== undefined) return false;
     await this.#secondQuestion;

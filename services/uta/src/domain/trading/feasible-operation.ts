@@ -110,7 +110,8 @@ export async function assertChangeFeasible(
   return waiting;
 }
 
-/** These orders as an operation changes or cancels them. One that it places isn't added. */
+/** These orders as an operation changes or cancels them. One that it places isn't added, and the exits of a cancelled
+ * purchase stay, though many brokers cancel them with it. */
 const ordersLeftAfter = (orders: OpenOrder[], operation: Operation): OpenOrder[] =>
   operation.action === 'modifyOrder'
     ? orders.map((one) => (one.orderId === operation.orderId ? { ...one, order: withChanges(one.order, operation.changes) } : one))

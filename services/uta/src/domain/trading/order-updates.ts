@@ -50,7 +50,7 @@ export class OrderUpdateFinder {
 
   /**
    * How an order that waits in the ledger has ended; nothing while it works, also after a part fill. `order` is missing when the broker doesn't
-   * know it, which counts as an end only after several calls.
+   * know it, which counts as an end only after several calls over some minutes.
    */
   endUpdateOf(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
     const { orderId, symbol } = ref;

@@ -16,6 +16,7 @@ const mayTurnUpMs = dayMs;
 /** The computer may have been off or asleep since the last commit, so older ones are asked for until the broker has answered once. */
 const maxUnansweredAgeMs = 7 * dayMs;
 
+/** True also of a refusal after which the order may still turn up. */
 const mayBeAtBroker = (result: OperationResult | undefined): boolean =>
   result?.status === 'unknown' || (isRecord(result?.raw) && result.raw['mayTurnUp'] === true);
 

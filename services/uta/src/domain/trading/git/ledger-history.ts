@@ -1,5 +1,5 @@
 import { turn } from '@corvask/base/turns.ts';
-import type { GitCommit, OperationAction, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { droppedPrefix, type GitCommit, type OperationAction, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { reviveCommit } from './commit-record.ts';
 import { CostBook } from './cost-basis.ts';
 import { LostStops } from './lost-stops.ts';
@@ -10,9 +10,13 @@ import { TradeHistory } from './trade-history.ts';
 
 const orderActions = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
 
-/** Rejected by the owner, or withdrawn by its agent. */
-const isRejectedOrWithdrawn = ({ results }: GitCommit<WireOrder>): boolean =>
-  results.length > 0 && results.every(({ status }) => status === 'user-rejected' || status === 'withdrawn');
+/** It still waited for the owner when trading stopped. */
+export const isDropped = ({ message }: GitCommit<WireOrder>): boolean => message.startsWith(droppedPrefix);
+
+/** Whether a commit was to go out: it wasn't rejected, withdrawn or dropped. */
+const wasApproved = (commit: GitCommit<WireOrder>): boolean =>
+  !isDropped(commit) &&
+  !(commit.results.length > 0 && commit.results.every(({ status }) => status === 'user-rejected' || status === 'withdrawn'));
 
 /** The broker did not take it, or may not have. */
 export const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
@@ -44,7 +48,7 @@ export class LedgerHistory {
     this.lostStops.addCommit(commit, this.commits);
     this.commits.push(commit);
     if (commit.results.some((result) => isRefusedOrUnknown(result) || isLostStop(result))) this.commitsWithRefusals.push(commit);
-    if (commit.operations.some(({ action }) => orderActions.has(action)) && !isRejectedOrWithdrawn(commit)) this.lastApproved = commit;
+    if (commit.operations.some(({ action }) => orderActions.has(action)) && wasApproved(commit)) this.lastApproved = commit;
     this.ledgerOrders.addCommit(commit);
     this.costBook.addCommit(commit);
     this.orderHistory.addCommit(commit);

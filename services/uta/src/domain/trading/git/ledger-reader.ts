@@ -183,6 +183,7 @@ export class LedgerReader {
     return newest.status === 'unknown' ? 'unknown' : 'refused';
   }
 
+  /** An order that ended since then may have a fill that the ledger doesn't count yet, though the holding shows it. */
   get #uncountedFillStart(): string {
     return new Date(this.clock.now() - mayHaveUncountedFillMs).toISOString();
   }

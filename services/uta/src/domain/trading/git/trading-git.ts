@@ -36,7 +36,7 @@ import {
   throughJson,
   withdrawnPrefix,
 } from './commit-record.ts';
-import { LedgerHistory } from './ledger-history.ts';
+import { isDropped, LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
 import { stopsEndedByBroker, waitingStops, withLostStops } from './lost-stops.ts';
 import { sleepDetector } from './sleep-detector.ts';
@@ -75,7 +75,6 @@ interface ApprovedCommit extends Pick<PendingCommit, 'hash' | 'message' | 'by'> 
   operations: readonly Operation[];
 }
 
-const isDropped = ({ message }: GitCommit<WireOrder>): boolean => message.startsWith(droppedPrefix);
 const commitSummary = ({ hash, message, timestamp }: GitCommit<WireOrder>) => ({ hash, message, timestamp });
 
 /** How long a broker that tells nothing of the account holds up a decision, and the answer to one that was carried out. */
