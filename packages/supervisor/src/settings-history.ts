@@ -170,7 +170,8 @@ export class SettingsHistory {
       const { versions = [], replaced } = this.#history.settings[name] ?? {};
       if (hash === UNREADABLE || hash === MISSING || hash === versions.at(-1)?.hash) continue;
       const { changed, written } = timesOf(path);
-      if (changed - written > BACKUP_AGE_MS || hash === replaced) await this.#compare(name, 0);
+      // One that was put back without its old time looks like what a server has written anew: its notice stays until the owner takes it away.
+      if (changed - written > BACKUP_AGE_MS) await this.#compare(name, 0);
       else this.#addVersion(name, hash, replaced);
     }
     await this.#tellLosses();
