@@ -15,6 +15,7 @@ import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pidExists } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
+import { freePorts } from '@corvask/testing/free-ports.ts';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import type * as electron from './electron.ts';
 import type { Answer, System } from './system.ts';
@@ -76,8 +77,11 @@ async function startShell(options: DesktopOptions) {
   const start: ShellStart = { system: { isPackaged: resources !== undefined, ...system, root, answers }, resources, hasBrowser };
   await mkdir(join(root, 'home'), { recursive: true });
 
+  // An outgoing connection of another test may have had one of the usual ports a moment ago, and the start would wait for it.
+  const [mcp, uta, connector] = (await freePorts(3)).map(String);
+  const ports = { BRIVORA_MCP_PORT: mcp, BRIVORA_UTA_PORT: uta, BRIVORA_CONNECTOR_PORT: connector };
   const child = spawn(process.execPath, [join(import.meta.dirname, 'shell-host.ts'), entry, ...args], {
-    env: { PATH: process.env['PATH'], HOME: join(root, 'home'), ...env, DESKTOP_START: JSON.stringify(start) },
+    env: { PATH: process.env['PATH'], HOME: join(root, 'home'), ...ports, ...env, DESKTOP_START: JSON.stringify(start) },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     serialization: 'advanced',
   });
