@@ -42,7 +42,7 @@ export const crashStores: Record<string, (home: string) => CrashStore | Promise<
   rosters: async (home) => {
     const sessions = await SessionRegistry.load(join(home, 'workspaces/state'), logger);
     return {
-      last: async () => sessions.listFor('w', 100).length,
+      last: async () => [...sessions.each('w')].length,
       write: (number) => {
         const [id, time] = [String(number), new Date().toISOString()];
         return sessions.create({ id, resumeId: id, wsId: 'w', agent: 'a', name: id, createdAt: time, lastActiveAt: time, state: 'paused' });
@@ -59,7 +59,7 @@ export const crashStores: Record<string, (home: string) => CrashStore | Promise<
   provenance: async (home) => {
     const records = await ArtifactProvenanceStore.load(join(home, 'workspaces/state/artifact-provenance.json'), logger);
     return {
-      last: async () => records.list({ limit: 100 }).length,
+      last: async () => records.list({ limit: Infinity }).length,
       write: (at) =>
         records.append({ artifact: { kind: 'inbox', inboxEntryId: String(at) }, action: 'sent', origin: { kind: 'human' }, at }),
     };
