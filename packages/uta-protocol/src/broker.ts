@@ -84,6 +84,12 @@ export type OrderChanges = Partial<
   Pick<Order, 'totalQuantity' | 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent' | 'orderType' | 'tif' | 'goodTillDate'>
 >;
 
+/** What one of the trading calls would ask for. An operation of the ledger is one, too. */
+export type TradingRequest =
+  | { action: 'placeOrder'; contract: Contract; order: Order; tpsl?: Tpsl }
+  | { action: 'closePosition'; contract: Contract; quantity?: Decimal }
+  | { action: 'modifyOrder'; orderId: string; changes: OrderChanges };
+
 export interface Quote {
   contract: Contract;
   last: string;
@@ -186,6 +192,13 @@ export interface IBroker {
   cancelOrder(orderId: string): Promise<PlaceOrderResult>;
   /** Without a quantity the whole position. */
   closePosition(contract: Contract, quantity?: Decimal, clientOrderId?: string): Promise<PlaceOrderResult>;
+
+  /**
+   * Why this would be refused for sure, in a sentence; nothing when the broker may take it. All that the engine refuses by itself is told
+   * here as well: it is asked before the owner decides, and before a stop is cancelled for a close. It changes nothing at the broker, and says
+   * nothing of what is held, which operations before it may change.
+   */
+  requestProblem?(request: TradingRequest): Promise<string | undefined>;
 
   getAccount(subAccountId?: string): Promise<AccountInfo>;
   getPositions(subAccountId?: string): Promise<Position[]>;

@@ -40,7 +40,8 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
   const inTime = timeLimiter(clock);
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingKey(draft.contract) === holdingKey(trade.contract));
   const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
-  const [positions, details, prices] = await Promise.all([
+  const [refusal, positions, details, prices] = await Promise.all([
+    broker.requestProblem && inTime(broker.requestProblem(trade)),
     trade.action === 'closePosition' || trade.tpsl ? inTime(read.readPositions()) : undefined,
     trade.action === 'closePosition' || isSetDecimal(totalQuantity) ? inTime(read.readDetails()) : undefined,
     trade.action === 'placeOrder' && dependsOnPrice(trade)
@@ -52,13 +53,14 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
   const steps = stepsOf(details);
   const held = trade.action === 'closePosition' && positions ? positionIn(broker, trade.contract, positions) : undefined;
   const problem =
+    refusal ??
     (totalQuantity && orderProblem({ totalQuantity }, undefined, steps)) ??
     (held && closeProblem(toDecimal(held.quantity).abs(), steps.quantityStep)) ??
     (trade.action === 'placeOrder' && prices ? priceProblem(trade, prices) : undefined);
   if (problem !== undefined) throw new Error(`${trade.action}: ${problem}`);
 }
 
-interface ChangeReadings extends Pick<TradeReadings, 'clock' | 'drafts'> {
+interface ChangeReadings extends Pick<TradeReadings, 'broker' | 'clock' | 'drafts'> {
   /** The ledger has heard of the order. */
   isInLedger: boolean;
   /** The order as it is at the broker, with its entry and its exits. */
@@ -73,7 +75,7 @@ interface ChangeReadings extends Pick<TradeReadings, 'clock' | 'drafts'> {
  */
 export async function assertChangeFeasible(
   change: Change,
-  { clock, drafts, isInLedger, ...read }: ChangeReadings,
+  { broker, clock, drafts, isInLedger, ...read }: ChangeReadings,
 ): Promise<OpenOrder | undefined> {
   const { action, orderId } = change;
   const inTime = timeLimiter(clock);
@@ -93,7 +95,8 @@ export async function assertChangeFeasible(
   const { contract } = waiting;
   const { totalQuantity } = change.changes;
   const isInMarket = waiting.attachedTo === undefined && !waiting.endsWithPosition;
-  const [details, prices = []] = await Promise.all([
+  const [refusal, details, prices = []] = await Promise.all([
+    broker.requestProblem && inTime(broker.requestProblem(change)),
     totalQuantity && inTime(read.readDetails(contract)),
     isInMarket && after.some((one) => isSameOrder(one) && dependsOnPrice(one))
       ? inTime(read.readQuote(contract).then((quote) => pricesNow(quote, clock.now())))
@@ -105,7 +108,7 @@ export async function assertChangeFeasible(
   };
   const steps = totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details));
   const problem = problemOf(after);
-  const newProblem = steps ?? (isSameProblem(problemOf(before), problem) ? undefined : problem);
+  const newProblem = refusal ?? steps ?? (isSameProblem(problemOf(before), problem) ? undefined : problem);
   if (newProblem !== undefined) throw new Error(`${action}: ${newProblem}`);
   return waiting;
 }

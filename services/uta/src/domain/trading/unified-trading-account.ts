@@ -216,6 +216,7 @@ export class UnifiedTradingAccount {
         : ({ action: 'cancelOrder', ...readCancelOrder(request.cancel) } as const);
     const { orderId } = change;
     return assertChangeFeasible(change, {
+      broker: this.broker,
       clock: this.#clock,
       drafts: this.git.draftsOf(by),
       isInLedger: this.git.getKnownOrderIds().has(orderId),
