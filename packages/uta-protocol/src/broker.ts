@@ -59,6 +59,10 @@ export interface OpenOrder {
   attachedTo?: string;
   /** The orders whose cancellation ends this one, too: a stop can be lost with a take profit. */
   cancelledWith?: string[];
+  /** Only the program that placed it can change or cancel it, such as the broker's own app. */
+  notCancellableHere?: true;
+  /** The broker refuses an order of the other side that could trade with this one, such as the sale of all that is held. */
+  refusesOtherSide?: true;
 }
 
 export interface OrderLeg {

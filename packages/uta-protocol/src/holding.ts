@@ -34,12 +34,11 @@ interface AnyOpenOrder {
   endsWithPosition?: true;
   attachedTo?: string;
   cancelledWith?: readonly string[];
+  notCancellableHere?: true;
+  refusesOtherSide?: true;
 }
 
-export type WaitingOrder = Pick<
-  JsonForm<OpenOrder>,
-  'contract' | 'order' | 'orderId' | 'tpsl' | 'endsWithPosition' | 'attachedTo' | 'cancelledWith'
->;
+export type WaitingOrder = Omit<JsonForm<OpenOrder>, 'orderState' | 'avgFillPrice'>;
 
 /** Whether an order can still fill. It can, too, while its venue holds it back or is busy with its cancellation. */
 export const isWorking = ({ orderState }: { orderState: { status: string } }): boolean =>
