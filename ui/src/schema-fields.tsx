@@ -41,14 +41,21 @@ const optionNames = new Map<unknown, string>([
   ['testnet', 'Test money'],
 ]);
 
-export function SchemaFields({ schema, values = {} }: { schema: FormSchema; values?: Record<string, unknown> }): JSX.Element {
+interface SchemaFieldsProps {
+  schema: FormSchema;
+  values?: Record<string, unknown>;
+  /** Said below a field of what stands in it. */
+  remarks?: Record<string, string | undefined>;
+}
+
+export function SchemaFields({ schema, values = {}, remarks = {} }: SchemaFieldsProps): JSX.Element {
   return (
     <>
       {editableFields(schema).map(([name, field]) => {
         const {
           type,
           title = name === 'mode' && field.enum?.includes('live') ? 'Money' : readableName(name),
-          description,
+          description = remarks[name],
           default: preset,
         } = field;
         const value = values[name] ?? preset;

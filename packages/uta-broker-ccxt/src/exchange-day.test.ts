@@ -4,9 +4,11 @@ import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import { triedExchanges } from '@corvask/uta-protocol/exchange-names.ts';
 import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 import { ccxtBroker } from './ccxt-broker.ts';
+import { familyNameOf } from './exchange-families.ts';
 import { configSchema } from './exchange-settings.ts';
 import { bybitAnswers } from './stand-ins/bybit-fixture.ts';
 import { gateAnswers } from './stand-ins/gate-fixture.ts';
@@ -53,6 +55,13 @@ async function open(
   };
   return { broker, book, contract, place, faults, proxy };
 }
+
+test('the exchanges that are offered by name have passed this day', () => {
+  const families = new Set(exchangeRows.map(({ exchange }) => familyNameOf(exchange)));
+  // OKX passes `broker-suite.ts`, which asks for more.
+  const untried = triedExchanges.filter((exchange) => !families.has(familyNameOf(exchange)) && familyNameOf(exchange) !== 'okx');
+  expect(untried).toEqual([]);
+});
 
 describe.for(exchangeRows)('$exchange', (row) => {
   test('an order is read back, listed and cancelled', async () => {

@@ -2,6 +2,7 @@
 // A form field that holds a secret has "key", "secret", "password" or "token" in its name; the settings mask by that.
 import { createHash, randomUUID } from 'node:crypto';
 import * as z from 'zod';
+import { exchangeIdOf, triedExchanges } from './exchange-names.ts';
 
 export interface BrokerPreset {
   id: string;
@@ -23,17 +24,6 @@ const secret = trimmedText.min(1);
 const passphraseLabel = { title: 'Passphrase' };
 /** Without a port in the form, no real money is traded. */
 const paperGatewayPort = 7497;
-
-/** Offered to choose from. Any other that the engine knows can be named as well. */
-const otherExchanges =
-  'binance binanceus bitfinex bitstamp bitvavo bybiteu coinbase cryptocom gate gemini htx kraken kucoin mexc myokx okxus upbit'.split(' ');
-
-/** "Crypto.com" and "Gate.io" as the engine knows them. What is no such name stays as it is. */
-function exchangeId(name: string): string {
-  if (!/^[a-z\d.\s]+$/i.test(name)) return name;
-  const id = name.toLowerCase().replaceAll(/[\s.]/g, '');
-  return id === 'gateio' ? 'gate' : id;
-}
 
 function preset<S extends z.ZodObject>({
   form,
@@ -103,7 +93,7 @@ const presets: readonly BrokerPreset[] = [
     description: 'Any other exchange: coins only, by market and limit orders. At some of them only prices and worth can be read.',
     engine: 'ccxt',
     form: z.object({
-      exchange: z.string().overwrite(exchangeId).min(1).meta({ examples: otherExchanges }),
+      exchange: z.string().overwrite(exchangeIdOf).min(1).meta({ examples: triedExchanges }),
       sandbox: z.boolean().default(false),
       demoTrading: z.boolean().default(false),
       apiKey: trimmedText.optional(),

@@ -153,6 +153,13 @@ test('an edit cannot make two accounts of one brokerage account, and leaves thos
   expect(await accounts.storedAccounts()).toMatchObject([okx, { label: 'Twin' }, bitget]);
 });
 
+test('no account is made at an exchange without coins', async () => {
+  await using accounts = await openAccounts();
+  const form = { presetId: 'ccxt-custom', presetConfig: { exchange: 'binanceusdm', apiKey: 'k', secret: 's' } };
+  expect(await accounts.call('POST', '/uta', form)).toEqual([400, { error: expect.stringMatching(/^binanceusdm has no coins/) }]);
+  expect(await accounts.storedAccounts()).toEqual([]);
+});
+
 test('what is nested too deeply to be read again is not stored', async () => {
   await using accounts = await openAccounts();
   let deep: object = {};

@@ -3,6 +3,7 @@ import { errorMessage, errorText } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { projectHeaders } from '@corvask/base/project-header.ts';
+import { exchangeProblem } from '@corvask/uta-protocol/exchange-names.ts';
 import {
   BUILTIN_BROKER_PRESETS,
   brokerageAccountKey,
@@ -142,6 +143,8 @@ function newAccount(body: unknown): UTAConfig {
   const preset = findPreset(presetId);
   if (preset === undefined) throw new HttpError(400, `Unknown broker preset: ${presetId}`);
   const presetConfig = isRecord(fields['presetConfig']) ? { ...fields['presetConfig'] } : {};
+  const problem = exchangeProblem(String(presetConfig['exchange']));
+  if (problem !== undefined) throw new HttpError(400, problem);
   if (preset.engine === 'mock') presetConfig['_instanceId'] ??= mintInstanceId();
   const id = deriveUtaId(preset, presetConfig);
   return utaConfigSchema.parse({
