@@ -41,12 +41,21 @@ test.for<[what: string, headers: Record<string, string>, caller: Caller, asked?:
 
 const noMore = (client: Socket) => once(client, 'close');
 
+/** The next program gets the port, as it does when the system gives ports in order. */
+async function leavePort(client: Socket): Promise<void> {
+  const { localPort = 0, remoteAddress: host = '', remotePort: port = 0 } = client;
+  await noMore(client.resetAndDestroy());
+  const next = connect({ localPort, host, port }).unref();
+  await once(next, 'connect');
+}
+
 // A proxy lets go of a request whose sender has: it must not pass for the owner's then.
 test.skipIf(process.platform !== 'linux').for([
   ['waits for its answer', undefined, 'owner'],
   ['has said all that it has to say', (client: Socket) => new Promise<void>((done) => client.end(done)), 'owner'],
   ['has let go', (client: Socket) => noMore(client.destroy()), 'stranger'],
   ['has broken off', (client: Socket) => noMore(client.resetAndDestroy()), 'stranger'],
+  ['has left its port to another', leavePort, 'stranger'],
 ] as const)('a program of the owner that %s', async ([, leave, expected]) => {
   for (const [listening, called] of [
     ['127.0.0.1', '127.0.0.1'],
@@ -58,6 +67,7 @@ test.skipIf(process.platform !== 'linux').for([
     await once(server, 'listening');
     const client = connect({ port: (server.address() as AddressInfo).port, host: called ?? '', allowHalfOpen: true });
     const [[socket]] = (await Promise.all([once(server, 'connection'), once(client, 'connect')])) as [[Socket], unknown];
+    expect(socket.remotePort).toBe(client.localPort); // from now on, the socket itself says no other
     await leave?.(client);
     expect(await identifyCaller({ headers: own, socket }), `${called} at ${listening}`).toBe(expected);
     client.destroy();

@@ -87,17 +87,25 @@ function warnOnce(warning: string): void {
   warnings.add(warning);
 }
 
-async function findOtherEnd({ remoteAddress, remotePort, localAddress, localPort }: Connection): Promise<OtherEnd> {
+async function findOtherEnd(connection: Connection): Promise<OtherEnd> {
+  const { remoteAddress, remotePort, localAddress, localPort } = connection;
   if (remoteAddress === undefined || remotePort === undefined || localAddress === undefined || localPort === undefined) return 'closed';
   const isHere = isLoopbackIp(remoteAddress) || isLoopbackIp(localAddress) || normalizeIp(remoteAddress) === normalizeIp(localAddress);
   if (!isHere) return 'elsewhere';
   const [theirs, ours] = [tableAddress(remoteAddress, remotePort), tableAddress(localAddress, localPort)];
   const end = await listedEnd(`${theirs} ${ours}`);
   if (end === 'not told') return end;
-  if (end !== undefined) return end.file === '0' ? 'closed' : end;
+  // A program that broke off has left its port to the next one, which the list names now. Only while our own end is open it is the same.
+  if (end !== undefined) return end.file !== '0' && isStillOpen(connection) ? end : 'closed';
   // What the system redirects here from another port or from outside is not listed. It is there as long as our own end is open.
   const own = await listedEnd(`${ours} ${theirs}`);
   return typeof own === 'object' && own.state === ESTABLISHED ? 'elsewhere' : 'closed';
+}
+
+/** Asks the system itself: what a socket tells of its connection is as old as its last event. */
+function isStillOpen(connection: Connection): boolean {
+  const handle = Reflect.get(connection, '_handle') as { getpeername?: (address: object) => number } | null | undefined;
+  return handle?.getpeername?.({}) === 0;
 }
 
 interface ListedEnd extends ConnectedProgram {
@@ -120,8 +128,8 @@ async function listedEnd(ends: string): Promise<ListedEnd | 'not told' | undefin
   return isTold ? undefined : 'not told'; // where not even our own listener is in the list
 }
 
-/** Without those that both programs have let go of, of which a busy machine has tens of thousands. */
-const connectionRow = /^ *\d+: (\S+ \S+) (?!06)(..) \S+ \S+ \S+ +(\d+) +\d+ (\d+)/gm;
+/** Without those that nobody has taken yet, and those that both programs have let go of, of which a busy machine has tens of thousands. */
+const connectionRow = /^ *\d+: (\S+ \S+) (?!0[26])(..) \S+ \S+ \S+ +(\d+) +\d+ (\d+)/gm;
 
 /** The system's list, by the two ends of each connection. */
 const tableOf = (text: string): ReadonlyMap<string, ListedEnd> =>
