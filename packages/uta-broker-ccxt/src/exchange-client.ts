@@ -43,10 +43,11 @@ export class ExchangeClient {
     const secrets = Object.values(keys)
       .flatMap((key) => key?.replace(/^0x/, '') ?? [])
       .filter((key) => key.length >= 8);
+    const libraryPrefix = new RegExp(`^${id} (?=\\S)`);
     this.reasonOf = (error) =>
       this.#isAddressRefused(error)
         ? `${this.exchange.name} does not take this key from the address that this computer has now.`
-        : secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), reasonOf(error));
+        : secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), reasonOf(error)).replace(libraryPrefix, '');
     const Library = exchangeClass(id);
     if (Library === undefined) throw new BrokerError('CONFIG', `${id} is no exchange that this engine knows`);
     const exchange = new Library({

@@ -1,4 +1,4 @@
-// The same day at every family of exchanges: connect, worth, order, lost answer, read back, list, cancel.
+// The same day at every family of exchanges: connect, worth, order, refusal, lost answer, read back, list, cancel, sell all.
 import { isDeepStrictEqual } from 'node:util';
 import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
@@ -25,7 +25,7 @@ interface Fault {
 }
 
 async function open(
-  { exchange, answers, key = 'SOL/USDT', keys = usualKeys }: Omit<ExchangeRow, 'keys'> & { keys?: object },
+  { exchange, answers, key = 'SOL/USDT', keys = usualKeys }: Pick<ExchangeRow, 'exchange' | 'answers' | 'key'> & { keys?: object },
   { clock = eagerClock(), delay = async () => {} }: { clock?: Clock; delay?: (request: PeerRequest) => Promise<void> } = {},
 ) {
   const book = new ExchangeBook();
@@ -142,6 +142,30 @@ describe.for(exchangeRows)('$exchange', (row) => {
     for (const { orderId } of [openOrders[0]!, openOrders.at(-1)!])
       expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true });
     expect(await broker.getOpenOrders!(contract)).toHaveLength(228);
+  });
+
+  test('an order that the exchange refuses was never there', async () => {
+    const { book, place, faults } = await open(row);
+    const [status, answer] = row.refusal;
+    faults.push({ arrives: false, answer: () => Response.json(answer, { status }) });
+    expect(await place('BUY', limit)).toEqual({
+      success: false,
+      error: expect.stringMatching(/^(account has )?(insufficient|not enough|balance ins)/i),
+    });
+    expect(book.orders).toEqual([]);
+  });
+
+  test('all coins are sold once the order that holds them is cancelled', async () => {
+    const { broker, book, contract } = await open(row);
+    if (contract.secType !== 'CRYPTO') return; // nothing holds a perpetual
+    book.place({ side: 'sell', price: '120', quantity: '2', market: row.bookMarket });
+    const [holding, ...others] = (await broker.getOpenOrders!(contract)) ?? [];
+    expect(others).toEqual([]);
+    expect(await broker.closePosition(contract)).toMatchObject({ success: false, error: expect.stringContaining('cancel the orders') });
+    expect(await broker.cancelOrder(holding!.orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+    expect(await broker.closePosition(contract)).toMatchObject({ success: true, orderState: { status: 'Filled' } });
+    expect((await broker.getPositions()).filter((position) => position.contract.localSymbol === contract.localSymbol)).toEqual([]);
+    expect(await broker.getAccount()).toMatchObject({ netLiquidation: row.worth ?? '1200' });
   });
 });
 

@@ -31,7 +31,7 @@ export function binanceLike(book: ExchangeBook, terms: Fields, rowOf: (order: Bo
       }),
     }),
     'GET account': () => ({
-      balances: Object.entries(account.balances).map(([asset, free]) => ({ asset, free, locked: '0' })),
+      balances: book.balancesOf(account).map(({ name, free, held }) => ({ asset: name, free, locked: held })),
     }),
     'GET ticker/24hr'({ symbol }) {
       const tickers = tickersOf(account, (market, lastPrice) => ({ symbol: idOf(market), lastPrice }));

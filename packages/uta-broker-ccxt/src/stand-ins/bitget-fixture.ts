@@ -26,10 +26,16 @@ const rowOf = (order: BookOrder) => ({
   cTime: String(order.time),
 });
 
+const usualAccount = { prices: {}, balances: { USDT: '500', SOL: '2' } };
+
 export function bitgetAnswers(book: ExchangeBook) {
   return (request: PeerRequest): unknown => {
     const { side, orderType, price, size, clientOid: clientId, orderId, idLessThan } = fieldsOf(request);
-    switch (request.url.pathname.replace('/api/v2/spot/trade/', '')) {
+    switch (request.url.pathname.replace(/^\/api\/v2\/spot\/(trade\/)?/, '')) {
+      case 'account/assets':
+        return bitgetSuccess(
+          book.balancesOf(usualAccount).map(({ name, free, held }) => ({ coin: name, available: free, frozen: held, locked: '0' })),
+        );
       case 'place-order': {
         const amount = { [orderType === 'market' && side === 'buy' ? 'money' : 'quantity']: size };
         return bitgetSuccess({ orderId: book.place({ side: sideOf(side), price, clientId, ...amount }).id, clientOid: clientId });

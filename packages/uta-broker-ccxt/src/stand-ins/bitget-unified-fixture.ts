@@ -20,10 +20,7 @@ const rowOf = (order: BookOrder) => ({
   createdTime: String(order.time),
 });
 
-const coins = [
-  { coin: 'USDT', available: '1030', balance: '1030', locked: '0' },
-  { coin: 'SOL', available: '2', balance: '2', locked: '0' },
-];
+const usualAccount = { prices: {}, balances: { USDT: '1030', SOL: '2' } };
 
 /** The newer kind of account. */
 export function unifiedBitgetAnswers(book: ExchangeBook) {
@@ -33,7 +30,14 @@ export function unifiedBitgetAnswers(book: ExchangeBook) {
       case 'account/settings':
         return bitgetSuccess({ holdMode: 'one_way_mode' });
       case 'account/assets':
-        return bitgetSuccess({ assets: coins });
+        return bitgetSuccess({
+          assets: book.balancesOf(usualAccount).map(({ name, total, free, held }) => ({
+            coin: name,
+            available: free,
+            balance: total,
+            locked: held,
+          })),
+        });
       case 'market/tickers':
         return bitgetSuccess([{ category: 'SPOT', symbol: 'SOLUSDT', lastPrice: '100' }]);
       case 'trade/unfilled-strategy-orders':

@@ -33,6 +33,8 @@ const isAsked =
     (orderLinkId === undefined || order.clientId === orderLinkId) &&
     (orderFilter === 'StopOrder' ? order.triggerPrice !== undefined : !hidesStops || order.triggerPrice === undefined);
 
+const usualAccount = { prices: {}, balances: { USDT: '1000', SOL: '2' } };
+
 const success = (result: object) => ({ retCode: 0, retMsg: 'OK', result, time: Date.now() });
 
 /** May hold fewer orders than were asked for, with more behind it. */
@@ -52,6 +54,10 @@ export const bybitAnswers =
     const { category: market, side, orderType, price, triggerPrice, qty, marketUnit, orderLinkId: clientId, orderId } = fields;
     const isMoney = market === 'spot' && orderType === 'Market' && side === 'Buy' && marketUnit !== 'baseCoin';
     switch (request.url.pathname) {
+      case '/v5/account/wallet-balance': {
+        const coin = book.balancesOf(usualAccount).map(({ name, total, held }) => ({ coin: name, walletBalance: total, locked: held }));
+        return success({ list: [{ accountType: 'UNIFIED', coin }] });
+      }
       case '/v5/order/create': {
         const amount = { [isMoney ? 'money' : 'quantity']: qty };
         return success({

@@ -1,5 +1,4 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
-import { Decimal } from 'decimal.js';
 import {
   coinsOf,
   tickersOf,
@@ -9,6 +8,7 @@ import {
   sideOf,
   errorResponse,
   answerByPath,
+  type Balance,
   type BookOrder,
   type ExchangeBook,
   type Fields,
@@ -56,18 +56,13 @@ const productOf = (market: string, price: string) => {
 
 const usualAccount = { prices: { 'SOL/USDC': '100' }, balances: { USDC: '1000', SOL: '2' } };
 
-/** Purchases that wait tie up dollars. */
-function wallet([currency, balance]: [string, string], waiting: BookOrder[]) {
-  const purchases = waiting.filter(({ side }) => side === 'buy' && currency === 'USDC');
-  const value = purchases.reduce((sum, { price = 0, quantity = 0 }) => sum.add(new Decimal(price).mul(quantity)), new Decimal(0));
-  return {
-    uuid: currency,
-    currency,
-    available_balance: { value: new Decimal(balance).sub(value).toFixed(), currency },
-    hold: { value: value.toFixed(), currency },
-    type: 'ACCOUNT_TYPE_CRYPTO',
-  };
-}
+const wallet = ({ name: currency, free, held }: Balance) => ({
+  uuid: currency,
+  currency,
+  available_balance: { value: free, currency },
+  hold: { value: held, currency },
+  type: 'ACCOUNT_TYPE_CRYPTO',
+});
 
 const pathOf = ({ url }: PeerRequest) => url.pathname.replace(/^\/(v2|api\/v3\/brokerage)\//, '');
 
@@ -80,7 +75,7 @@ export function coinbaseAnswers(book: ExchangeBook) {
     'GET market/products/SOL-USDC/ticker': () => ({ trades: [{ price: '100', product_id: 'SOL-USDC' }], best_bid: '100', best_ask: '100' }),
     'GET transaction_summary': () => ({ fee_tier: {} }),
     'GET accounts'({ cursor = '0' }) {
-      const wallets = Object.entries(account.balances).map((held) => wallet(held, book.openOrders()));
+      const wallets = book.balancesOf(account).map(wallet);
       const end = Number(cursor) + perPage;
       return {
         accounts: wallets.slice(Number(cursor), end),

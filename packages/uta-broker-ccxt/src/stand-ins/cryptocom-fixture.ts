@@ -8,6 +8,7 @@ import {
   worthOf,
   sideOf,
   errorResponse,
+  type Balance,
   type BookOrder,
   type ExchangeBook,
   type Fields,
@@ -42,7 +43,12 @@ const instrumentOf = (market: string) => {
   return { symbol: idOf(market), inst_type: 'CCY_PAIR', base_ccy: base, quote_ccy: quote, ...steps };
 };
 
-const balanceRowOf = ([name, quantity]: [string, string]) => ({ instrument_name: name, quantity, reserved_qty: '0', market_value: '0' });
+const balanceRowOf = ({ name, total, held }: Balance) => ({
+  instrument_name: name,
+  quantity: total,
+  reserved_qty: held,
+  market_value: '0',
+});
 
 const usualAccount = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
 
@@ -58,7 +64,7 @@ export function cryptocomAnswers(book: ExchangeBook) {
     }),
     'private/get-currency-networks': () => ({ currency_map: {} }),
     'private/user-balance': () => ({
-      data: [{ instrument_name: 'USD', position_balances: Object.entries(account.balances).map(balanceRowOf) }],
+      data: [{ instrument_name: 'USD', position_balances: book.balancesOf(account).map(balanceRowOf) }],
     }),
     'private/create-order'({ side, price, quantity, notional, client_oid: clientId }) {
       const order = book.place({ side: sideOf(side), price, quantity, money: notional, clientId });

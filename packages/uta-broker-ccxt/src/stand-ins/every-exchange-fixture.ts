@@ -28,6 +28,8 @@ export interface ExchangeRow {
   key?: string;
   keys: object;
   worth?: string;
+  /** The status and the answer by which it refuses an order for more than there is. */
+  refusal: [status: number, answer: object];
   /** The name of the book that the orders are in. */
   bookMarket?: string;
   /** Open orders are listed for one market at a time, and the exchange doesn't tell for which. */
@@ -36,23 +38,54 @@ export interface ExchangeRow {
   takesNoMoney?: true;
 }
 
+/** What each says to an order for more than there is. */
+const tooMuch = {
+  binance: [400, { code: -2010, msg: 'Account has insufficient balance for requested action.' }],
+  kraken: [200, { error: ['EOrder:Insufficient funds'] }],
+  coinbase: [200, { success: false, error_response: { error: 'INSUFFICIENT_FUND', message: 'Insufficient balance in source account' } }],
+  kucoin: [200, { code: '200004', msg: 'Balance insufficient!' }],
+  gate: [400, { label: 'BALANCE_NOT_ENOUGH', message: 'Not enough balance' }],
+  mexc: [400, { code: 30_004, msg: 'Insufficient position' }],
+  bybit: [200, { retCode: 170_131, retMsg: 'Insufficient balance.', result: {} }],
+  bitget: [400, { code: '43012', msg: 'Insufficient balance', data: null }],
+  hyperliquid: [
+    200,
+    { status: 'ok', response: { type: 'order', data: { statuses: [{ error: 'Insufficient margin to place order. asset=0' }] } } },
+  ],
+  cryptocom: [400, { id: 1, method: 'private/create-order', code: 306, message: 'INSUFFICIENT_AVAILABLE_BALANCE' }],
+} satisfies Record<string, ExchangeRow['refusal']>;
+
 export const exchangeRows: ExchangeRow[] = [
-  { exchange: 'binance', keys, answers: binanceAnswers },
-  { exchange: 'binanceus', keys, answers: binanceAnswers },
-  { exchange: 'kraken', keys, answers: krakenAnswers, key: 'SOL/USD' },
-  { exchange: 'coinbase', answers: coinbaseAnswers, key: 'SOL/USDC', keys: { apiKey: 'organizations/a/apiKeys/b', secret: privateKey } },
-  { exchange: 'kucoin', keys, answers: kucoinAnswers },
-  { exchange: 'kucoin', keys, answers: oldKucoinAnswers },
-  { exchange: 'kucoin', keys, answers: unifiedKucoinAnswers, listsByMarket: true },
-  { exchange: 'gate', keys, answers: gateAnswers },
-  { exchange: 'gateeu', keys, answers: gateAnswers },
-  { exchange: 'mexc', keys, answers: mexcAnswers, listsByMarket: true },
-  { exchange: 'bybit', keys, answers: bybitAnswers(), worth: '1230', bookMarket: 'spot' },
-  { exchange: 'bybiteu', keys, answers: bybitAnswers(), bookMarket: 'spot' },
-  { exchange: 'bitget', keys, answers: bitgetAnswers, worth: '1230' },
-  { exchange: 'bitget', keys, answers: unifiedBitgetAnswers, worth: '1230' },
-  { exchange: 'hyperliquid', answers: hyperliquidAnswers, key: 'SOL/USDC:USDC', keys: wallet, worth: '1230', takesNoMoney: true },
-  { exchange: 'cryptocom', keys, answers: cryptocomAnswers, takesNoMoney: true },
+  { exchange: 'binance', keys, answers: binanceAnswers, refusal: tooMuch.binance },
+  { exchange: 'binanceus', keys, answers: binanceAnswers, refusal: tooMuch.binance },
+  { exchange: 'kraken', keys, answers: krakenAnswers, key: 'SOL/USD', refusal: tooMuch.kraken },
+  {
+    exchange: 'coinbase',
+    answers: coinbaseAnswers,
+    key: 'SOL/USDC',
+    keys: { apiKey: 'organizations/a/apiKeys/b', secret: privateKey },
+    refusal: tooMuch.coinbase,
+  },
+  { exchange: 'kucoin', keys, answers: kucoinAnswers, refusal: tooMuch.kucoin },
+  { exchange: 'kucoin', keys, answers: oldKucoinAnswers, refusal: tooMuch.kucoin },
+  { exchange: 'kucoin', keys, answers: unifiedKucoinAnswers, listsByMarket: true, refusal: tooMuch.kucoin },
+  { exchange: 'gate', keys, answers: gateAnswers, refusal: tooMuch.gate },
+  { exchange: 'gateeu', keys, answers: gateAnswers, refusal: tooMuch.gate },
+  { exchange: 'mexc', keys, answers: mexcAnswers, listsByMarket: true, refusal: tooMuch.mexc },
+  { exchange: 'bybit', keys, answers: bybitAnswers(), worth: '1230', bookMarket: 'spot', refusal: tooMuch.bybit },
+  { exchange: 'bybiteu', keys, answers: bybitAnswers(), bookMarket: 'spot', refusal: tooMuch.bybit },
+  { exchange: 'bitget', keys, answers: bitgetAnswers, worth: '1230', refusal: tooMuch.bitget },
+  { exchange: 'bitget', keys, answers: unifiedBitgetAnswers, worth: '1230', refusal: tooMuch.bitget },
+  {
+    exchange: 'hyperliquid',
+    answers: hyperliquidAnswers,
+    key: 'SOL/USDC:USDC',
+    keys: wallet,
+    worth: '1230',
+    takesNoMoney: true,
+    refusal: tooMuch.hyperliquid,
+  },
+  { exchange: 'cryptocom', keys, answers: cryptocomAnswers, takesNoMoney: true, refusal: tooMuch.cryptocom },
 ];
 
 const failOnTheWay = (): never => {

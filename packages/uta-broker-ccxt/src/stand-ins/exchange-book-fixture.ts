@@ -34,6 +34,9 @@ export interface AccountAtExchange {
   balances: Record<string, string>;
 }
 
+/** All that there is, and the parts of it. */
+export type Balance = Record<'name' | 'total' | 'held' | 'free', string>;
+
 export class ExchangeBook {
   readonly orders: BookOrder[] = [];
   /** Without it each stand-in has its usual one. */
@@ -60,6 +63,26 @@ export class ExchangeBook {
 
   find(id: string | null | undefined, clientId?: string | null): BookOrder | undefined {
     return this.orders.find((order) => (id ? order.id === id : clientId !== '' && order.clientId === clientId));
+  }
+
+  /**
+   * What the account has of each coin by now, and what its waiting orders tie up. All orders are for SOL, and paid with dollars, or else
+   * with the first other coin.
+   */
+  balancesOf({ balances }: AccountAtExchange): Balance[] {
+    const others = Object.keys(balances).filter((name) => name !== 'SOL');
+    const money = others.find((name) => name.includes('USD')) ?? others[0];
+    return Object.entries(balances).map(([name, atFirst]) => {
+      let [total, held] = [new Decimal(atFirst), new Decimal(0)];
+      for (const { side, status, price = 0, quantity = 0, filled, market } of this.orders) {
+        if (market === 'linear' || (name !== 'SOL' && name !== money)) continue;
+        const change = name === 'SOL' ? new Decimal(filled) : new Decimal(filled).mul(-100);
+        total = side === 'buy' ? total.add(change) : total.sub(change);
+        if (status !== 'open' || (side === 'sell') !== (name === 'SOL')) continue;
+        held = held.add(new Decimal(quantity).sub(filled).mul(side === 'buy' ? price : 1));
+      }
+      return { name, total: total.toFixed(), held: held.toFixed(), free: total.sub(held).toFixed() };
+    });
   }
 
   /** The order, if it still waited. */

@@ -63,7 +63,6 @@ const usualAccount = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', 
 /** The spot wallet of a unified account is empty. */
 export function gateAnswers(book: ExchangeBook, { isUnified = false } = {}) {
   const account = book.account ?? usualAccount;
-  const held = Object.entries(account.balances);
   const answers: Answers = {
     'GET spot/time': () => ({ server_time: exchangeTime }),
     'GET spot/currencies': () => [],
@@ -74,9 +73,12 @@ export function gateAnswers(book: ExchangeBook, { isUnified = false } = {}) {
       }),
     'GET spot/tickers': ({ currency_pair: id }) =>
       tickersOf(account, (market, last) => ({ currency_pair: idOf(market), last })).filter((ticker) => !id || ticker.currency_pair === id),
-    'GET spot/accounts': () => (isUnified ? [] : held.map(([currency, available]) => ({ currency, available, locked: '0' }))),
+    'GET spot/accounts': () =>
+      isUnified ? [] : book.balancesOf(account).map(({ name, free, held }) => ({ currency: name, available: free, locked: held })),
     'GET unified/accounts': () => ({
-      balances: Object.fromEntries(held.map(([coin, available]) => [coin, { available, freeze: '0', equity: available }])),
+      balances: Object.fromEntries(
+        book.balancesOf(account).map(({ name, total, held, free }) => [name, { available: free, freeze: held, equity: total }]),
+      ),
     }),
     'GET account/detail': () => ({ user_id: 1, key: { mode: isUnified ? 2 : 1 } }),
     'POST spot/orders'({ side, type, price, amount, text: clientId = '' }) {

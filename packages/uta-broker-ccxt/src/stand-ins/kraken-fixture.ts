@@ -67,7 +67,7 @@ export function krakenAnswers(book: ExchangeBook, suspended: string[] = []) {
           .map(([market, ticker]) => [idOf(market), ticker]),
       ),
     'POST BalanceEx': () =>
-      Object.fromEntries(Object.entries(account.balances).map(([name, balance]) => [name, { balance, hold_trade: '0' }])),
+      Object.fromEntries(book.balancesOf(account).map(({ name, total, held }) => [name, { balance: total, hold_trade: held }])),
     'POST AddOrder'({ type, ordertype, price, volume, oflags = '', cl_ord_id: clientId }) {
       const isMoney = oflags.split(',').includes('viqc');
       const order = book.place({ side: sideOf(type), price, clientId, [isMoney ? 'money' : 'quantity']: volume });

@@ -76,9 +76,7 @@ const unifiedMarket = {
   tradingStatus: '1',
 };
 
-const amounts = { USDT: '1000', SOL: '2' };
-const balancesOf = (type: string) =>
-  Object.entries(amounts).map(([currency, balance]) => ({ id: currency, currency, type, balance, available: balance, holds: '0' }));
+const usualAccount = { prices: {}, balances: { USDT: '1000', SOL: '2' } };
 
 const page = (rows: Fields[], { pageSize = '50' }: Record<string, string>, number = '1') => {
   const size = Math.min(Number(pageSize), 500);
@@ -89,7 +87,7 @@ const pathOf = ({ url }: PeerRequest) => url.pathname.replace(/^\/api\/(ua\/)?v\
 const unknownOrder = { code: '400100', msg: 'order_not_exist_or_not_allow_to_cancel' };
 
 /** `data` are the answers of one kind of account; nothing is an order that isn't there. */
-function kucoin(mode: string, isNew: boolean, data: Answers) {
+function kucoin(book: ExchangeBook, mode: string, isNew: boolean, data: Answers) {
   const answers: Answers = {
     'GET timestamp': () => exchangeTime,
     'GET account/mode': () => ({ selfAccountMode: mode }),
@@ -97,7 +95,15 @@ function kucoin(mode: string, isNew: boolean, data: Answers) {
     'GET symbols': () => [market],
     'GET market/allTickers': () => ({ time: exchangeTime, ticker: [{ symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }] }),
     'GET market/stats': () => ({ time: exchangeTime, symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }),
-    'GET accounts': () => balancesOf(isNew ? 'trade_hf' : 'trade'),
+    'GET accounts': () =>
+      book.balancesOf(usualAccount).map(({ name, total, free, held }) => ({
+        id: name,
+        currency: name,
+        type: isNew ? 'trade_hf' : 'trade',
+        balance: total,
+        available: free,
+        holds: held,
+      })),
     ...data,
   };
   return (request: PeerRequest): unknown => {
@@ -108,7 +114,7 @@ function kucoin(mode: string, isNew: boolean, data: Answers) {
 
 /** Accounts that speak of orders at `root`, and find one by its number or by our id. */
 function classicAnswers(book: ExchangeBook, root: string, ourId: string, lists: Answers) {
-  const answer = kucoin('CLASSIC', root.startsWith('hf/'), {
+  const answer = kucoin(book, 'CLASSIC', root.startsWith('hf/'), {
     [`POST ${root}`]: ({ clientOid, side, price, size, funds }) => ({
       orderId: book.place({ side: sideOf(side), price, quantity: size, money: funds, clientId: clientOid }).id,
     }),
@@ -143,16 +149,16 @@ export const oldKucoinAnswers = (book: ExchangeBook) =>
   });
 
 export const unifiedKucoinAnswers = (book: ExchangeBook) =>
-  kucoin('UNIFIED', true, {
+  kucoin(book, 'UNIFIED', true, {
     'GET market/instrument': ({ tradeType }) => ({ tradeType, list: tradeType === 'SPOT' ? [unifiedMarket] : [] }),
     'GET market/ticker': () => ({ tradeType: 'SPOT', ts: exchangeTime, list: [{ symbol: 'SOL-USDT', lastPrice: '100' }] }),
     'GET unified/account/balance': () => {
-      const currencies = Object.entries(amounts).map(([currency, balance]) => ({
-        currency,
-        equity: balance,
-        balance,
-        available: balance,
-        hold: '0',
+      const currencies = book.balancesOf(usualAccount).map(({ name, total, free, held }) => ({
+        currency: name,
+        equity: total,
+        balance: total,
+        available: free,
+        hold: held,
         liability: '0',
       }));
       return { accountType: 'UNIFIED', ts: exchangeTime, accounts: [{ currencies }] };
