@@ -78,6 +78,8 @@ function summarizeOrder(source: string, row: JsonForm<OpenOrder>, requestedId: s
     symbol: contract.symbol || contract.localSymbol || '',
     status: orderState.status,
     ...compactOrderFields(order),
+    ...(!order.action && { action: 'not known' }),
+    ...(!order.orderType && { orderType: 'not known' }),
     avgFillPrice: price(avgFillPrice),
     tpsl,
     attachedTo,

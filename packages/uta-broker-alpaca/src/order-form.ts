@@ -92,7 +92,7 @@ export function openOrderOf(alpacaOrder: AlpacaOrder): OpenOrder {
   return {
     contract: contractOf(symbolWithSlash(symbol, assetClass)),
     order: copyOrder({
-      action: side === 'sell' ? 'SELL' : 'BUY',
+      action: side === 'sell' ? 'SELL' : side === 'buy' ? 'BUY' : '',
       orderType,
       tif: timeInForce.toUpperCase(),
       outsideRth: extendedHours === true,

@@ -2,6 +2,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
+import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { triedExchanges } from '@corvask/uta-protocol/exchange-names.ts';
@@ -217,6 +218,39 @@ test('stops that were placed at Gate itself are listed and can be cancelled', as
   const openOrders = (await broker.getOpenOrders!()) ?? [];
   expect([openOrders.length, openOrders[0]?.order.orderType, String(openOrders[0]?.order.auxPrice)]).toEqual([120, 'STP LMT', '80']);
   expect(await broker.cancelOrder(openOrders[0]!.orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+});
+
+const coinbaseStop = { base_size: '1', limit_price: '150', stop_trigger_price: '80' };
+
+// The kinds are those that the exchanges document. How Kraken writes the distance of a trailing stop is in its documents as well.
+test.for<[exchange: string, words: object, order: object]>([
+  ['cryptocom', { order_type: 'STOP_LOSS', ref_price: '80', limit_price: '0' }, { orderType: 'STP', auxPrice: '80' }],
+  ['cryptocom', { order_type: 'STOP_LIMIT', ref_price: '80', limit_price: '79' }, { orderType: 'STP LMT', auxPrice: '80', lmtPrice: '79' }],
+  ['cryptocom', { order_type: 'TAKE_PROFIT', ref_price: '150', limit_price: '0' }, { orderType: 'MIT', auxPrice: '150' }],
+  ['cryptocom', { order_type: 'STOP_LOSS', ref_price: '0' }, { orderType: '' }],
+  ['cryptocom', { order_type: 'STOP_LIMIT', ref_price: '0', limit_price: '79' }, { orderType: '', lmtPrice: '79' }],
+  ['cryptocom', { order_type: 'LIMIT', limit_price: '120', side: '' }, { action: '', orderType: 'LMT', lmtPrice: '120' }],
+  ['binance', { type: 'STOP_LOSS', stopPrice: '80' }, { orderType: 'STP', auxPrice: '80' }],
+  ['binance', { type: 'TAKE_PROFIT', stopPrice: '150' }, { orderType: 'MIT', auxPrice: '150' }],
+  ['binance', { type: 'STOP_LOSS', trailingDelta: 150 }, { orderType: 'TRAIL', trailingPercent: '1.5' }],
+  [
+    'binance',
+    { type: 'STOP_LOSS_LIMIT', trailingDelta: 150, price: '79' },
+    { orderType: 'TRAIL LIMIT', trailingPercent: '1.5', lmtPrice: '79' },
+  ],
+  ['kraken', { ordertype: 'stop-loss', price: '80' }, { orderType: 'STP', auxPrice: '80' }],
+  ['kraken', { ordertype: 'stop-loss-limit', price: '80', price2: '79' }, { orderType: 'STP LMT', auxPrice: '80', lmtPrice: '79' }],
+  ['kraken', { ordertype: 'take-profit', price: '150' }, { orderType: 'MIT', auxPrice: '150' }],
+  ['kraken', { ordertype: 'trailing-stop', price: '+5.0000%' }, { orderType: 'TRAIL', trailingPercent: '5' }],
+  ['kraken', { ordertype: 'trailing-stop', price: '+2.5' }, { orderType: 'TRAIL', auxPrice: '2.5' }],
+  ['coinbase', { order_configuration: { trigger_bracket_gtc: coinbaseStop }, order_type: 'BRACKET' }, { orderType: 'STP', auxPrice: '80' }],
+])('what the owner has placed at %s itself is no order at the market: %j', async ([exchange, words, expected]) => {
+  const { broker, book, contract } = await open(exchangeRows.find((row) => row.exchange === exchange)!);
+  book.place({ side: 'sell', quantity: '1', words: words as Record<string, unknown> });
+  const [order] = (await broker.getOpenOrders!(contract)) ?? [];
+  const { action, orderType, ...amounts } = order!.order;
+  const set = Object.entries(amounts).flatMap(([name, value]) => (isSetDecimal(value) ? [[name, value.toFixed()]] : []));
+  expect({ action, orderType, ...Object.fromEntries(set) }).toEqual({ action: 'SELL', totalQuantity: '1', ...expected });
 });
 
 /** Fifty times as fast as the real one. */

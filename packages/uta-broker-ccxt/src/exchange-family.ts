@@ -68,8 +68,14 @@ export interface ExchangeFamily {
   idsIfExits?: (order: Order) => { exitsId: string; parentClientId: string } | undefined;
   /** What the library leaves out of an order that it tells of. */
   missingTerms?: (order: Order) => {
+    /** The price that it waits for itself. */
+    trigger?: string | undefined;
+    /** The other price, where both exits are one order. */
+    takeProfit?: string | undefined;
+    amount?: string | undefined;
     stopLimit?: string | undefined;
-    trail?: Partial<OwnOrder>;
+    /** Only for an order whose stop follows the price; empty where it isn't told by how much. */
+    trail?: Partial<OwnOrder> | undefined;
     /** Its trigger is a take profit. */
     takesProfit?: boolean;
     endsWithPosition?: boolean;

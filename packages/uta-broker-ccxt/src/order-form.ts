@@ -3,7 +3,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { abilityProblem, changeProblem, withChanges, fieldProblem } from '@corvask/uta-protocol/order-abilities.ts';
-import { orderIdOf, orderProblem, refuse, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
+import { hasEnded, orderIdOf, orderProblem, refuse, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import { textAsNumber } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Exchange, MarketInterface, Order as LibraryOrder } from 'ccxt';
 import { TICK_SIZE } from '@corvask/uta-broker-ccxt/exchange-library.ts';
@@ -120,38 +120,46 @@ export function openOrderOf(
   const { symbol } = order;
   const market = exchange.markets?.[symbol] as MarketInterface | undefined;
   const coins = (amount: unknown) => decimalOf(amount)?.mul(coinsPerContract(market));
-  // A plain order tells of its exits in these fields.
   const terms = familyOf(exchange.id).missingTerms?.(first) ?? {};
-  const isProfit = terms.takesProfit === true;
-  const trigger = isProfit ? undefined : priceOf(first.triggerPrice ?? (kind === undefined ? undefined : first.stopLossPrice));
-  const takeProfit = kind === undefined ? undefined : priceOf(isProfit ? first.triggerPrice : first.takeProfitPrice);
+  // A plain order tells of its exits in these fields.
+  const ofConditional = (price: unknown) => (kind === undefined ? undefined : priceOf(price));
+  const ownTrigger = priceOf(terms.trigger ?? first.triggerPrice);
+  const trigger = terms.takesProfit ? undefined : (ownTrigger ?? ofConditional(first.stopLossPrice));
+  const takeProfit = terms.takesProfit ? ownTrigger : (priceOf(terms.takeProfit) ?? ofConditional(first.takeProfitPrice));
   const stopLimit = decimalOf(terms.stopLimit);
   const price = decimalOf(first.price) ?? (kind === undefined ? undefined : stopLimit);
-  const isLimit = first.type !== 'market' && price?.gt(0) === true;
+  const isLimit = terms.trail === undefined && first.type !== 'market' && price?.gt(0) === true;
   const filled = coins(order.filled);
-  const amount = terms.isQuantityMoney ? filled : coins(order.amount);
+  const amount = terms.isQuantityMoney ? filled : coins(order.amount ?? terms.amount);
   const hasTrigger = (trigger ?? takeProfit) !== undefined;
-  const waits = trigger === undefined ? 'MIT' : isLimit ? 'STP LMT' : 'STP';
-  const isTrailing = kind !== undefined && !hasTrigger;
+  const waits = trigger === undefined ? (isLimit ? 'LIT' : 'MIT') : isLimit ? 'STP LMT' : 'STP';
+  const status = statusOf(order, amount, filled);
+  // What waits without a price waits for something that the exchange doesn't tell, and so does a stop without a trigger.
+  const isPlain = isLimit
+    ? !/stop|trail|profit|trigger/i.test(first.type ?? '')
+    : first.type === 'market' && hasEnded({ orderState: { status } });
+  const plainType = isPlain ? (isLimit ? 'LMT' : 'MKT') : '';
   return {
     contract: contractOf(symbol, exchange.id),
     order: copyOrder({
-      action: order.side === 'buy' ? 'BUY' : 'SELL',
-      orderType: isTrailing ? 'TRAIL' : hasTrigger ? waits : isLimit ? 'LMT' : 'MKT',
+      action: sideNames[order.side ?? ''] ?? '',
+      orderType: terms.trail ? 'TRAIL' : hasTrigger ? waits : plainType,
       tif: order.timeInForce ?? 'GTC',
       ...(amount && { totalQuantity: amount }),
       ...(isLimit && { lmtPrice: price }),
-      ...((hasTrigger && { auxPrice: trigger ?? takeProfit }) as Partial<Order>),
-      ...(isTrailing && terms.trail),
+      ...((hasTrigger && !terms.trail && { auxPrice: trigger ?? takeProfit }) as Partial<Order>),
+      ...terms.trail,
       ...(filled?.gt(0) && { filledQuantity: filled }),
     }),
-    orderState: { status: statusOf(order, amount, filled) },
+    orderState: { status },
     orderId: orderIdOf({ id: first.id, key: symbol, kind }),
     ...(filled?.gt(0) && decimalOf(order.average) && { avgFillPrice: decimalOf(order.average)!.toFixed() }),
     ...(hasTrigger ? tpslOf(trigger && takeProfit) : tpslOf(decimalOf(first.takeProfitPrice), decimalOf(first.stopLossPrice), stopLimit)),
     ...((order.reduceOnly === true || terms.endsWithPosition) && { endsWithPosition: true }),
   };
 }
+
+const sideNames: Record<string, 'BUY' | 'SELL'> = { buy: 'BUY', sell: 'SELL' };
 
 /** Some exchanges write 0 where there is no price. */
 function priceOf(value: unknown): Decimal | undefined {

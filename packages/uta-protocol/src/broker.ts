@@ -48,6 +48,11 @@ export interface Tpsl {
 
 export interface OpenOrder {
   contract: Contract;
+  /**
+   * As the broker tells it, and nothing else: an engine never guesses. What is left out here the account takes from its ledger. What that
+   * doesn't know either stays as it is in a new record, which means "not known": an empty `action` or `orderType`, an amount or a price of this
+   * type that was never set. Limits count such an order as the worse of what it may be.
+   */
   order: Order;
   orderState: OrderState;
   orderId: string;

@@ -53,7 +53,7 @@ export interface OrderHistoryEntry {
   refused?: { action: 'modifyOrder' | 'cancelOrder'; orderId: string };
   timestamp: string;
   contract: HistoryContract;
-  /** Missing only where the order that a refused change was for is not known. */
+  /** Missing where nobody has told it, and where the order that a refused change was for is not known. */
   side?: Side;
   orderType?: string;
   quantity?: string;

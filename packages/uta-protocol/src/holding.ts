@@ -26,6 +26,9 @@ export const positionOf = <P extends { contract: InstrumentName; avgCostSource?:
 export const endingSide = (position: { side: 'long' | 'short' } | null | undefined): 'BUY' | 'SELL' =>
   position?.side === 'short' ? 'BUY' : 'SELL';
 
+/** Whether an order may be a purchase, or a sale. One whose side isn't known may be either. */
+export const mayBe = (side: string, { action }: { action: string }): boolean => action === side || action === '';
+
 /** An open order, also as it arrives from the trading service. */
 interface AnyOpenOrder {
   contract: InstrumentName;
@@ -123,9 +126,9 @@ export const ordersOutliving = <O extends AnyOpenOrder>(
   orders.filter(
     (one) =>
       !cannotOpenPosition(one) &&
-      one.order.action === action &&
+      mayBe(action, one.order) &&
       holdingKey(one.contract) === holdingKey(contract) &&
-      unfilledQuantity(one.order).gt(rest),
+      (decimalIfSet(one.order.totalQuantity) === undefined || unfilledQuantity(one.order).gt(rest)),
   );
 
 /** The orders that end a position already, if the new one would end more of it than there is. Many brokers refuse that one. */
@@ -141,7 +144,7 @@ export function exitsInTheWay<O extends AnyOpenOrder>(
 }
 
 /** Whether an order of this type waits for a price before it is in the market. */
-const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL)/.test(orderType);
+const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL|MIT|LIT)/.test(orderType);
 
 /** An order, new or open, with its type and limit, which tell what others it would trade with. */
 interface OpenOrderWithPrices extends AnyOpenOrder {

@@ -214,6 +214,7 @@ export function changeProblem(
   { order, ...rest }: RequestedOrder,
   changes: OrderChanges,
 ): string | undefined {
+  if (order.action === '' || order.orderType === '') return 'nobody tells what kind of order this is: cancel it, and place another.';
   const problemOf = (asked: Order) => (abilities ? abilityProblem(abilities, { order: asked, ...rest }) : fieldProblem(asked, rest.tpsl));
   const problem = problemOf(withChanges(order, changes));
   return isSameProblem(problemOf(order), problem) ? undefined : problem;

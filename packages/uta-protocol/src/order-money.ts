@@ -52,7 +52,7 @@ export function moneyOf(operation: JsonForm<Operation>, { order, position, last 
   const placed = operation.action === 'placeOrder' ? operation.order : operation.action === 'modifyOrder' && order?.order;
   if (!placed || contract === undefined) return common;
   const terms = { ...placed, ...(operation.action === 'modifyOrder' && operation.changes) };
-  const side = terms.action === 'SELL' ? 'SELL' : 'BUY';
+  const side = (['BUY', 'SELL'] as const).find((one) => one === terms.action);
   const limit = ['LMT', 'STP LMT'].includes(terms.orderType) ? decimalIfSet(terms.lmtPrice) : undefined;
   const isWaitingStop = terms.orderType === 'STP' && !(last && isStopReached(terms, last));
   const price = limit ?? (isWaitingStop ? decimalIfSet(terms.auxPrice) : last);

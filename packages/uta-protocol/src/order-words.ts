@@ -255,6 +255,8 @@ const priceFieldsByType: Record<string, readonly PriceField[]> = {
   LMT: ['lmtPrice'],
   STP: ['auxPrice'],
   'STP LMT': ['auxPrice', 'lmtPrice'],
+  MIT: ['auxPrice'],
+  LIT: ['auxPrice', 'lmtPrice'],
   TRAIL: ['auxPrice', 'trailingPercent', 'trailStopPrice'],
   'TRAIL LIMIT': ['auxPrice', 'trailingPercent', 'trailStopPrice', 'lmtPrice'],
 };
@@ -293,8 +295,9 @@ function orderWords(
   const currency = inOneLine(contract.currency ?? '');
   const money = (amount: { toString(): string }, write = formats.price) => `${write(String(amount))} ${currency}`.trim();
   const isPurchase = action === 'BUY';
-  const verb = isPurchase ? 'Buy' : action === 'SELL' ? 'Sell' : inOneLine(action || 'Order');
-  const bound = (price: { toString(): string }, buys = isPurchase) => `at ${money(price)} or ${buys ? 'less' : 'more'}`;
+  const verb = isPurchase ? 'Buy' : action === 'SELL' ? 'Sell' : inOneLine(action || 'Buy or sell');
+  const bound = (price: { toString(): string }, buys = isPurchase) =>
+    action === '' ? `with the limit ${money(price)}` : `at ${money(price)} or ${buys ? 'less' : 'more'}`;
 
   const terms: OperationWords['terms'] = [];
   const addTerm = (term: string, text: string | undefined | false) => text && terms.push({ name: term, text });
@@ -335,7 +338,7 @@ function orderWords(
   const size = totalQuantity === undefined ? '' : `${formats.number(String(totalQuantity))} `;
   return {
     deed: `${verb} ${size}${name}${cashQty === undefined ? '' : ` for ${money(cashQty)}`}`,
-    price: priceWords(order, { money, bound, isPurchase, formats }),
+    price: priceWords(order, { money, bound, formats }),
     instrument,
     terms,
     isIncomplete: (totalQuantity === undefined && cashQty === undefined) || (mayWait && Boolean(parentId) && parents.length !== 1),
@@ -345,22 +348,27 @@ function orderWords(
 interface PriceWriting {
   money: (amount: { toString(): string }) => string;
   bound: (price: { toString(): string }) => string;
-  isPurchase: boolean;
   formats: NumberFormats;
 }
 
+/** How a stop of this side follows the price. */
+const trailWords: Record<string, [turn: string, from: string]> = { BUY: ['rises', 'its lowest'], SELL: ['falls', 'its highest'] };
+
 /** At which price, and when. */
 function priceWords(
-  { orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent }: WordedOrder['order'],
+  { action, orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent }: WordedOrder['order'],
   writing: PriceWriting,
 ): string {
-  const { money, bound, isPurchase, formats } = writing;
+  const { money, bound, formats } = writing;
+  const [turn, from] = trailWords[action] ?? ['moves', 'where it turned last'];
   const limit = lmtPrice === undefined ? 'at an unknown limit' : bound(lmtPrice);
-  const stop = () => `once the price ${isPurchase ? 'rises' : 'falls'} to ${auxPrice === undefined ? 'an unknown one' : money(auxPrice)}`;
+  const trigger = auxPrice === undefined ? 'an unknown one' : money(auxPrice);
+  const stop = () => `once the price ${turn} to ${trigger}`;
+  const profit = () => `once the price ${{ BUY: 'falls', SELL: 'rises' }[action] ?? turn} to ${trigger}`;
   const trail = () => {
     const distance = trailingPercent === undefined ? auxPrice && money(auxPrice) : `${formats.number(String(trailingPercent))} %`;
     const start = trailStopPrice === undefined ? '' : `, the stop beginning at ${money(trailStopPrice)}`;
-    return `once the price ${isPurchase ? 'rises' : 'falls'} by ${distance ?? 'an unknown distance'} from its ${isPurchase ? 'lowest' : 'highest'}${start}`;
+    return `once the price ${turn} by ${distance ?? 'an unknown distance'} from ${from}${start}`;
   };
   switch (orderType) {
     case 'MKT':
@@ -373,6 +381,10 @@ function priceWords(
       return `${stop()}, then at the market`;
     case 'STP LMT':
       return `${stop()}, then ${limit}`;
+    case 'MIT':
+      return `${profit()}, then at the market`;
+    case 'LIT':
+      return `${profit()}, then ${limit}`;
     case 'TRAIL':
       return `${trail()}, then at the market`;
     case 'TRAIL LIMIT':

@@ -7,6 +7,7 @@ import {
   decimalIfSet,
   holdingKey,
   isAtMarket,
+  mayBe,
   cannotOpenPosition,
   largestOf,
   positionOf,
@@ -41,9 +42,9 @@ function otherOrdersBySide({ orderId, contract, order }: ResultingOrder, orders:
     (one) => !cannotOpenPosition(one) && one.contract.symbol === contract.symbol && (!orderId || one.orderId !== orderId),
   );
   return {
-    sameSide: others.filter((one) => one.order.action === order.action),
+    sameSide: others.filter((one) => mayBe(order.action, one.order)),
     otherSideAtMarket: others.filter(
-      (one) => one.order.action !== order.action && isAtMarket(one.order) && holdingKey(one.contract) === holdingKey(contract),
+      (one) => !mayBe(order.action, one.order) && isAtMarket(one.order) && holdingKey(one.contract) === holdingKey(contract),
     ),
   };
 }
@@ -117,20 +118,21 @@ export function positionShare(
   const orderValue = (one: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>) => {
     const cash = decimalIfSet(one.order.cashQty);
     if (cash) return cash.mul(exchangeRateOf(one.contract.currency, positions, measures));
+    if (decimalIfSet(one.order.totalQuantity) === undefined)
+      throw new UnknownSize(`Nobody tells how much an order for ${one.contract.symbol} is for`);
     return unfilledQuantity(one.order).mul(unitValue(one, positionOf(positions, one.contract), positions, measures));
   };
   const { sameSide, otherSideAtMarket } = otherOrdersBySide(resultingOrder, orders);
   const others = positionsOfSymbol.reduce((sum, position) => (position === ownPosition ? sum : sum.add(valueOf(position))), new Decimal(0));
   const ownValue = ownPosition ? valueOf(ownPosition).mul(ownPosition.side === 'short' ? -1 : 1) : new Decimal(0);
   const valueWithFills = otherSideAtMarket.reduce((sum, one) => sum.add(orderValue(one).mul(signOf(one))), ownValue);
-  const ordered = sumOfGroups([...sameSide, resultingOrder], orderValue);
+  // One whose side isn't known may add to it or not.
+  const possible = [sameSide, sameSide.filter(({ order }) => order.action !== '')].map((waiting) =>
+    valueWithFills.add(sumOfGroups([...waiting, resultingOrder], orderValue).mul(signOf(resultingOrder))).abs(),
+  );
   return {
     before: ownValue.abs().add(others).div(whole),
-    after: valueWithFills
-      .add(ordered.mul(signOf(resultingOrder)))
-      .abs()
-      .add(others)
-      .div(whole),
+    after: largestOf(possible).add(others).div(whole),
     includesOpenOrders: sameSide.length + otherSideAtMarket.length > 0,
   };
 }
@@ -160,7 +162,7 @@ function unitValue(
   const rate = exchangeRateOf(contract.currency, positions, measures);
   const units = multiplierOf(contract.multiplier);
   const limit = decimalIfSet(order.lmtPrice)?.mul(rate);
-  if (limit && order.action !== 'SELL') return limit.mul(units);
+  if (limit && order.action === 'BUY') return limit.mul(units);
   const isStop = order.orderType.startsWith('STP');
   const stop = isStop ? decimalIfSet(order.auxPrice)?.mul(rate) : undefined;
   const profit = isStop ? decimalIfSet(tpsl?.takeProfit?.price)?.mul(rate) : undefined; // some keep both exits as one order

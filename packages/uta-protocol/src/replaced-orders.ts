@@ -40,7 +40,7 @@ export function replacementsIn(
     const trade = 'orderId' in operation ? orderOf(operation.orderId) : 'contract' in operation ? operation : undefined;
     if (trade === undefined) return [];
     const ending = endingSide(positionOf(positions, trade.contract));
-    const side = 'order' in trade ? trade.order.action : ending;
+    const side = ('order' in trade && trade.order.action) || ending; // one that may have ended or protected the position counts as if it had
     return [{ place, operation, holding: holdingKey(trade.contract), side, isExit: side === ending }];
   });
   const cancelled = trades.filter(({ operation }) => operation.action === 'cancelOrder');

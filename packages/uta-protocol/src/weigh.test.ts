@@ -190,6 +190,42 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /Cancel it first: Sell 3 AAPL .*; and 2 more, 6 shares\.$/,
   ],
   [
+    'a purchase beside the stop for what is held',
+    [placing('BUY', 10)],
+    { held: [holding(20)], orders: [waitingOrder('1', 'SELL', 20, stop(80))], percent: 25 },
+    /limit will refuse it: Position for AAPL would be 30.0%/,
+  ],
+  [
+    'a purchase beside an order that may be another one',
+    [placing('BUY', 1)],
+    { orders: [waitingOrder('1', '', 30, { orderType: '' })], percent: 25 },
+    /limit will refuse it: Position for AAPL would be 31.0% .*with the orders that wait for it/,
+  ],
+  [
+    'a purchase beside an order that may be a sale',
+    [placing('BUY', 10)],
+    { held: [holding(20)], orders: [waitingOrder('1', '', 20, { orderType: '' })], percent: 25 },
+    /limit will refuse it: Position for AAPL would be 50.0%/,
+  ],
+  [
+    'a purchase beside an order for nobody knows how much',
+    [placing('BUY', 1)],
+    { orders: [waitingOrder('1', 'BUY', 1, { orderType: '', totalQuantity: undefined })], percent: 25 },
+    /limit may refuse it: Nobody tells how much an order for AAPL is for/,
+  ],
+  [
+    'an order of which nothing is told',
+    [{ action: 'cancelOrder', orderId: '1' }],
+    { held: [holding(20)], orders: [waitingOrder('1', '', 20, { orderType: '' })] },
+    /^Cancel.*: Buy or sell 20 AAPL \(share, USD\) as an order of unknown kind/,
+  ],
+  [
+    'the same beside a close',
+    [closing()],
+    { held: [holding(20)], orders: [waitingOrder('1', '', 20, { orderType: '' })] },
+    /Cancel it first: Buy or sell 20 AAPL/,
+  ],
+  [
     'a sale after a purchase that the limit refuses',
     [placing('BUY', 500), placing('SELL', 1)],
     { percent: 25 },

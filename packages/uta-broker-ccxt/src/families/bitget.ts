@@ -110,7 +110,12 @@ export const bitget: ExchangeFamily = {
   missingTerms(order) {
     const planType = nonEmptyText(rawOrder(order)['planType']);
     const stopLimit = positivePrice(rawOrder(order)['presetStopLossExecutePrice']);
-    return { takesProfit: planType?.includes('profit') === true, endsWithPosition: /profit|loss|moving/.test(planType ?? ''), stopLimit };
+    return {
+      takesProfit: planType?.includes('profit') === true,
+      endsWithPosition: /profit|loss|moving/.test(planType ?? ''),
+      stopLimit,
+      trail: /track|moving/.test(planType ?? '') ? {} : undefined,
+    };
   },
   changeRequest: (_, type, triggerPrice) => (triggerPrice === undefined ? { type, params: {} } : undefined),
   cancellationParams: (order) => (isPerpetual(order.symbol) ? { planType: rawOrder(order)['planType'] } : {}),

@@ -53,7 +53,8 @@ export const okx: ExchangeFamily = {
     const [attached] = (attachAlgoOrds ?? []) as OkxExits[];
     const stopLimit = positivePrice(slOrdPx) ?? positivePrice(attached?.slOrdPx);
     const [ratio, spread] = [nonEmptyText(callbackRatio), nonEmptyText(callbackSpread)];
-    return { stopLimit, trail: ratio ? { trailingPercent: new Decimal(ratio).mul(100) } : spread ? { auxPrice: new Decimal(spread) } : {} };
+    const trail = ratio ? { trailingPercent: new Decimal(ratio).mul(100) } : spread ? { auxPrice: new Decimal(spread) } : undefined;
+    return { stopLimit, trail };
   },
   successorId: (order) => (rawOrder(order)['state'] === 'effective' ? nonEmptyText(rawOrder(order)['ordId']) : undefined),
   predecessorId: (order) => nonEmptyText(rawOrder(order)['algoId']),

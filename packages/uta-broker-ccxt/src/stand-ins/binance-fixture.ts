@@ -64,6 +64,7 @@ export const binanceRow = (order: BookOrder): Fields => ({
   time: order.time,
   updateTime: order.time,
   isWorking: true,
+  ...order.words,
 });
 
 const isOfCoins = ({ url }: PeerRequest) => url.pathname.startsWith('/api/v3/');

@@ -34,6 +34,7 @@ const rowOf = (order: BookOrder): Fields => ({
   filled_value: worthOf(order),
   total_fees: '0',
   order_type: order.price === undefined ? 'MARKET' : 'LIMIT',
+  ...order.words,
 });
 
 const idOf = (market: string) => market.replace('/', '-');

@@ -33,6 +33,7 @@ const rowOf = (order: BookOrder): Fields => ({
   instrument_name: 'SOL_USDT',
   create_time: order.time,
   update_time: order.time,
+  ...order.words,
 });
 
 const idOf = (market: string) => market.replace('/', '_');

@@ -20,6 +20,8 @@ export interface BookOrder {
   market: string | undefined;
   /** In milliseconds, and another one for each order. */
   time: number;
+  /** What the exchange tells of it in its own words, where the owner has placed a kind there that isn't offered here. */
+  words?: Fields | undefined;
 }
 
 type RequestedBookOrder = Pick<BookOrder, 'side'> & { [Field in keyof BookOrder]?: BookOrder[Field] | undefined };
@@ -46,12 +48,12 @@ export class ExchangeBook {
     this.account = account;
   }
 
-  place({ side, clientId = '', price, triggerPrice, quantity, money, market }: RequestedBookOrder): BookOrder {
-    const waits = price !== undefined || triggerPrice !== undefined;
+  place({ side, clientId = '', price, triggerPrice, quantity, money, market, words }: RequestedBookOrder): BookOrder {
+    const waits = (price ?? triggerPrice ?? words) !== undefined;
     const count = this.orders.length;
     const filled = waits ? '0' : (quantity ?? new Decimal(money ?? 0).div(100).toFixed());
     const status = waits ? 'open' : 'filled';
-    const order = { side, clientId, price, triggerPrice, quantity, money, market, filled, status } as const;
+    const order = { side, clientId, price, triggerPrice, quantity, money, market, filled, status, words } as const;
     this.orders.push({ id: String(1001 + count), time: exchangeTime + count, ...order });
     return this.orders.at(-1)!;
   }

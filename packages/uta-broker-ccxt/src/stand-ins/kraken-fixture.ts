@@ -26,6 +26,7 @@ const rowOf = (order: BookOrder): Fields => ({
     ordertype: order.price === undefined ? 'market' : 'limit',
     price: order.price ?? '0',
     price2: '0',
+    ...order.words,
   },
   vol: order.money ?? order.quantity,
   vol_exec: order.filled,

@@ -581,6 +581,20 @@ describe('orders that were placed', () => {
     expect(account.git.tradeHistory()).toMatchObject([{ quantity: '2', price: '85' }]);
   });
 
+  test('what a broker leaves out of an order is as it was sent, and only then not known', async () => {
+    const { account, push, broker } = await open();
+    account.stagePlaceOrder({ nerithId: 'acct|AAPL', action: 'SELL', orderType: 'STP LMT', totalQuantity: 3, auxPrice: 80, lmtPrice: 79 });
+    const [{ orderId = '' } = {}] = (await push()).submitted;
+    const orderState = { status: 'Submitted' };
+    const partly = (id: string, told: object): OpenOrder => ({ contract: new Contract(), order: copyOrder(told), orderId: id, orderState });
+    const whole = { action: 'SELL', orderType: 'STP LMT', auxPrice: new Decimal(80), lmtPrice: new Decimal(79) };
+    for (const told of [{}, { action: 'SELL' }, { action: 'SELL', orderType: 'STP LMT', lmtPrice: new Decimal(79) }]) {
+      broker.getOrders = async () => [partly(orderId, told), partly('another', told)];
+      const orders = await account.reader.getOrders([orderId, 'another']);
+      expect(orders).toMatchObject([{ order: whole }, { order: copyOrder(told) }]);
+    }
+  });
+
   test('are polled less often the longer they hang, where there is no listing', async () => {
     const { account, buyAt, push, broker, clock } = await open({ getOpenOrders: undefined } as object);
     buyAt(1);

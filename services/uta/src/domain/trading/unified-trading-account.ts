@@ -36,6 +36,7 @@ import { TradingGit } from './git/trading-git.ts';
 import { createGuardPipeline, resolveGuards } from './guards/guard-pipeline.ts';
 import { assertChangeable, orderToStage, readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
 import { OrderSync } from './order-sync.ts';
+import { withSentTerms } from './sent-terms.ts';
 import { SubAccounts } from './sub-accounts.ts';
 import { UnansweredOrders } from './unanswered-orders.ts';
 
@@ -99,7 +100,7 @@ export class UnifiedTradingAccount {
   /** Connects in the background. Fails only on guards or a saved ledger that cannot be used. */
   constructor(connection: IBroker, options: UnifiedTradingAccountOptions = {}) {
     const { guards = [], keyless = false, readOnly = keyless, asVendor = true, clock = systemClock, log = console } = options;
-    const broker = timeLimitedBroker(connection, clock);
+    const broker = timeLimitedBroker(connection, clock, (open) => withSentTerms(open, this.git.sentOrder(open.orderId)));
     this.id = broker.id;
     this.label = broker.label;
     this.broker = broker;

@@ -34,9 +34,13 @@ interface BookedDifference {
   quantity: Decimal;
 }
 
-type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source' | 'orderSequence'>;
+type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'direction' | 'source' | 'orderSequence'> & { side: Side | undefined };
 
 export const orderSide = (order: Partial<WireOrder> | undefined): Side => (order?.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
+
+/** Undefined for an order from elsewhere whose side nobody tells. */
+export const sideInLedger = ({ action, order }: Extract<Operation<WireOrder>, { order: unknown }>): Side | undefined =>
+  action === 'observeExternalOrder' && order.action === '' ? undefined : orderSide(order);
 
 export function fillDirection(operation: Operation<WireOrder>): 'buy' | 'sell' {
   switch (operation.action) {
@@ -100,7 +104,9 @@ export class FillReader {
       const price = decimalIfSet(result.filledPrice);
       if (facts === undefined || price === undefined || !filled?.gt(0)) continue;
       const side = result.side ?? facts.side;
-      const fill = { ...facts, side, quantity: filled, price, result, fillSequence: this.#resultCount };
+      if (side === undefined) continue; // a wallet shows what became of it
+      const direction = facts.side === undefined ? (side === 'SELL' ? 'sell' : 'buy') : facts.direction;
+      const fill = { ...facts, side, direction, quantity: filled, price, result, fillSequence: this.#resultCount };
       if (orderId === undefined) {
         fills.push({ commit, ...fill });
         if (fill.source === 'reconcile') this.#differencesLike(fill).push({ fillSequence: this.#resultCount, quantity: filled });
@@ -168,8 +174,7 @@ export class FillReader {
       case 'observeExternalOrder':
       case 'closePosition': {
         const { contract } = operation;
-        const side =
-          operation.action === 'closePosition' ? closeSide(contract, this.#previousCommit?.stateAfter) : orderSide(operation.order);
+        const side = operation.action === 'closePosition' ? closeSide(contract, this.#previousCommit?.stateAfter) : sideInLedger(operation);
         const source = operation.action === 'observeExternalOrder' && !operation.clientOrderId ? 'external' : 'order';
         facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, orderSequence };
         // An order that was placed here isn't external because it is found at the broker later.

@@ -19,7 +19,7 @@ import { reviveDecimals } from './commit-record.ts';
 import type { CostBasis } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
 import { isLostStop } from './observation-commits.ts';
-import { isUnpriced, mayHaveUncountedFillMs, type EndedOrder } from './ledger-orders.ts';
+import { isUnpriced, mayHaveUncountedFillMs, type EndedOrder, type LedgerOrder } from './ledger-orders.ts';
 
 const dayMs = 24 * 60 * 60_000;
 /** The status names so many commits with refusals; the order history has them all. */
@@ -58,6 +58,11 @@ export class LedgerReader {
       if (order !== undefined) return { ...order, order: copyOrder(reviveDecimals(order.order)) };
     }
     return undefined;
+  }
+
+  /** The terms that an order was placed or found with, and what was changed since. */
+  sentOrder(orderId: string): LedgerOrder | undefined {
+    return this.history.ledgerOrders.ledgerOrder(orderId);
   }
 
   /** Two agents may have prepared something for one order: the change of the one can make a new order of it. */

@@ -1,5 +1,5 @@
 // A cancellation may end a stop that it doesn't name: many brokers end the exits of a position together.
-import { endingSide, holdingKey, isCancelledWith, positionOf, unfilledQuantity } from '@corvask/uta-protocol/holding.ts';
+import { endingSide, holdingKey, isCancelledWith, mayBe, positionOf, unfilledQuantity } from '@corvask/uta-protocol/holding.ts';
 import type {
   GitCommit,
   GitState,
@@ -16,8 +16,8 @@ import { isLostStop } from './observation-commits.ts';
 import { isAccepted } from './operation-result.ts';
 import type { LedgerOrder, LedgerOrders } from './ledger-orders.ts';
 
-/** An exit that is both, as some exchanges keep it, has the type "exit". */
-const isStop = ({ order }: LedgerOrder): boolean => /^(?:STP|TRAIL|exit)/.test(order.orderType);
+/** An exit that is both, as some exchanges keep it, has the type "exit". One of an unknown type may have been a stop. */
+const isStop = ({ order }: LedgerOrder): boolean => /^(?:STP|TRAIL|exit|$)/.test(order.orderType);
 
 /** Noted before anything is sent: a synchronisation may tell the ledger of a stop's end before the cancellation is answered. */
 export const waitingStops = (ledgerOrders: Pick<LedgerOrders, 'workingOrders'>) => ledgerOrders.workingOrders().filter(isStop);
@@ -62,7 +62,7 @@ export function stopsEndedByBroker(
   const exits = updates.flatMap((update) => {
     const order = ledgerOrders.ledgerOrder(update.orderId);
     const position = order && positionOf(positions, order.contract);
-    return position && order.order.action === endingSide(position) ? [{ update, order, holding: holdingKey(order.contract) }] : [];
+    return position && mayBe(endingSide(position), order.order) ? [{ update, order, holding: holdingKey(order.contract) }] : [];
   });
   const hasFilled = ({ update }: (typeof exits)[number]) => update.currentStatus === 'filled' || Number(update.filledQty) > 0;
   return exits
@@ -157,7 +157,7 @@ function withoutStopWarning(
   const own = stops.filter(
     (stop) =>
       holdingKey(stop.contract) === holding &&
-      stop.order.action === endingSide(position) &&
+      mayBe(endingSide(position), stop.order) &&
       !isUnfilled(ledgerOrders.pendingEntryOrderId(stop.orderId)),
   );
   const left = own.filter(({ orderId }) => waiting.has(orderId));

@@ -1,6 +1,6 @@
 import type { OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { closeSide, orderSide } from './fills.ts';
+import { closeSide, orderSide, sideInLedger } from './fills.ts';
 import { newestFirst, toHistoryContract } from './history-rows.ts';
 import { OrderHelper } from './order-helper.ts';
 import type { LedgerOrder, LedgerOrders } from './ledger-orders.ts';
@@ -124,7 +124,7 @@ function orderRow(
           orderType: 'MKT',
           ...(operation.quantity && { quantity: operation.quantity.toFixed() }),
         }
-      : { side: orderSide(operation.order), ...orderTerms(operation.order) }),
+      : { ...(sideInLedger(operation) && { side: sideInLedger(operation)! }), ...orderTerms(operation.order) }),
     status: result?.status ?? 'rejected',
     ...(result && fillFields(result)),
     source: operation.action === 'observeExternalOrder' ? 'external' : 'nerith',
