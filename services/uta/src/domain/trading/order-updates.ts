@@ -7,7 +7,8 @@ import type { OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/l
 import type { AccountReader } from './account-reader.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
-import { isUnpriced, lateNewsMs, type EndedOrder } from './git/ledger-orders.ts';
+import { lateNewsMs, type EndedOrder } from './git/ledger-orders.ts';
+import { isUnpriced } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
 

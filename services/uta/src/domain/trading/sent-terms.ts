@@ -2,7 +2,7 @@
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
-import type { LedgerOrder } from './git/ledger-orders.ts';
+import type { LedgerOrder } from './git/order-record.ts';
 
 const priceFields = ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
 

@@ -6,6 +6,7 @@ import { plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-f
 import { operationSentence, orderSentence, type WordedOrder } from '@corvask/uta-protocol/order-words.ts';
 import { outcomeWords } from '@corvask/uta-protocol/outcome-words.ts';
 import type { Decimal } from 'decimal.js';
+import type { OrderOutcome } from './ledger-orders.ts';
 
 export interface LogOptions {
   limit?: number;
@@ -21,8 +22,7 @@ interface CommitLogContext extends LogOptions {
   /** The order that an operation or a result names by its id. */
   orderOf?: (named: Operation<WireOrder> | OperationResult) => WordedOrder | undefined;
   /** The result with what has become of its order since. */
-  newestResult?: (operation: Operation<WireOrder>, result: OperationResult) => OperationResult;
-  isExpired?: (orderId: string | undefined) => boolean;
+  outcomeOf?: (operation: Operation<WireOrder>, result: OperationResult) => OrderOutcome;
 }
 
 const isSameSymbol = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
@@ -55,7 +55,7 @@ function operationSummaries(
     const operation = operations[index] ?? operations[0]; // a synchronisation has one operation for all its results
     if (operation === undefined) continue;
     const recorded = results[index];
-    const result = recorded && lookup.newestResult ? lookup.newestResult(operation, recorded) : recorded;
+    const result = recorded && lookup.outcomeOf ? lookup.outcomeOf(operation, recorded) : recorded;
     const symbol = recorded?.symbol || symbolOf(operation, lookup.orderOf);
     if (wanted !== undefined && !isSameSymbol(symbol, wanted)) continue;
     found.push({
@@ -73,14 +73,14 @@ function operationSummaries(
 function changeWords(
   operation: Operation<WireOrder>,
   recorded: OperationResult | undefined,
-  result: OperationResult | undefined,
-  { formats = plainFormats, orderOf, isExpired }: CommitLogContext,
+  result: OrderOutcome | undefined,
+  { formats = plainFormats, orderOf }: CommitLogContext,
 ): string {
   const settled = operation.action === 'syncOrders' && recorded ? orderOf?.(recorded) : undefined;
   const words = settled ? orderSentence(settled, formats) : operationSentence(operation, { order: orderOf?.(operation), formats });
   if (operation.action === 'reconcileBalance') return words;
   const since = operation.action === 'modifyOrder' && result?.status !== recorded?.status ? 'changed, and since then ' : '';
-  return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords({ ...result, isExpired: isExpired?.(result.orderId) ?? false }, formats)}`;
+  return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords(result, formats)}`;
 }
 
 function orderSummary(order: WireOrder) {

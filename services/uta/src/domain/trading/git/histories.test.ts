@@ -1,3 +1,4 @@
+import { systemClock } from '@corvask/base/clock.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import type { GitCommit, GitState, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
@@ -7,6 +8,7 @@ import { commitLog } from './commit-log.ts';
 import { recomputeCostBasisFromCommits } from './cost-basis.ts';
 import { toHistoryContract } from './history-rows.ts';
 import { LedgerHistory } from './ledger-history.ts';
+import { LedgerReader } from './ledger-reader.ts';
 import { placeOperation, stock } from './simulated-ledger-fixture.ts';
 import { lastKnownState } from './commit-record.ts';
 
@@ -77,12 +79,14 @@ function historyOf(commits: GitCommit<WireOrder>[]): LedgerHistory {
   return history;
 }
 
+const ledgerOf = (commits: GitCommit<WireOrder>[]) => new LedgerReader(historyOf(commits), systemClock);
+
 test('an order that gets the id of an earlier one takes nothing of it out of the histories', () => {
-  const { tradeHistory, orderHistory } = historyOf(
+  const ledger = ledgerOf(
     commitsOf([[[buy(4), filled('7', '4', '100')]], [[sell(4), filled('7', '4', '110')]], [[buy(2), submitted('7')]]]),
   );
-  expect(tradeHistory.rows().map(({ side, price }) => `${side} ${price}`)).toEqual(['SELL 110', 'BUY 100']);
-  expect(orderHistory.rows().map(({ side, status }) => `${side} ${status}`)).toEqual(['BUY submitted', 'SELL filled', 'BUY filled']);
+  expect(ledger.tradeHistory().map(({ side, price }) => `${side} ${price}`)).toEqual(['SELL 110', 'BUY 100']);
+  expect(ledger.orderHistory().map(({ side, status }) => `${side} ${status}`)).toEqual(['BUY submitted', 'SELL filled', 'BUY filled']);
 });
 
 test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]>([
@@ -242,16 +246,16 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
 ])('cost basis and trades: %s', ([, entries, expected]) => {
   const commits = commitsOf(entries);
   const cost = recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' });
-  const trades = historyOf(commits)
-    .tradeHistory.rows()
+  const trades = ledgerOf(commits)
+    .tradeHistory()
     .map(({ side, quantity, price }) => `${side} ${quantity} @${price}`);
   expect({ avgCost: cost?.avgCost.toFixed() ?? '-', qty: cost?.qty.toFixed() ?? '-', trades }).toEqual(expected);
 });
 
 test('buying back a short position is a purchase that leaves nothing held', () => {
   const commits = commitsOf([[[sell(2), filled('1', '2', '100')]], [[close, filled('2', '2', '90')]]], shortState);
-  expect(historyOf(commits).tradeHistory.rows()).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);
-  expect(historyOf(commits).orderHistory.rows()).toMatchObject([{ side: 'BUY', orderType: 'MKT' }, { side: 'SELL' }]);
+  expect(ledgerOf(commits).tradeHistory()).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);
+  expect(ledgerOf(commits).orderHistory()).toMatchObject([{ side: 'BUY', orderType: 'MKT' }, { side: 'SELL' }]);
   expect(recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' })?.qty.toFixed()).toBe('0');
 });
 
@@ -263,13 +267,11 @@ test('a trade says where it came from and counts the units of a contract', () =>
     sync(filled('x', '2', '1.5')),
     [reconcile('1', '10')],
   ]);
-  expect(historyOf(commits).tradeHistory.rows()).toMatchObject([
+  expect(ledgerOf(commits).tradeHistory()).toMatchObject([
     { source: 'reconcile', contract: { nerithId: 'sim|AAPL' }, value: '10' },
     { source: 'external', orderId: 'x', value: '300', commitHash: 'c1', contract: { symbol: 'OPT1', multiplier: '100' } },
   ]);
-  expect(historyOf(commits).orderHistory.rows()).toMatchObject([
-    { orderId: 'x', source: 'external', status: 'filled', avgFillPrice: '1.5' },
-  ]);
+  expect(ledgerOf(commits).orderHistory()).toMatchObject([{ orderId: 'x', source: 'external', status: 'filled', avgFillPrice: '1.5' }]);
 });
 
 test('coins of a trade without a price count once, also when they were booked as a difference with a deposit', () => {
@@ -278,8 +280,7 @@ test('coins of a trade without a price count once, also when they were booked as
     [reconcile('5', '120')],
     [reconcile('1', '120')],
   ]);
-  const { tradeHistory, orderHistory } = historyOf(commits);
-  const rows = tradeHistory.rows(50, undefined, orderHistory.unpricedTrades());
+  const rows = ledgerOf(commits).tradeHistory();
   expect(rows.map(({ source, quantity, value }) => [source, quantity, value])).toEqual([
     ['reconcile', '1', '120'],
     ['reconcile', '3', '360'],
@@ -289,7 +290,7 @@ test('coins of a trade without a price count once, also when they were booked as
 
 test('what an account held when it was first read is told from what came later', () => {
   const commits = commitsOf([[reconcile('150', '1')], [reconcile('20', '1')]]);
-  const [later, first] = historyOf(commits).tradeHistory.rows();
+  const [later, first] = ledgerOf(commits).tradeHistory();
   expect([first?.isFirstReading, later?.isFirstReading]).toEqual([true, undefined]);
 });
 
@@ -306,7 +307,7 @@ test('the order history shows every order in its newest state, the newest first'
     ],
     sync(filled('b2', '2', '10')),
   ]);
-  const rows = historyOf(commits).orderHistory.rows();
+  const rows = ledgerOf(commits).orderHistory();
   expect(
     rows.map(({ orderId, quantity, status, error, resolvedAt }) => [orderId, quantity, status, error, resolvedAt?.slice(14, 16)]),
   ).toEqual([
@@ -316,8 +317,8 @@ test('the order history shows every order in its newest state, the newest first'
     ['a', '1', 'cancelled', undefined, '01'],
   ]);
   expect(rows.at(-1)).toMatchObject({ side: 'BUY', orderType: 'LMT', limitPrice: '0.0000001', source: 'nerith', message: 'commit 0' });
-  expect(historyOf(commits).orderHistory.rows(2)).toEqual(rows.slice(0, 2));
-  expect(historyOf(commits).orderHistory.rows(0)).toEqual(rows);
+  expect(ledgerOf(commits).orderHistory(2)).toEqual(rows.slice(0, 2));
+  expect(ledgerOf(commits).orderHistory(0)).toEqual(rows);
 });
 
 test.for([
@@ -330,7 +331,7 @@ test.for([
   const limit = placeOperation('BUY', 10, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
   const changes = { totalQuantity: new Decimal(20), lmtPrice: new Decimal(95), auxPrice: new Decimal(94) };
   const commits = commitsOf([[[limit, submitted('a')]], [[{ action: 'modifyOrder', orderId: 'a', changes }, changed]]]);
-  expect(historyOf(commits).orderHistory.rows().at(-1)).toMatchObject({ orderId: 'a', orderType: 'LMT', ...terms });
+  expect(ledgerOf(commits).orderHistory().at(-1)).toMatchObject({ orderId: 'a', orderType: 'LMT', ...terms });
 });
 
 test('the order history has a row for each change and cancellation that was refused', () => {
@@ -347,7 +348,7 @@ test('the order history has a row for each change and cancellation that was refu
       ],
     ],
   ]);
-  expect(historyOf(commits).orderHistory.rows()).toMatchObject([
+  expect(ledgerOf(commits).orderHistory()).toMatchObject([
     { refused: { action: 'cancelOrder', orderId: 'gone' }, contract: {}, ...refused },
     {
       refused: { action: 'modifyOrder', orderId: 'a' },
@@ -372,8 +373,8 @@ test.for([
 ] as const)('the order history shows a changed order %s', ([, before, changed, expected]) => {
   const commits = commitsOf([[[buy(), submitted('a')]], ...before, [[{ action: 'modifyOrder', orderId: 'a', changes: {} }, changed]]]);
   expect(
-    historyOf(commits)
-      .orderHistory.rows()
+    ledgerOf(commits)
+      .orderHistory()
       .map((row) => [row.orderId, row.status, row.filledQty]),
   ).toEqual([expected]);
 });
@@ -392,7 +393,7 @@ test.for([
 
 test('an order without a side counts as a purchase', () => {
   const commits = commitsOf([[[{ action: 'placeOrder', contract: stock('AAPL'), order: copyOrder({}) }, filled('1', '1', '1')]]]);
-  expect(historyOf(commits).tradeHistory.rows()).toMatchObject([{ side: 'BUY' }]);
+  expect(ledgerOf(commits).tradeHistory()).toMatchObject([{ side: 'BUY' }]);
 });
 
 test.for([
@@ -406,8 +407,27 @@ test.for([
 ] as const)('an order that %s is not told as cancelled', ([, result, status, words]) => {
   const cancel = { action: 'cancelOrder', orderId: '1' } as const;
   const commits = commitsOf([[[buy(1), submitted('1')]], [[cancel, result]]]);
-  expect(historyOf(commits).orderHistory.rows()).toMatchObject([{ status }]);
+  expect(ledgerOf(commits).orderHistory()).toMatchObject([{ status }]);
   expect(commitLog(commits, {})[0]?.operations[0]?.change).toBe(`Cancel: order 1 → ${words}`);
+});
+
+test.for([
+  ['answered without a state has ended', {}, 'cancelled', []],
+  ['that is under way leaves the order waiting', { orderState: { status: 'PendingCancel' } }, 'submitted', ['1']],
+] as const)('a cancellation %s, in the history and among the open orders', ([, answer, status, waiting]) => {
+  const cancel = { action: 'cancelOrder', orderId: '1' } as const;
+  const commits = commitsOf([[[buy(1), submitted('1')]], [[cancel, { ...submitted('1'), ...answer }]]]);
+  expect(ledgerOf(commits).orderHistory()).toMatchObject([{ status }]);
+  expect(
+    historyOf(commits)
+      .ledgerOrders.pendingOrReplacedSince('')
+      .map(({ orderId }) => orderId),
+  ).toEqual(waiting);
+  expect(
+    historyOf(commits)
+      .ledgerOrders.endedOrders()
+      .map(({ orderId }) => orderId),
+  ).toEqual(waiting.length === 0 ? ['1'] : []); // the broker is asked again
 });
 
 test('of two lost orders of one commit each keeps its own outcome', () => {
@@ -416,7 +436,7 @@ test('of two lost orders of one commit each keeps its own outcome', () => {
     { success: false, status: 'unknown' },
   ];
   const found = { ...buy(1), action: 'observeExternalOrder', clientOrderId: 'b' } as Operation<WireOrder>;
-  const rows = historyOf(commitsOf([[unanswered('a'), unanswered('b')], [[found, filled('7', '1', '10')]]])).orderHistory.rows();
+  const rows = ledgerOf(commitsOf([[unanswered('a'), unanswered('b')], [[found, filled('7', '1', '10')]]])).orderHistory();
   const statuses = Object.fromEntries(rows.map(({ clientOrderId, status, orderId }) => [clientOrderId, [status, orderId]]));
   expect(statuses).toEqual({ a: ['unknown', undefined], b: ['filled', '7'] });
 });

@@ -22,9 +22,13 @@ export function toHistoryContract(contract: Partial<Contract> = {}): HistoryCont
   };
 }
 
-/** Newest first; of rows with one time the last comes first. A limit of 0 or none gives every row, `before` only what is older. */
-export function newestFirst<Row extends { timestamp: string }>(all: Row[], limit = 0, before?: string): Row[] {
-  const rows = before === undefined ? all : all.filter(({ timestamp }) => timestamp < before);
-  const sorted = rows.toReversed().toSorted((a, b) => (a.timestamp < b.timestamp ? 1 : a.timestamp > b.timestamp ? -1 : 0));
-  return limit > 0 ? sorted.slice(0, limit) : sorted;
+/** Adds a row to others that lie by time. It comes last, unless the clock was set back. */
+export function insertByTime<Row extends { timestamp: string }>(rows: Row[], row: Row): void {
+  rows.splice(rows.findLastIndex(({ timestamp }) => timestamp <= row.timestamp) + 1, 0, row);
+}
+
+/** Of rows that lie by time the newest, the last first. A limit of 0 or none gives every row, `before` only what is older. */
+export function newestFirst<Row extends { timestamp: string }>(rows: readonly Row[], limit = 0, before?: string): Row[] {
+  const end = before === undefined ? rows.length : rows.findLastIndex(({ timestamp }) => timestamp < before) + 1;
+  return rows.slice(limit > 0 ? Math.max(0, end - limit) : 0, end).toReversed();
 }

@@ -4,7 +4,6 @@ import { reviveCommit } from './commit-record.ts';
 import { CostBook } from './cost-basis.ts';
 import { LostStops } from './lost-stops.ts';
 import { isLostStop } from './observation-commits.ts';
-import { OrderHistory } from './order-history.ts';
 import { LedgerOrders } from './ledger-orders.ts';
 import { TradeHistory } from './trade-history.ts';
 
@@ -29,7 +28,6 @@ export class LedgerHistory {
   readonly ledgerOrders = new LedgerOrders();
   readonly lostStops = new LostStops(this.ledgerOrders);
   readonly costBook = new CostBook();
-  readonly orderHistory = new OrderHistory(this.ledgerOrders);
   readonly tradeHistory = new TradeHistory();
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
   lastApproved: GitCommit<WireOrder> | undefined;
@@ -51,7 +49,6 @@ export class LedgerHistory {
     if (commit.operations.some(({ action }) => orderActions.has(action)) && wasApproved(commit)) this.lastApproved = commit;
     this.ledgerOrders.addCommit(commit);
     this.costBook.addCommit(commit);
-    this.orderHistory.addCommit(commit);
     this.tradeHistory.addCommit(commit);
   }
 }

@@ -19,7 +19,10 @@ import { reviveDecimals } from './commit-record.ts';
 import type { CostBasis } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
 import { isLostStop } from './observation-commits.ts';
-import { isUnpriced, mayHaveUncountedFillMs, type EndedOrder, type LedgerOrder } from './ledger-orders.ts';
+import { newestFirst } from './history-rows.ts';
+import { mayHaveUncountedFillMs, type EndedOrder } from './ledger-orders.ts';
+import { isUnpriced, type LedgerOrder } from './order-record.ts';
+import { historyRow, unpricedTrades } from './order-rows.ts';
 
 const dayMs = 24 * 60 * 60_000;
 /** The status names so many commits with refusals; the order history has them all. */
@@ -115,11 +118,11 @@ export class LedgerReader {
 
   /** Newest first, and only what is older than `before`. */
   orderHistory(limit = 50, before?: string): OrderHistoryEntry[] {
-    return this.history.orderHistory.rows(limit, before);
+    return newestFirst(this.history.ledgerOrders.history, limit, before).map(historyRow);
   }
 
   tradeHistory(limit = 50, before?: string): TradeHistoryEntry[] {
-    return this.history.tradeHistory.rows(limit, before, this.history.orderHistory.unpricedTrades());
+    return this.history.tradeHistory.rows(limit, before, unpricedTrades(this.history.ledgerOrders.history));
   }
 
   /** Without what the account held from the beginning. */
@@ -131,8 +134,7 @@ export class LedgerReader {
     return commitLog(commits, {
       ...options,
       orderOf: (named) => this.history.ledgerOrders.orderOf(named),
-      newestResult: (operation, result) => this.history.ledgerOrders.newestResult(operation, result),
-      isExpired: (orderId) => this.history.ledgerOrders.isExpired(orderId),
+      outcomeOf: (operation, result) => this.history.ledgerOrders.outcomeOf(operation, result),
     });
   }
 
@@ -183,7 +185,7 @@ export class LedgerReader {
   #refusedOutcome(operation: Operation<WireOrder> | undefined, result: OperationResult): RefusedOutcome | undefined {
     if (!operation) return undefined;
     if (isLostStop(result)) return this.history.lostStops.isOpen(result) ? 'stopEnded' : undefined;
-    const newest = this.history.ledgerOrders.newestResult(operation, result);
+    const newest = this.history.ledgerOrders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
     return newest.status === 'unknown' ? 'unknown' : 'refused';
   }

@@ -14,7 +14,8 @@ import { Decimal } from 'decimal.js';
 import { toDecimal } from '../position.ts';
 import { isLostStop } from './observation-commits.ts';
 import { isAccepted } from './operation-result.ts';
-import type { LedgerOrder, LedgerOrders } from './ledger-orders.ts';
+import type { LedgerOrders } from './ledger-orders.ts';
+import type { LedgerOrder } from './order-record.ts';
 
 /** An exit that is both, as some exchanges keep it, has the type "exit". One of an unknown type may have been a stop. */
 const isStop = ({ order }: LedgerOrder): boolean => /^(?:STP|TRAIL|exit|$)/.test(order.orderType);

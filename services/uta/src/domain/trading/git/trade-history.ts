@@ -3,7 +3,7 @@ import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
 import { FillReader, type Fill } from './fills.ts';
-import { newestFirst, toHistoryContract } from './history-rows.ts';
+import { insertByTime, newestFirst, toHistoryContract } from './history-rows.ts';
 import { multiplierToDecimal } from '../position.ts';
 
 /** What an account holds from the beginning is booked with its first reading, coin by coin. */
@@ -20,7 +20,8 @@ export class TradeHistory {
   /** Newest first. `unpriced` are trades whose price no commit tells. */
   rows(limit?: number, before?: string, unpriced: readonly TradeHistoryEntry[] = []): TradeHistoryEntry[] {
     const rows = unpriced.length === 0 ? this.#rows : withoutTrades(this.#rows, unpriced);
-    return newestFirst([...rows, ...unpriced], limit, before);
+    for (const trade of unpriced) insertByTime(rows, trade);
+    return newestFirst(rows, limit, before);
   }
 
   /** How many were made after that time. */
@@ -39,7 +40,7 @@ export class TradeHistory {
         ...tradeRow({ ...fill, quantity: Decimal.sum(fill.quantity, ...bookedBefore.map(({ quantity }) => quantity)) }),
         ...(isFirst && source === 'reconcile' && { isFirstReading: true as const }),
       };
-      this.#rows.push(row);
+      insertByTime(this.#rows, row);
       if (source === 'reconcile') this.#differences.set(fillSequence, { row, fill });
     }
   }

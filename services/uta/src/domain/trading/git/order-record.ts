@@ -1,0 +1,83 @@
+// What the ledger knows of one order, and what that means.
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import type { OrderHistoryEntry, Side } from '@corvask/uta-protocol/history.ts';
+import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { Decimal } from 'decimal.js';
+
+/** What an order trades and on which terms: as it was placed or found, with what was changed since. */
+export type LedgerOrder = Pick<Extract<Operation<WireOrder>, { action: 'placeOrder' }>, 'contract' | 'order' | 'tpsl'>;
+
+/** What stays the same, whatever becomes of an order. */
+export interface OrderOrigin {
+  contract: Contract;
+  /** As far as it was known when the order went out: a close doesn't say it. Missing where nobody tells it of an order from elsewhere. */
+  side: Side | undefined;
+  /** What a close is for that doesn't end the whole position. */
+  closedQuantity?: Decimal;
+  /** It was found at the broker, and did not come from here. */
+  isForeign: boolean;
+}
+
+/** One order. Where a venue changes an order by placing a new one, that one has its own record, to which `replacedBy` leads. */
+export interface OrderRecord {
+  /** By the first appearance of the order. */
+  readonly place: number;
+  /** What the broker is asked with. The id is empty as long as no answer has named it. */
+  ref: PendingOrderRef;
+  /** When it was sent or found. */
+  timestamp: string;
+  /** The commit that it was sent or found in. Missing for the exits of another order, and where a change has made a new order of one. */
+  commit: GitCommit<WireOrder> | undefined;
+  /** What an order was sent under whose answer didn't name it. */
+  clientOrderId?: string;
+  /** Missing when only the id is known. */
+  origin: OrderOrigin | undefined;
+  /** Never written into: a change makes new ones. The close of a position has none until it is changed. */
+  terms: LedgerOrder | undefined;
+  /** The newest answer about it, or news. Missing for an exit that waits since it came with its order. */
+  result: OperationResult | undefined;
+  /** Of each of these the newest that was told. */
+  fill: Pick<OperationResult, 'side' | 'filledQty' | 'filledPrice'> | undefined;
+  /** The commit that told of its end. */
+  endedIn: GitCommit<WireOrder> | undefined;
+  /** The order that has taken its place, and since when. */
+  replacedBy?: OrderRecord | undefined;
+  replacedAt?: string | undefined;
+  /** For an exit: the order that it came with. */
+  entry?: OrderRecord;
+  /** Those that came with it, also under the ids that changes have given them. */
+  exits?: OrderRecord[];
+  /** A cancellation has gone out for it. */
+  wasCancelledHere?: true;
+}
+
+/** The order that goes on in the place of this one, or this one itself. */
+export function newestOf(order: OrderRecord): OrderRecord {
+  let newest = order;
+  while (newest.replacedBy) newest = newest.replacedBy;
+  return newest;
+}
+
+export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.status ?? 'submitted';
+
+export type OrderEnding = Pick<OrderHistoryEntry, 'isExpired'>;
+
+/** Why an order has ended, as far as its status doesn't say it. The history and the words of the log have it from here. */
+export function endingOf(order: OrderRecord): OrderEnding {
+  const { result, terms, wasCancelledHere } = order;
+  // The broker has ended an order that was valid for a day only. Whether that day was over isn't known.
+  const isExpired = result?.status === 'cancelled' && result.action === 'syncOrders' && terms?.order.tif === 'DAY' && !wasCancelledHere;
+  return isExpired ? { isExpired } : {};
+}
+
+/** A cancelled order may have filled a part before, or more than was told at first. */
+export const mayChangeLater = ({ status, filledQty, filledPrice }: OperationResult): boolean =>
+  status === 'cancelled' || status === 'unknown' || (status === 'filled' && (!filledQty || !filledPrice));
+
+/** Whether an order has filled, and it isn't known how much or at which price. */
+export const lacksPrice = ({ status, filledQty, filledPrice }: Pick<OperationResult, 'status' | 'filledQty' | 'filledPrice'>): boolean =>
+  (status === 'filled' || (status === 'cancelled' && Number(filledQty) > 0)) && !(filledQty && filledPrice);
+
+/** Whether it isn't known what an order that has ended has filled, and at which price. A synchronisation has asked for it. */
+export const isUnpriced = (result: OperationResult): boolean =>
+  lacksPrice(result) || (result.status === 'cancelled' && result.action !== 'syncOrders' && !result.filledQty);
