@@ -69,7 +69,7 @@ export class ExchangeClient {
     if (sandbox || demoTrading) enterDemo(exchange, demoTrading);
     const demoHosts = hostsOf(exchange);
     const forbiddenHosts = liveHosts.filter((host) => !demoHosts.includes(host));
-    exchange.fetchImplementation = venueFetch(this.#countingFetch(fetch), forbiddenHosts);
+    exchange.fetchImplementation = venueFetch(this.#countingFetch(fetch), { forbiddenHosts, isRefusal: this.family.isRefusal });
   }
 
   /** Measures the clock first: the first signed call needs it. A market list that once failed to load is asked for again. */
@@ -276,12 +276,15 @@ function failWithCause(error: unknown): never {
 }
 
 /** Node's own fetch, which knows the proxy of the environment. It asks only the account's own venue, and only for its owner. */
-function venueFetch(fetch: Fetch, forbiddenHosts: string[]): Fetch {
+function venueFetch(
+  fetch: Fetch,
+  { forbiddenHosts, isRefusal }: { forbiddenHosts: string[]; isRefusal: ExchangeFamily['isRefusal'] },
+): Fetch {
   return async (url, init) => {
     const { host } = new URL(url instanceof Request ? url.url : url);
     if (forbiddenHosts.includes(host)) throw new BrokerError('CONFIG', `A demo account must not ask ${host}`);
     const headers = new Headers(init?.headers);
     for (const name of partnerHeaders) headers.delete(name);
-    return wholeAnswer(await fetch(url, { ...init, headers, redirect: 'error' }).catch(failWithCause));
+    return wholeAnswer(await fetch(url, { ...init, headers, redirect: 'error' }).catch(failWithCause), isRefusal);
   };
 }

@@ -151,7 +151,7 @@ describe.for(exchangeRows)('$exchange', (row) => {
     faults.push({ arrives: false, answer: () => Response.json(answer, { status }) });
     expect(await place('BUY', limit)).toEqual({
       success: false,
-      error: expect.stringMatching(/^(account has )?(insufficient|not enough|balance ins)/i),
+      error: expect.stringMatching(/insufficient|not enough|have only/i),
     });
     expect(book.orders).toEqual([]);
   });

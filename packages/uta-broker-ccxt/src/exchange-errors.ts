@@ -79,7 +79,12 @@ export const isKeyRefused = (error: unknown): boolean =>
 /** Whether the exchange names this code in its refusal. */
 export const hasCode = (error: unknown, code: string): boolean => new RegExp(`"\\w*[cC]ode":"?${code}\\b`).test(errorMessage(error));
 
-const reasonPatterns = [/"sMsg":"([^"]+)"/, /"(?:retMsg|msg|message|error)":"([^"]+)"/, /"error":\["(?:E[A-Za-z]+:)?([^"]+)"/];
+const reasonPatterns = [
+  /"sMsg":"([^"]+)"/,
+  /"reason":(?:\{"\w+":\[)?"([^"]+)"/,
+  /"(?:retMsg|msg|message|error)":"([^"]+)"/,
+  /"error":\["(?:E[A-Za-z]+:)?([^"]+)"/,
+];
 
 /** The reason that the exchange gives, without the address and the request that the library puts around it. */
 export function reasonOf(error: unknown): string {

@@ -1,7 +1,9 @@
 // Which family an exchange belongs to. Whatever differs by exchange goes by this one function.
 import { exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { defaultFamily, type ExchangeFamily } from './exchange-family.ts';
+import { bitfinex } from './families/bitfinex.ts';
 import { bitget } from './families/bitget.ts';
+import { bitstamp } from './families/bitstamp.ts';
 import { bybit } from './families/bybit.ts';
 import { coinbase } from './families/coinbase.ts';
 import { gate } from './families/gate.ts';
@@ -13,10 +15,21 @@ import { mexc } from './families/mexc.ts';
 import { cryptocom } from './families/cryptocom.ts';
 import { okx } from './families/okx.ts';
 
-const families = { okx, bybit, bitget, hyperliquid, gate, coinbase, binance, kraken, kucoin, mexc, cryptocom } satisfies Record<
-  string,
-  ExchangeFamily
->;
+const families = {
+  okx,
+  bybit,
+  bitget,
+  hyperliquid,
+  gate,
+  coinbase,
+  binance,
+  kraken,
+  kucoin,
+  mexc,
+  cryptocom,
+  bitstamp,
+  bitfinex,
+} satisfies Record<string, ExchangeFamily>;
 
 /** Many that have no row number their requests. */
 const untriedFamily: ExchangeFamily = { ...defaultFamily, numbersRequests: true };

@@ -20,6 +20,8 @@ export interface ExchangeFamily {
   options?: Params;
   /** Corrects what the library does behind the caller's back. */
   correctLibrary?: (exchange: Exchange) => void;
+  /** Its own "no", where that comes with a status by which others say that they are in trouble. */
+  isRefusal?: (answer: unknown) => boolean;
   /** The code by which it refuses a good key that is bound to other addresses than this computer's. */
   refusedAddressCode?: string;
   /** Signed requests have to arrive in the order of their numbers. */
@@ -156,17 +158,21 @@ export const defaultFamily: ExchangeFamily = {
     ...(stopLoss && { stopLoss: { triggerPrice: stopLoss.price, ...(stopLoss.limitPrice && { price: stopLoss.limitPrice }) } }),
   }),
   fetchOrder: (exchange, id, symbol, isConditional) => exchange.fetchOrder(id, symbol, triggerParams(isConditional)),
-  // Asked for one by our id, some would answer with another order.
   async fetchByClientId(exchange, id, symbol, isConditional) {
+    let listsEnded = false;
     for (const list of ['fetchOpenOrders', 'fetchClosedOrders', 'fetchOrders'] as const) {
       if (exchange.has[list] !== true) continue;
       const orders = await exchange[list](symbol, undefined, undefined, triggerParams(isConditional)).catch((error: unknown) => {
-        if (error instanceof errors.NotSupported) return []; // some have such a list for perpetuals only
+        if (error instanceof errors.NotSupported) return undefined; // some have such a list for perpetuals only
         throw error;
       });
-      const order = orders.find(({ clientOrderId }) => clientOrderId?.includes(id));
+      const order = orders?.find(({ clientOrderId }) => clientOrderId?.includes(id));
       if (order !== undefined) return order;
+      listsEnded ||= orders !== undefined && list !== 'fetchOpenOrders';
     }
+    // Asked for one by our id, some answer with another order.
+    const order = listsEnded ? undefined : await askByClientId(exchange, id, symbol, isConditional);
+    if (order?.clientOrderId?.includes(id)) return order;
     throw new errors.OrderNotFound(id);
   },
 };

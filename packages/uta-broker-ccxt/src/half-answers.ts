@@ -84,6 +84,8 @@ const exchangeAnswerChecks: Partial<Record<FamilyName, OriginCheck>> = {
   bitget: hasNumberIn('code'),
   kucoin: hasNumberIn('code'),
   cryptocom: ({ method }) => isText(method),
+  bitfinex: () => false, // all that it says are lists
+  bitstamp: ({ error, status, reason }) => error === undefined && (status !== 'error' || reason !== undefined),
   kraken: ({ error }) => Array.isArray(error),
   hyperliquid: ({ error }) => error === undefined, // it has "status" and "response"
   coinbase: ({ error, message, error_description: description }) => error === undefined || isText(message) || isText(description),
@@ -105,7 +107,8 @@ function isWrittenByExchange(family: FamilyName | undefined, status: number, ans
   if (isRecord(answer) && repeatsStatus(family, answer)) return false;
   const isOfExchange = family && (exchangeAnswerChecks[family] ?? (status < 400 ? undefined : exchangeErrorChecks[family]));
   if (isOfExchange === undefined) return status < 400 || answer !== undefined;
-  if (!isRecord(answer)) return family === 'hyperliquid' && status < 400; // which also answers with lists and words
+  if (Array.isArray(answer)) return status < 400 || answer[0] === 'error'; // as Bitfinex refuses
+  if (!isRecord(answer)) return family === 'hyperliquid' && status < 400; // which also answers with words
   return isOfExchange(answer);
 }
 

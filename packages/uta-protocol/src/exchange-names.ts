@@ -1,7 +1,8 @@
 // What the owner may write for a crypto exchange, and what he is told of it.
 
 /** Offered to choose from: each has passed `exchange-day.test.ts` of the engine, which holds this list against its stand-ins. */
-export const triedExchanges = 'binance binanceus bybiteu coinbase cryptocom gate gateeu kraken kucoin mexc myokx okxus'.split(' ');
+export const triedExchanges =
+  'binance binanceus bitfinex bitstamp bybiteu coinbase cryptocom gate gateeu kraken kucoin mexc myokx okxus'.split(' ');
 
 /** Those with a form of their own. */
 const exchangesWithPreset = ['okx', 'bybit', 'hyperliquid', 'bitget'];

@@ -2,7 +2,9 @@
 import { generateKeyPairSync } from 'node:crypto';
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { binanceAnswers } from './binance-fixture.ts';
+import { bitfinexAnswers } from './bitfinex-fixture.ts';
 import { bitgetAnswers } from './bitget-fixture.ts';
+import { bitstampAnswers } from './bitstamp-fixture.ts';
 import { bybitAnswers } from './bybit-fixture.ts';
 import { coinbaseAnswers } from './coinbase-fixture.ts';
 import { cryptocomAnswers } from './cryptocom-fixture.ts';
@@ -53,6 +55,8 @@ const tooMuch = {
     { status: 'ok', response: { type: 'order', data: { statuses: [{ error: 'Insufficient margin to place order. asset=0' }] } } },
   ],
   cryptocom: [400, { id: 1, method: 'private/create-order', code: 306, message: 'INSUFFICIENT_AVAILABLE_BALANCE' }],
+  bitstamp: [400, { status: 'error', reason: { __all__: ['You have only 10.00 USD available. Check your account balance for details.'] } }],
+  bitfinex: [500, ['error', 10_001, 'Invalid order: not enough exchange balance for 1.0 SOLUSD at 90.0']],
 } satisfies Record<string, ExchangeRow['refusal']>;
 
 export const exchangeRows: ExchangeRow[] = [
@@ -86,6 +90,8 @@ export const exchangeRows: ExchangeRow[] = [
     refusal: tooMuch.hyperliquid,
   },
   { exchange: 'cryptocom', keys, answers: cryptocomAnswers, takesNoMoney: true, refusal: tooMuch.cryptocom },
+  { exchange: 'bitfinex', keys, answers: bitfinexAnswers, key: 'SOL/USD', takesNoMoney: true, refusal: tooMuch.bitfinex },
+  { exchange: 'bitstamp', keys, answers: bitstampAnswers, key: 'SOL/USD', takesNoMoney: true, refusal: tooMuch.bitstamp },
 ];
 
 const failOnTheWay = (): never => {

@@ -1,0 +1,30 @@
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
+import { defaultFamily, type ExchangeFamily } from '../exchange-family.ts';
+
+/** Takes whole numbers of 45 bits. */
+const bitfinexId = (id: string) => Number.parseInt(id.slice(0, 11), 16);
+
+export const bitfinex: ExchangeFamily = {
+  ...defaultFamily,
+  correctLibrary(exchange) {
+    const { exact, broad } = exchange.exceptions as Record<'exact' | 'broad', Record<string, unknown>>;
+    // Most refusals have this code, and not only those of a key.
+    delete exact['10001'];
+    broad['permission invalid'] = errors.PermissionDenied;
+  },
+  isRefusal: (answer) => Array.isArray(answer) && answer[0] === 'error',
+  readsNoCurrencies: true,
+  numbersRequests: true,
+  clientIdParams: (id) => ({ clientOrderId: bitfinexId(id) }),
+  // The library asks for those that wait only.
+  async fetchOrder(exchange, id, symbol) {
+    for (const list of ['fetchOpenOrders', 'fetchClosedOrders'] as const) {
+      const orders = await exchange[list](symbol, undefined, undefined, { id: [Number(id)] });
+      const order = orders.find((listed) => listed.id === id);
+      if (order !== undefined) return order;
+    }
+    throw new errors.OrderNotFound(id);
+  },
+  fetchByClientId: (exchange, id, symbol, isConditional) =>
+    defaultFamily.fetchByClientId(exchange, String(bitfinexId(id)), symbol, isConditional),
+};
