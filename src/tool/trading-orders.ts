@@ -67,7 +67,7 @@ async function stageAndMaybeCommit(
     throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, { cause });
   });
   const drafts = before.staged.filter((_, index) => !by || before.stagedBy?.[index] === by);
-  const { ownerReads, ...money } = await previewForAgent(account, [...drafts, result.operation]);
+  const { ownerReads, ...money } = await previewForAgent(account, [...drafts, result.operation], drafts.length);
   const staged = { ...compactStageResult(result), ownerReads: ownerReads.slice(-1), ...money };
   if (!message) return staged;
   const committed = await account.commit(message, by).catch((cause: unknown) => {

@@ -318,7 +318,7 @@ test('an agent reads the warnings of the order card: a limit far from the price,
   await agent.call('tradingReject', { source: 'paper' });
   expect(await reads({ ...limit, lmtPrice: '120' })).toMatch(/ \[warning: The limit is 20\.0% worse than the price now\.\]$/);
   Object.assign(agent.broker(), { getQuote: () => Promise.reject(new Error('no data')) });
-  expect(await reads({ ...limit, totalQuantity: '1', lmtPrice: '120' })).toMatch(/valid today$/);
+  expect(await reads({ ...limit, nerithId: 'paper|MSFT', totalQuantity: '1', lmtPrice: '120' })).toMatch(/valid today$/);
 });
 
 const numbers = (rows: { message: string }[]) => rows.map(({ message }) => Number(/\d+/.exec(message)?.[0]));

@@ -1,14 +1,19 @@
-const silent = () => Promise.reject(new Error('silent'));
+import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { failedReading, readingOf } from '@corvask/uta-protocol/reading.ts';
 
-/** A trading account that tells nothing of itself. */
+const silent = (): Promise<never> => Promise.reject(new Error('silent'));
+
+/** A trading account that tells nothing of itself but what members in the place of these do. */
 export const silentAccount = {
   guards: [],
   isReal: false,
   simulated: false,
-  getPositions: silent,
-  getAccount: silent,
-  getQuote: silent,
-  getDollarRates: silent,
-  getContractDetails: silent,
+  getOrders: silent as () => Promise<object[]>,
+  getPositions: silent as () => Promise<object[]>,
+  async getOperationReadings(operations: readonly JsonOperation[]) {
+    const orders = await readingOf(this.getOrders());
+    const positions = await readingOf(this.getPositions());
+    return { ...unreadAccount(operations, failedReading), namedOrders: orders, openOrders: orders, positions };
+  },
   show: silent,
 };

@@ -24,7 +24,7 @@ import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts'
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { weighOperations, type WeighingAccount } from '../uta-client/worded-operations.ts';
 
-type ReviewedAccount = WeighingAccount & Pick<UTAAccountSDK, 'status' | 'show' | 'isReal'>;
+type ReviewedAccount = WeighingAccount & Pick<UTAAccountSDK, 'getPositions' | 'status' | 'show' | 'isReal'>;
 
 /** The trading accounts as a chat needs them. */
 export interface ReviewedAccounts {

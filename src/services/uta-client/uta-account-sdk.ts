@@ -1,5 +1,6 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract, ContractDescription, ContractDetails } from '@corvask/ibkr/contract.ts';
+import type { JsonOperation, OperationReadings } from '@corvask/uta-protocol/account-readings.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { BrokerHealthInfo, UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type {
@@ -17,7 +18,6 @@ import type {
 } from '@corvask/uta-protocol/broker.ts';
 import type { ContractSearchHit } from '@corvask/uta-protocol/contract-search.ts';
 import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
-import { dollarRatesOf, type DollarRates } from '@corvask/uta-protocol/currency-worth.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type {
   AddResult,
@@ -96,10 +96,9 @@ export class UTAAccountSDK {
     const ids = orderIds.length > 0 ? orderIds.join(',') : undefined;
     return (await this.#get<{ orders: JsonForm<OpenOrder>[] }>('orders', { ids })).orders;
   }
-  /** What currencies are worth in dollars, by their codes. */
-  async getDollarRates(currencies: readonly string[]): Promise<DollarRates> {
-    const answer = await this.#client.get('/api/trading/fx-rates', { currencies: currencies.join() });
-    return dollarRatesOf((answer as { rates: Parameters<typeof dollarRatesOf>[0] }).rates);
+  /** All that `weigh` has to know of the account. The first `weighedBefore` operations were weighed a while ago: older prices will do for them. */
+  getOperationReadings(operations: readonly JsonOperation[], weighedBefore = 0): Promise<OperationReadings> {
+    return this.#post('operation-readings', { operations, weighedBefore, once: true });
   }
   getQuote(query: ContractQuery): Promise<JsonForm<Quote>> {
     return this.#post('quote', query);

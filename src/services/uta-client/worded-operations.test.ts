@@ -1,3 +1,4 @@
+import { readingWith } from '@corvask/uta-protocol/reading.ts';
 import { expect, test } from 'vitest';
 import { weighOperations, type WeighingAccount } from './worded-operations.ts';
 
@@ -14,10 +15,15 @@ test('a large commit beside thousands of orders leaves the process to others in 
     orderState: { status: 'Submitted' },
   }));
   const account = {
-    getOrders: async () => orders,
-    getPositions: async () => [],
-    getAccount: async () => ({ baseCurrency: 'USD', netLiquidation: '100000', totalCashValue: '100000' }),
-    getQuote: async () => ({ last: '100', bid: '100', ask: '100', timestamp: new Date().toISOString() }),
+    getOperationReadings: async () => ({
+      namedOrders: readingWith([]),
+      openOrders: readingWith(orders),
+      positions: readingWith([]),
+      accountInfo: readingWith({ baseCurrency: 'USD', netLiquidation: '100000', totalCashValue: '100000' }),
+      quotes: [['a|AAPL', readingWith({ last: '100', bid: '100', ask: '100', timestamp: new Date().toISOString() })]],
+      quantitySteps: [],
+      rates: readingWith({}),
+    }),
     guards: [{ type: 'max-position-size', options: {} }],
   } as unknown as WeighingAccount;
   let longest = 0;

@@ -28,7 +28,7 @@ import { OrderOutcome } from './order-outcome.tsx';
 import { OwnOrder } from './own-order.tsx';
 import { sendLabel, useOrderNote } from './send-button.tsx';
 import { sendAndFindCommit, sentNote } from './sending.ts';
-import { assertUnchanged, useWeighed, decisionFingerprint } from './order-queries.ts';
+import { useWeighed, decisionFingerprint } from './order-queries.ts';
 
 /** Commits that the owner has decided on in this window. They are kept while he is on other pages, since the answer may come then. */
 const decidedKey = ['decided'];
@@ -174,12 +174,12 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
 
   const decision = useAction(
     async (verb: 'push' | 'reject') => {
-      if (verb === 'push') await assertUnchanged(account.id, weighed);
       const noteDecided = (one: string) =>
         changeDecidedCommits((commits) => [...commits.filter((other) => other.hash !== hash), { accountId: account.id, hash: one }]);
       if (hash) noteDecided(hash);
       const path = `${accountPath(account.id)}/wallet/${verb}`;
-      const decided = await sendAndFindCommit(account.id, hash ?? '', () => post<{ hash: string }>(path, { expectedPendingHash: hash }));
+      const body = { expectedPendingHash: hash, endedPositionsText: weighed.endedPositionsText };
+      const decided = await sendAndFindCommit(account.id, hash ?? '', () => post<{ hash: string }>(path, body));
       noteDecided(decided.hash); // an agent may have put another one in its place before he rejected it
     },
     ['trading'],

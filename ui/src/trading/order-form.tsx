@@ -10,7 +10,7 @@ import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
 import { formHandler } from '../form-handler.ts';
 import { money, number, price, wordFormats } from '../format.ts';
 import { MoneyCard } from '../orders/money-card.tsx';
-import { OwnOrder, type OwnOrderProps } from '../orders/own-order.tsx';
+import { OwnOrder, type OwnOrderProps, type OwnTerms } from '../orders/own-order.tsx';
 import { quoteQuery, useWorth } from '../orders/order-queries.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { usePositions, type Account } from '../trading-queries.ts';
@@ -138,16 +138,14 @@ function Ticket({ account, instrument, close }: { account: Account; instrument: 
   const storeDecimal = (field: string) => (decimal: string | undefined) => setRead((known) => ({ ...known, [field]: decimal }));
 
   const check = (form: HTMLFormElement) => {
-    const prices = Object.fromEntries(kinds[kind].prices.map((field) => [field, enteredDecimal(form, field)]));
-    const terms = {
+    const terms: OwnTerms = {
       action,
       orderType: kind,
       totalQuantity: enteredDecimal(form, 'totalQuantity'),
       tif: enteredText(form, 'tif'),
-      ...prices,
     };
-    const unset = { orderId: 0, parentId: 0, goodTillDate: '', ocaGroup: '', outsideRth: false };
-    setOrder({ action: 'placeOrder', contract: instrument, order: { ...unset, ...terms } });
+    for (const field of kinds[kind].prices) terms[field] = enteredDecimal(form, field);
+    setOrder({ action: 'placeOrder', contract: instrument, order: terms });
   };
   return (
     <MoneyCard account={account} labelledBy="ticket">

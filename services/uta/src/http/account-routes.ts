@@ -1,6 +1,8 @@
 import { systemClock } from '@corvask/base/clock.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import { Contract } from '@corvask/ibkr/contract.ts';
+import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { optionResearchSchema, orderBookSchema, type OptionResearch } from '@corvask/uta-protocol/research-schemas.ts';
 import { Hono, type Context } from 'hono';
@@ -13,6 +15,11 @@ import { accountOf, type UTARouteContext } from './route-context.ts';
 const defaultLevels = 20;
 const detailsLimitMs = 3000;
 const instrumentsSchema = z.object({ nerithIds: z.array(z.string()) });
+const weighingSchema = z.object({
+  operations: z.array(z.custom<JsonOperation>(isRecord)),
+  once: z.boolean().exactOptional(),
+  weighedBefore: z.number().exactOptional(),
+});
 
 /** What an account holds and what its broker knows of the market. */
 export function accountRoutes(context: UTARouteContext) {
@@ -38,6 +45,11 @@ export function accountRoutes(context: UTARouteContext) {
       const given = c.req.query('ids');
       const ids = given ? given.split(',') : uta.git.getPendingOrderIds().map(({ orderId }) => orderId);
       return answerFromReachableBroker(uta, async () => ({ orders: await uta.reader.getOrders(ids) }));
+    })
+    .post('/uta/:id/operation-readings', async (c) => {
+      const uta = account(c);
+      const { operations, ...options } = await readBody(c, weighingSchema);
+      return answerFromReachableBroker(uta, () => uta.operationReader.read(operations, options));
     })
     .get('/uta/:id/market-clock', (c) => {
       const uta = account(c);

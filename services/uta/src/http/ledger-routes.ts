@@ -6,10 +6,11 @@ import type { PriceChange } from '@corvask/uta-protocol/price-simulation.ts';
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
 import { HttpError } from '#src/core/http-error.ts';
+import { jsonFormOf } from '../domain/trading/git/commit-record.ts';
 import { isPendingHashConflict } from '../domain/trading/git/pending-hash-conflict.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
 import { answer, answerOrFail, limitOf, readFields, type Fields } from './json-exchange.ts';
-import { accountOf, type UTARouteContext } from './route-context.ts';
+import { accountOf, assertEndsAsRead, type UTARouteContext } from './route-context.ts';
 
 const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.string() })).catch([]) satisfies z.ZodType<PriceChange[]>;
 
@@ -96,7 +97,8 @@ export function ledgerRoutes(context: UTARouteContext) {
       return answerOrFail(500, () => uta.commit(message, typeof by === 'string' ? by : undefined));
     })
     .post('/uta/:id/wallet/push', async (c) => {
-      const { uta, hash, by } = await readApproval(c, account(c), 'push');
+      const { uta, hash, by, endedPositionsText } = await readApproval(c, account(c), 'push');
+      await assertEndsAsRead(uta, jsonFormOf(uta.git.status().staged), endedPositionsText);
       return answerWrite(() => uta.push(hash, by));
     })
     .post('/uta/:id/wallet/reject', async (c) => {
@@ -112,7 +114,7 @@ async function readApproval(c: Context, uta: UnifiedTradingAccount, verb: 'push'
   const textOf = (name: string) => (typeof fields[name] === 'string' ? fields[name] : undefined);
   const hash = textOf('expectedPendingHash')?.trim() ?? '';
   if (hash === '') throw new HttpError(409, 'expectedPendingHash is required', { code: 'PENDING_HASH_REQUIRED' });
-  return { uta, hash, by: textOf('by'), reason: textOf('reason') };
+  return { uta, hash, by: textOf('by'), reason: textOf('reason'), endedPositionsText: textOf('endedPositionsText') };
 }
 
 async function answerWrite(write: () => Promise<unknown>): Promise<Response> {

@@ -1,14 +1,20 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { Decimal } from 'decimal.js';
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
 import { HttpError, readJson } from '#src/core/http-error.ts';
+import { copyOrder } from '@corvask/ibkr/order.ts';
+import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import { clientOrderIdSchema, closeAtOnceSchema } from '@corvask/uta-protocol/order-params.ts';
 import { VALID_UNTIL_HEADER, validUntil } from '@corvask/uta-protocol/venue-writes.ts';
+import { jsonFormOf } from '../domain/trading/git/commit-record.ts';
 import { closeAtOnce, executeOneShotOrder, type OneShotOutcome } from '../domain/trading/one-shot-order.ts';
 import { answer } from './json-exchange.ts';
-import { accountOf, type UTARouteContext } from './route-context.ts';
+import { accountOf, assertEndsAsRead, type UTARouteContext } from './route-context.ts';
 
 const text = z.string().min(1);
+/** What the owner has read of the positions that his order ends. */
+const endedPositionsText = z.string().exactOptional();
 const message = z.string().min(1, 'Commit message is required');
 
 export const placeOrderSchema = z
@@ -32,6 +38,7 @@ export const placeOrderSchema = z
     stopLoss: z.object({ price: text, limitPrice: text.exactOptional() }).exactOptional(),
     subAccountId: z.string().exactOptional(),
     clientOrderId: clientOrderIdSchema.exactOptional(),
+    endedPositionsText,
     message,
   })
   .refine(
@@ -46,6 +53,7 @@ export const closePositionSchema = z.object({
   subAccountId: z.string().exactOptional(),
   cancelFirst: closeAtOnceSchema.shape.cancelFirst,
   clientOrderId: closeAtOnceSchema.shape.clientOrderId,
+  endedPositionsText,
   message,
 });
 
@@ -58,16 +66,21 @@ export function oneShotRoutes(context: UTARouteContext) {
   return new Hono()
     .post('/uta/:id/wallet/place-order', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
-      const { message: commitMessage, clientOrderId, ...order } = await readOrderRequest(c, placeOrderSchema);
+      const { message: commitMessage, clientOrderId, endedPositionsText: read, ...order } = await readOrderRequest(c, placeOrderSchema);
+      const { nerithId, action, totalQuantity } = order;
+      const terms = jsonFormOf(copyOrder({ action, totalQuantity: decimalIfSet(totalQuantity) ?? new Decimal(0) }));
+      const placement = { action: 'placeOrder', contract: account.identity.resolve(nerithId), order: terms } as const;
+      await assertEndsAsRead(account, [placement], read);
       const asRead = { wasRead: true, clientOrderId };
       const sendAheadOptions = { prepare: () => account.preparePlaceOrder(order, asRead), until: approvalValidUntil(c) };
       const stage = () => account.stagePlaceOrder(order, asRead);
-      const options = { nerithId: order.nerithId, clientOrderId, sendAheadOptions };
+      const options = { nerithId, clientOrderId, sendAheadOptions };
       return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, options));
     })
     .post('/uta/:id/wallet/close-position', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
-      const { message: commitMessage, ...close } = await readOrderRequest(c, closePositionSchema);
+      const { message: commitMessage, endedPositionsText: read, ...close } = await readOrderRequest(c, closePositionSchema);
+      await assertEndsAsRead(account, [{ action: 'closePosition', contract: account.identity.resolve(close.nerithId) }], read);
       return outcomeAnswer(await closeAtOnce(account, commitMessage, close, approvalValidUntil(c)));
     })
     .post('/uta/:id/wallet/cancel-order', async (c) => {

@@ -28,9 +28,12 @@ interface Engine {
   close?: () => Promise<unknown>;
 }
 
+/** On a busy machine, no price comes too late. */
+const patientClock: Clock = { ...systemClock, after: () => () => undefined };
+
 const engines: Record<string, () => Promise<Engine>> = {
   async paper() {
-    return { broker: new MockBroker({ id: 'acct', cash: 10_000 }), keys: ['AAPL', 'MSFT'] };
+    return { broker: new MockBroker({ id: 'acct', cash: 10_000 }), clock: patientClock, keys: ['AAPL', 'MSFT'] };
   },
   async Alpaca() {
     const { broker, clock } = await openAlpaca({ cash: '10000' });
@@ -47,8 +50,6 @@ const engines: Record<string, () => Promise<Engine>> = {
 };
 
 const sizeLimit = { type: 'max-position-size', options: { maxPercentOfEquity: 25 } };
-/** On a busy machine, no price comes too late. */
-const patientClock: Clock = { ...systemClock, after: () => () => undefined };
 const log = { info() {}, warn() {}, error() {} };
 
 async function open(engine: Engine, guards: LimitSetting[]) {
@@ -140,7 +141,7 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner r
         }
         const { staged } = await sdk.status();
         if (staged.length === 0) continue;
-        const { operations } = await weighOperations(sdk, staged, patientClock);
+        const { operations } = await weighOperations(sdk, staged);
         const reads = operations.map(
           ({ words, verdict }) => `${words.deed} ${words.price}: ${'reason' in verdict ? verdict.reason : 'passes'}`,
         );
@@ -178,7 +179,7 @@ test.for(Object.keys(engines))('at %s no limit keeps a position from being guard
   const stop: PlaceOrderParams = { ...order, action: 'SELL', orderType: 'STP', auxPrice: '80' };
   const push = async (...places: PlaceOrderParams[]) => {
     for (const place of places) account.stagePlaceOrder(place);
-    const { operations } = await weighOperations(sdk, (await sdk.status()).staged, patientClock);
+    const { operations } = await weighOperations(sdk, (await sdk.status()).staged);
     const { hash } = account.commit('test');
     await account.push(hash);
     const results = account.git.show(hash)?.results ?? [];
@@ -207,7 +208,7 @@ test.for(['Alpaca', 'the gateway', 'OKX'])('at %s two exits for half of a positi
     account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'LMT', lmtPrice: '110', totalQuantity });
     const { staged } = await sdk.status();
     await account.reject('read', account.commit('sale').hash);
-    return (await weighOperations(sdk, staged, patientClock)).operations.map(({ words }) => words.terms.map((term) => term.name));
+    return (await weighOperations(sdk, staged)).operations.map(({ words }) => words.terms.map((term) => term.name));
   };
   expect([await reads('10'), await reads('11')]).toEqual([[['valid']], [['valid', 'promised']]]);
 });

@@ -35,6 +35,7 @@ import { simulatePriceChange } from './git/price-simulation.ts';
 import { TradingGit } from './git/trading-git.ts';
 import { createGuardPipeline, resolveGuards } from './guards/guard-pipeline.ts';
 import { assertChangeable, orderToStage, readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
+import { OperationReader } from './operation-reader.ts';
 import { OrderSync } from './order-sync.ts';
 import { withSentTerms } from './sent-terms.ts';
 import { SubAccounts } from './sub-accounts.ts';
@@ -90,6 +91,7 @@ export class UnifiedTradingAccount {
   readonly reader: AccountReader;
   readonly market: BrokerMarket;
   readonly orderSync: OrderSync;
+  readonly operationReader: OperationReader;
   readonly #clock: Clock;
   readonly #fx: RateSource | undefined;
   readonly #onPostPush: AccountHook | undefined;
@@ -170,6 +172,7 @@ export class UnifiedTradingAccount {
     this.market = new BrokerMarket(parts);
     this.reader = new AccountReader(parts);
     this.orderSync = new OrderSync({ ...parts, reader: this.reader, warn });
+    this.operationReader = new OperationReader({ ...parts, reader: this.reader, market: this.market, fx: options.fx });
     void this.connection.connect();
   }
 

@@ -12,6 +12,7 @@ import {
 } from '@corvask/uta-protocol/ledger.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { Decimal } from 'decimal.js';
 import { OrderHelper } from './order-helper.ts';
 
@@ -39,6 +40,9 @@ export function copyRecord(value: unknown): unknown {
 
 /** What is left of a value once it has been stored and read; throws for what has no JSON form. */
 export const throughJson = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T;
+
+/** The same for those who read it as text, as outside this service. */
+export const jsonFormOf = <T>(value: T): JsonForm<T> => throughJson(value) as JsonForm<T>;
 
 /** The account's state as a commit keeps it: without what its open orders never set. Throws for what cannot be kept. */
 export const stateThroughJson = (state: GitState): GitState =>
