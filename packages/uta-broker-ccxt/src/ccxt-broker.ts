@@ -55,7 +55,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
       searchMarkets(markets(), pattern).map(({ symbol }) => ({ contract: tradedContractOf(symbol, exchange.id) })),
     async getContractDetails(query): Promise<ContractDetails | null> {
       const symbol = symbolOf(query);
-      const market = exchange.markets?.[symbol] as MarketInterface | undefined;
+      const market = await client.readMarket(symbol);
       if (!isTradeable(market)) return null;
       const { priceStep, quantityStep, minQuantity } = stepsOf(client, market);
       const steps = { minTick: priceStep, sizeIncrement: quantityStep, minSize: minQuantity };

@@ -9,6 +9,7 @@ import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
+import type { MarketInterface } from 'ccxt';
 import { errors, Exchange, exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { abilitiesOf } from './exchange-abilities.ts';
 import { hasCode, isClockError, isIncompleteSecretError, reasonOf, isKeyRefused, retryAfterMs } from './exchange-errors.ts';
@@ -94,7 +95,8 @@ export class ExchangeClient {
 
   /** What is carried out here. Where an order couldn't be followed afterwards, none is. */
   get abilities(): readonly OrderAbility[] {
-    return this.#orderRequestSupport?.isComplete === false ? [] : abilitiesOf(this.exchange);
+    const { isComplete = true, takesMarketOrders = true } = this.#orderRequestSupport ?? {};
+    return isComplete ? abilitiesOf(this.exchange).filter(({ orderTypes }) => takesMarketOrders || !orderTypes.includes('MKT')) : [];
   }
 
   wallets(): Promise<Wallet[]> {
@@ -108,6 +110,14 @@ export class ExchangeClient {
 
   async reloadMarkets(): Promise<void> {
     await this.#ask(() => this.exchange.loadMarkets(true));
+  }
+
+  /** With all that an order needs to know of it. */
+  async readMarket(symbol: string): Promise<MarketInterface | undefined> {
+    const market = this.exchange.markets?.[symbol] as MarketInterface | undefined;
+    const { marketTerms } = this.family;
+    if (marketTerms === undefined || market === undefined || market.precision.amount !== undefined) return market;
+    return Object.assign(market, await this.read(`market ${symbol}`, (exchange) => marketTerms(exchange, market)));
   }
 
   async measureClock(): Promise<void> {

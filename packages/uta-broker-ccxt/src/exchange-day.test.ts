@@ -12,6 +12,7 @@ import { ccxtBroker } from './ccxt-broker.ts';
 import { familyNameOf } from './exchange-families.ts';
 import { configSchema } from './exchange-settings.ts';
 import { bybitAnswers } from './stand-ins/bybit-fixture.ts';
+import { geminiAnswers } from './stand-ins/gemini-fixture.ts';
 import { gateAnswers } from './stand-ins/gate-fixture.ts';
 import { krakenAnswers } from './stand-ins/kraken-fixture.ts';
 import { exchangeRows, foreignAnswers, type ExchangeRow } from './stand-ins/every-exchange-fixture.ts';
@@ -210,6 +211,18 @@ test('an order that was filled at Bybit during a long absence was not cancelled'
     expect((await broker.getOrder(orderId))?.orderState.status).toBe(look < 3 ? undefined : 'Filled');
     await pause(2 * 60_000, clock);
   }
+});
+
+test('Gemini, which tells the steps of one market at a time, is connected at once', async () => {
+  const prices = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`C${index}/USD`, '100']));
+  const clock = eagerClock();
+  const answers = () => geminiAnswers(new ExchangeBook({ prices, balances: { C7: '2' } }));
+  const keys = { apiKey: 'account-key', secret: 'a-secret' };
+  const { broker } = await open({ exchange: 'gemini', answers, keys }, { clock });
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '200' });
+  expect(clock.elapsed()).toBeLessThan(5000);
+  const contract = broker.resolveNativeKey('C7/USD');
+  expect(await broker.getContractDetails(contract)).toMatchObject({ minTick: '0.01', sizeIncrement: '0.001', minSize: '0.01' });
 });
 
 test('stops that were placed at Gate itself are listed and can be cancelled', async () => {

@@ -7,6 +7,7 @@ import { bitstamp } from './families/bitstamp.ts';
 import { bybit } from './families/bybit.ts';
 import { coinbase } from './families/coinbase.ts';
 import { gate } from './families/gate.ts';
+import { gemini } from './families/gemini.ts';
 import { hyperliquid } from './families/hyperliquid.ts';
 import { binance } from './families/binance.ts';
 import { kraken } from './families/kraken.ts';
@@ -29,6 +30,7 @@ const families = {
   cryptocom,
   bitstamp,
   bitfinex,
+  gemini,
 } satisfies Record<string, ExchangeFamily>;
 
 /** Many that have no row number their requests. */

@@ -28,6 +28,8 @@ export interface ExchangeFamily {
   numbersRequests?: true;
   /** The list of coins needs a signed request, and tells nothing that the markets don't. */
   readsNoCurrencies?: true;
+  /** What the list of markets leaves out of one, such as the steps of its prices. */
+  marketTerms?: (exchange: Exchange, market: MarketInterface) => Promise<Pick<MarketInterface, 'precision' | 'limits' | 'active'>>;
   wallets: (exchange: Exchange) => Promise<Wallet[]>;
   /** Balances include what open positions have won and lost. */
   balancesIncludeProfit?: true;

@@ -53,8 +53,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   };
   const { findByClientId, readCurrentRecord, findRecord, read, listOpen, markSeen } = orderReader(client, clock);
 
-  const marketOf = (symbol: string): MarketInterface => {
-    const market = exchange.markets?.[symbol] as MarketInterface | undefined;
+  const readMarket = async (symbol: string): Promise<MarketInterface> => {
+    const market = await client.readMarket(symbol);
     if (!isTradeable(market)) throw new OrderRefused(`${name} has no ${symbol} that can be traded here`);
     return market;
   };
@@ -96,7 +96,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   };
 
   async function place(symbol: string, order: Order, { tpsl, clientId, ...extra }: PlacingOptions = {}): Promise<PlaceOrderResult> {
-    const market = marketOf(symbol);
+    const market = await readMarket(symbol);
     const { type, side, amount, cost, price: limit, isConditional, endsAtOnce, params } = orderForm(client, market, order, tpsl);
     const needsPrice = type === 'market' && family.marketNeedsPrice === true;
     const [last, positions] = await Promise.all([
@@ -162,7 +162,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     if (parseOrderId(orderId)?.kind === exitsKind || (isConditionalType(before) && !before.startsWith('STP'))) {
       return refusedResult('Exits and trailing orders cannot be changed: cancel the order and place another');
     }
-    const market = marketOf(key);
+    const market = await readMarket(key);
     const changedTo = changedOrder(exchange, record.openOrder, changes);
     assertExact(client, market, changedTo);
     const { orderType, action, totalQuantity, lmtPrice, auxPrice } = changedTo;
@@ -214,7 +214,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   }
 
   async function close(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
-    const market = marketOf(symbol);
+    const market = await readMarket(symbol);
     if (market.spot === true) {
       const coin = (await readBalances(client, await client.walletIdFor(true))).get(market.base);
       if (coin === undefined || coin.total.isZero()) return refusedResult(`No position in ${symbol}`);
@@ -256,13 +256,16 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
    * so it goes out again at once. The first order was refused for sure: what fails before the second one leaves nothing unknown.
    */
   async function closeByCurrentSteps(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
-    const readSteps = () => JSON.stringify([marketOf(symbol).precision, marketOf(symbol).limits]);
-    const [steps, sentBefore] = [readSteps(), client.changeCount];
+    const readSteps = async () => {
+      const { precision, limits } = await readMarket(symbol);
+      return JSON.stringify([precision, limits]);
+    };
+    const [steps, sentBefore] = [await readSteps(), client.changeCount];
     const result = await close(symbol, quantity, clientId);
     const isRefusedThere = !result.success && !result.mayTurnUp && client.changeCount > sentBefore;
     if (quantity !== undefined || !isRefusedThere) return result;
     await client.reloadMarkets().catch(() => undefined); // then it stays refused
-    return readSteps() === steps ? result : withRefusalAsResult(() => close(symbol, quantity, clientId));
+    return (await readSteps()) === steps ? result : withRefusalAsResult(() => close(symbol, quantity, clientId));
   }
 
   return {

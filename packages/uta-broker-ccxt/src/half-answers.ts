@@ -96,6 +96,7 @@ const exchangeErrorChecks: Partial<Record<FamilyName, OriginCheck>> = {
   binance: hasNumberIn('code'),
   mexc: hasNumberIn('code'),
   gate: ({ label }) => isText(label),
+  gemini: ({ result, reason }) => result === 'error' && isText(reason),
 };
 
 /** Proxies repeat the status of an answer as its code. Only Crypto.com has codes of that size. */

@@ -3,6 +3,7 @@ import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { abilityProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
+import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { ExchangeClient } from './exchange-client.ts';
 import { configSchema } from './exchange-settings.ts';
@@ -18,27 +19,33 @@ const market = {
   spot: true,
   active: true,
 };
-const order = { contract: { secType: 'CRYPTO' }, order: copyOrder({ action: 'SELL', orderType: 'LMT', tif: 'GTC' }) };
+const sale = (orderType: string) => ({
+  contract: { secType: 'CRYPTO' },
+  order: copyOrder({ action: 'SELL', orderType, tif: 'GTC', totalQuantity: new Decimal(1) }),
+});
 
 test.for([
-  ['bitstamp', { trades: true, listsByMarket: false }],
-  ['bitbank', { trades: true, listsByMarket: true }],
-  ['bitvavo', { trades: false }], // cancelling wants a field that this engine can't give
-  ['btcturk', { trades: false }], // no order can be read
-  ['cryptomus', { trades: false }], // the same, although the library promises it
-  ['kraken', { trades: true, listsByMarket: false }],
-  ['btcturk', { trades: false }, 'in a maintenance'],
-] as const)('%s: %o %s', async ([exchange, { trades, ...expected }, maintenance]) => {
-  const { fetch, requests } = peerFetch(() => ({ time: 1_893_456_000_000, error: [], result: { unixtime: 1_893_456_000 } }));
+  ['bitso', ['LMT', 'MKT'], true],
+  ['bitbank', ['LMT', 'MKT'], true],
+  ['whitebit', ['LMT', 'MKT'], false],
+  ['zebpay', ['LMT'], true], // a sale at the market wants to know how much money it brings
+  ['cex', []], // an order wants the number of an account
+  ['bitvavo', []], // cancelling wants a field that this engine can't give
+  ['btcturk', []], // no order can be read
+  ['cryptomus', []], // the same, although the library promises it
+  ['kraken', ['LMT', 'MKT'], false],
+  ['btcturk', [], undefined, 'in a maintenance'],
+] as const)('%s takes %j', async ([exchange, orderTypes, listsByMarket, maintenance]) => {
+  const { fetch, requests } = peerFetch(() => ({}));
   const client = new ExchangeClient(configSchema.parse({ exchange, apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=' }), {
     fetch,
     clock: eagerClock(),
   });
+  client.exchange.has['fetchTime'] = false;
   client.exchange.setMarkets([{ ...market, active: maintenance === undefined }]);
   await client.connect();
-  const problem = abilityProblem(client.abilities, order);
-  expect(problem).toEqual(trades ? undefined : "Its prices and worth can be read; orders aren't offered there yet.");
-  expect(client).toMatchObject(expected);
+  expect(['LMT', 'MKT'].filter((type) => abilityProblem(client.abilities, sale(type)) === undefined)).toEqual(orderTypes);
+  if (listsByMarket !== undefined) expect(client.listsByMarket).toBe(listsByMarket);
   expect(requests.filter(({ url }) => /order/i.test(url.pathname))).toEqual([]);
 });
 

@@ -4,21 +4,29 @@ import type { Exchange, MarketInterface } from 'ccxt';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 
 export interface OrderRequestSupport {
-  /** Listing, reading and cancelling by id. Without any of them an order could be lost. */
+  /** Placing, listing, reading and cancelling by id. Without any of them an order could be lost. */
   isComplete: boolean;
+  /** Some exchanges have limit orders only. */
+  takesMarketOrders: boolean;
   /** Open orders are listed for one market at a time. */
   listsByMarket: boolean;
 }
+
+/** Enough for the least order of every market. */
+const amount = 1_000_000;
 
 /** Needs the markets. Sends nothing: a second instance of the library forms each request, and none gets out. */
 export async function orderRequestSupportOf(exchange: Exchange): Promise<OrderRequestSupport> {
   const markets = Object.values(exchange.markets ?? {}) as MarketInterface[];
   const coins = markets.filter(({ spot }) => spot === true);
   const market = coins.find(({ active }) => active !== false) ?? coins[0]; // none is active during a maintenance
-  if (market === undefined) return { isComplete: true, listsByMarket: false }; // nothing that could be ordered
+  if (market === undefined) return { isComplete: true, takesMarketOrders: true, listsByMarket: false }; // nothing that could be ordered
   const credentials = Object.keys(exchange.requiredCredentials).map((name) => [name, exchange[name as keyof Exchange]]);
   const Library = exchange.constructor as new (settings: object) => Exchange;
-  const isPossible = async (ask: (library: Exchange) => Promise<unknown>): Promise<boolean> => {
+  const isPossible = async (
+    ask: (library: Exchange) => Promise<unknown>,
+    refusals: (new (message: string) => Error)[] = [errors.NotSupported, errors.ArgumentsRequired],
+  ): Promise<boolean> => {
     const library = new Library({ ...Object.fromEntries(credentials), options: exchange.options, enableRateLimit: false });
     library.setMarkets(exchange.markets, exchange.currencies);
     library.fetch = () => Promise.reject(new errors.ExchangeNotAvailable('No request leaves here'));
@@ -26,15 +34,17 @@ export async function orderRequestSupportOf(exchange: Exchange): Promise<OrderRe
       await ask(library);
       return true;
     } catch (error) {
-      return !(error instanceof errors.NotSupported || error instanceof errors.ArgumentsRequired);
+      return !refusals.some((refusal) => error instanceof refusal);
     }
   };
-  const [lists, ...others] = await Promise.all([
+  const [lists, takesMarketOrders, ...others] = await Promise.all([
     isPossible((library) => library.fetchOpenOrders()),
+    isPossible((library) => library.createOrder(market.symbol, 'market', 'sell', amount), [errors.ExchangeError]),
+    isPossible((library) => library.createOrder(market.symbol, 'limit', 'sell', amount, 1)),
     isPossible((library) => library.fetchOpenOrders(market.symbol)),
     isPossible((library) => library.fetchOrder('1', market.symbol)),
     isPossible((library) => library.cancelOrder('1', market.symbol)),
   ]);
   const wantsMarket = exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'symbolRequired') === true;
-  return { isComplete: others.every(Boolean), listsByMarket: !lists || wantsMarket };
+  return { isComplete: others.every(Boolean), takesMarketOrders, listsByMarket: !lists || wantsMarket };
 }

@@ -9,6 +9,7 @@ import { bybitAnswers } from './bybit-fixture.ts';
 import { coinbaseAnswers } from './coinbase-fixture.ts';
 import { cryptocomAnswers } from './cryptocom-fixture.ts';
 import { gateAnswers } from './gate-fixture.ts';
+import { geminiAnswers } from './gemini-fixture.ts';
 import { hyperliquidAnswers } from './hyperliquid-fixture.ts';
 import { krakenAnswers } from './kraken-fixture.ts';
 import { kucoinAnswers, oldKucoinAnswers, unifiedKucoinAnswers } from './kucoin-fixture.ts';
@@ -57,6 +58,7 @@ const tooMuch = {
   cryptocom: [400, { id: 1, method: 'private/create-order', code: 306, message: 'INSUFFICIENT_AVAILABLE_BALANCE' }],
   bitstamp: [400, { status: 'error', reason: { __all__: ['You have only 10.00 USD available. Check your account balance for details.'] } }],
   bitfinex: [500, ['error', 10_001, 'Invalid order: not enough exchange balance for 1.0 SOLUSD at 90.0']],
+  gemini: [406, { result: 'error', reason: 'InsufficientFunds', message: 'Failed to place buy order: insufficient funds' }],
 } satisfies Record<string, ExchangeRow['refusal']>;
 
 export const exchangeRows: ExchangeRow[] = [
@@ -91,6 +93,14 @@ export const exchangeRows: ExchangeRow[] = [
   },
   { exchange: 'cryptocom', keys, answers: cryptocomAnswers, takesNoMoney: true, refusal: tooMuch.cryptocom },
   { exchange: 'bitfinex', keys, answers: bitfinexAnswers, key: 'SOL/USD', takesNoMoney: true, refusal: tooMuch.bitfinex },
+  {
+    exchange: 'gemini',
+    answers: geminiAnswers,
+    key: 'SOL/USD',
+    keys: { apiKey: 'account-key', secret: 'a-secret' },
+    takesNoMoney: true,
+    refusal: tooMuch.gemini,
+  },
   { exchange: 'bitstamp', keys, answers: bitstampAnswers, key: 'SOL/USD', takesNoMoney: true, refusal: tooMuch.bitstamp },
 ];
 

@@ -1,0 +1,44 @@
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
+import type { Exchange, MarketInterface, Order } from 'ccxt';
+import { Decimal } from 'decimal.js';
+import { textAsNumber } from '@corvask/uta-protocol/plain-decimal.ts';
+import { defaultFamily, type ExchangeFamily, type Params } from '../exchange-family.ts';
+
+type Gemini = Exchange & {
+  publicGetV1SymbolsDetailsSymbol: (params: Params) => Promise<unknown>;
+  privatePostV1OrderStatus: (params: Params) => Promise<unknown>;
+  parseMarket: (details: unknown) => MarketInterface;
+  parseOrder: (order: unknown) => Order;
+};
+
+/** How far from the last price a market order may fill. */
+const slippage = '0.05';
+
+export const gemini: ExchangeFamily = {
+  ...defaultFamily,
+  numbersRequests: true,
+  // They stand on a web page.
+  readsNoCurrencies: true,
+  marketNeedsPrice: true,
+  correctLibrary(exchange) {
+    const createOrder = exchange.createOrder.bind(exchange);
+    // There are limit orders only. In place of a market order Gemini advises one with room for the price, of which nothing waits.
+    exchange.createOrder = (symbol, type, side, amount, price, params) => {
+      if (type !== 'market') return createOrder(symbol, type, side, amount, price, params);
+      const limit = new Decimal(price!).mul(new Decimal(1)[side === 'buy' ? 'add' : 'sub'](slippage));
+      return createOrder(symbol, 'limit', side, amount, textAsNumber(limit), { ...params, timeInForce: 'IOC' });
+    };
+  },
+  async marketTerms(exchange, { id }) {
+    const library = exchange as Gemini;
+    const { precision, limits, active } = library.parseMarket(await library.publicGetV1SymbolsDetailsSymbol({ symbol: id }));
+    return { precision, limits, active };
+  },
+  async fetchByClientId(exchange, id) {
+    const library = exchange as Gemini;
+    const answer = await library.privatePostV1OrderStatus({ client_order_id: id });
+    const [order] = [answer].flat().map((row) => library.parseOrder(row)); // a list, as far as is remembered
+    if (order?.clientOrderId === id) return order;
+    throw new errors.OrderNotFound(id);
+  },
+};

@@ -1,0 +1,87 @@
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import {
+  coinsOf,
+  errorResponse,
+  isFilled,
+  sideOf,
+  tickersOf,
+  type BookOrder,
+  type ExchangeBook,
+  type Fields,
+} from './exchange-book-fixture.ts';
+
+const rowOf = (order: BookOrder): Fields => ({
+  order_id: order.id,
+  id: order.id,
+  symbol: 'solusd',
+  exchange: 'gemini',
+  avg_execution_price: isFilled(order) ? '100.00' : '0.00',
+  side: order.side,
+  type: 'exchange limit',
+  timestampms: order.time,
+  is_live: order.status === 'open',
+  is_cancelled: order.status === 'cancelled',
+  executed_amount: order.filled,
+  client_order_id: order.clientId,
+  options: order.price === undefined ? ['immediate-or-cancel'] : [],
+  price: order.price ?? '95.00',
+  original_amount: order.quantity,
+  remaining_amount: isFilled(order) ? '0' : order.quantity,
+});
+
+interface Sent {
+  client_order_id?: string;
+  order_id?: string;
+  type?: string;
+  side?: string;
+  amount?: string;
+  price?: string;
+  options?: string[];
+}
+
+const idOf = (market: string) => market.replace('/', '');
+const refusal = (status: number, reason: string, message: string) => errorResponse(status, { result: 'error', reason, message });
+
+const usualAccount = { prices: { 'SOL/USD': '100' }, balances: { USD: '1000', SOL: '2' } };
+
+/** What is asked for stands in a header. */
+export function geminiAnswers(book: ExchangeBook) {
+  const account = book.account ?? usualAccount;
+  return ({ url, headers }: PeerRequest): unknown => {
+    const path = url.pathname.replace('/v1/', '');
+    if (path === 'symbols') return Object.keys(account.prices).map((market) => idOf(market).toLowerCase());
+    if (path === 'pricefeed') return tickersOf(account, (market, price) => ({ pair: idOf(market), price, percentChange24h: '0' }));
+    if (path.startsWith('pubticker/')) return { bid: '100', ask: '100', last: '100', volume: {} };
+    if (path.startsWith('symbols/details/')) {
+      const market = Object.keys(account.prices).find((name) => idOf(name).toLowerCase() === path.split('/').at(-1)) ?? '';
+      const [base, quote] = coinsOf(market);
+      const steps = { tick_size: 0.001, quote_increment: 0.01, min_order_size: '0.01' };
+      return { symbol: idOf(market), base_currency: base, quote_currency: quote, ...steps, status: 'open', wrap_enabled: false };
+    }
+    const payload = headers.get('X-GEMINI-PAYLOAD');
+    if (payload === null) return refusal(404, 'EndpointNotFound', 'There is no such endpoint');
+    const { order_id: id, client_order_id: clientId, ...sent } = JSON.parse(Buffer.from(payload, 'base64').toString()) as Sent;
+    const orderOr = (order: BookOrder | undefined) => (order ? rowOf(order) : refusal(404, 'OrderNotFound', `Order ${id} not found`));
+    switch (path) {
+      case 'balances':
+        return book
+          .balancesOf(account)
+          .map(({ name, total, free }) => ({ type: 'exchange', currency: name, amount: total, available: free }));
+      case 'orders':
+        return book.openOrders().map(rowOf);
+      case 'order/status':
+        return clientId === undefined
+          ? orderOr(book.find(id))
+          : [book.find(undefined, clientId)].flatMap((order) => (order ? [rowOf(order)] : []));
+      case 'order/cancel':
+        return orderOr(book.cancel(id));
+      case 'order/new': {
+        const { side, type, amount, price, options } = sent;
+        if (type !== 'exchange limit') return refusal(400, 'InvalidOrderType', `Invalid order type for symbol SOLUSD: '${type}'`);
+        const waits = options?.includes('immediate-or-cancel') !== true;
+        return rowOf(book.place({ side: sideOf(side), quantity: amount, clientId, ...(waits && { price }) }));
+      }
+    }
+    return refusal(404, 'EndpointNotFound', 'There is no such endpoint');
+  };
+}
