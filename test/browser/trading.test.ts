@@ -4,7 +4,7 @@ import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts'
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
-import { writeUTAsConfig, type UTAConfig } from '#src/core/accounts.ts';
+import { readUTAsConfig, writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from '../file-venue/file-venue.ts';
 import { browserTest, faultsOf, openInterface, phone, pictured } from './owner-browser.ts';
 import { buyAapl, setPrice } from './paper-order.ts';
@@ -105,7 +105,9 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
 browserTest('a login that may be for another account is asked about, with the orders that wait at the one before', async () => {
   await using home = await tempHome();
   const venue = await installFileVenue(home.root);
-  await writeUTAsConfig(() => [venue.account('mine')], home.root);
+  const account = venue.account('mine');
+  const keys = { apiKey: 'the first key', secret: 'its secret' };
+  await writeUTAsConfig(() => [{ ...account, presetConfig: { ...account.presetConfig, ...keys } }], home.root);
   await using owner = await openInterface({ home: home.root });
   const { system } = owner;
   const uta = '/api/trading/uta/mine';
@@ -118,14 +120,27 @@ browserTest('a login that may be for another account is asked about, with the or
   await save.click();
   await page.getByRole('heading', { name: 'Renamed' }).waitFor();
   await page.getByRole('link', { name: 'Settings', exact: true }).last().click();
-  await page.getByLabel('API key').fill('the key of another account');
+  const key = page.getByLabel('API key');
+  expect([await key.inputValue(), await key.getAttribute('placeholder')]).toEqual([
+    '',
+    'Stored: **** key. Enter another one to replace it.',
+  ]);
+  await key.fill('the key of another account');
   await save.click();
   const question = page.getByRole('dialog');
   await question.getByText('the order that waits now would no longer be followed').waitFor();
   await pictured(page, 'another-login');
   await question.getByRole('button', { name: 'Cancel' }).click();
-  const [stored] = ((await system.get('/api/trading/config')).body as { utas: UTAConfig[] }).utas;
-  expect(stored?.presetConfig).not.toHaveProperty('apiKey');
+  const readKeys = async () => (await readUTAsConfig(home.root))[0]?.presetConfig;
+  expect(await readKeys()).toMatchObject(keys);
+  // A new one is pasted into the field, and the other one stays as it is.
+  await key.click();
+  await page.keyboard.press('End');
+  await page.keyboard.insertText(' with another name');
+  await save.click();
+  await question.getByRole('button', { name: 'It is the same account' }).click();
+  await page.getByRole('heading', { name: 'Renamed' }).waitFor();
+  expect(await readKeys()).toMatchObject({ ...keys, apiKey: 'the key of another account with another name' });
 });
 
 browserTest('a page says that trading has stopped, and goes on once it is back', async () => {

@@ -4,6 +4,7 @@ import { PAGE_HEADER } from '@corvask/base/page-header.ts';
 import { QueryClient } from '@tanstack/preact-query';
 import { pageKey } from './page-key.ts';
 import { plain } from '@corvask/base/plain-words.ts';
+import { readableName } from './readable-name.ts';
 
 /** The trading service was not reached. */
 export const TRADING_UNREACHABLE = 'UTA unavailable';
@@ -23,8 +24,8 @@ export class ApiError extends Error {
   constructor(status: number, answer: Record<string, unknown>) {
     const { message, error, details } = answer;
     const [issue] = Array.isArray(details) ? (details as { path?: unknown[]; message?: string }[]) : [];
-    const field = issue?.path?.join(' ');
-    const refusal = [issue?.message && (field ? `${field}: ${issue.message}` : issue.message), message, error].find(
+    const field = issue?.path?.findLast((part) => typeof part === 'string');
+    const refusal = [issue?.message && (field ? `${readableName(field)}: ${issue.message}` : issue.message), message, error].find(
       (text) => typeof text === 'string' && text !== '',
     );
     super(

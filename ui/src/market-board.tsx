@@ -6,7 +6,7 @@ import type { ReferenceBoard } from '../../src/domain/market-data/reference/refe
 import { Answer, Problem } from './answer.tsx';
 import { calendarDay, dateAndTime, figure, gainOrLoss, roundFigure, withDecimals } from './format.ts';
 import { OutsideLink } from './outside-link.tsx';
-import { readableName } from './schema-fields.tsx';
+import { readableName } from './readable-name.ts';
 import { getFromSource, withSourceNames, sourceName } from './source-names.ts';
 import { Curve } from './trading/curve.tsx';
 import { shortName } from './trading/short-name.ts';

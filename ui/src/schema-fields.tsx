@@ -3,6 +3,8 @@ import type { JSX } from 'preact';
 import { useId } from 'preact/hooks';
 import { DecimalInput, enteredDecimal } from './decimal-field.tsx';
 import { Options } from './options.tsx';
+import { readableName } from './readable-name.ts';
+import { SecretInput } from './secret-input.tsx';
 
 /** As much of it as the server's forms use. */
 export interface FormSchema {
@@ -23,15 +25,6 @@ interface FieldSchema {
 const isNumber = (type: string | undefined) => type === 'number' || type === 'integer';
 /** Whether a field of this name holds a secret. */
 export const isSecret = (name: string) => /key|secret|password|token/i.test(name);
-
-/** "apiKey" or "api_key" as a reader would write it. */
-export const readableName = (name: string): string => {
-  const words = name
-    .replace(/([a-z])([A-Z])/g, '$1 $2')
-    .replaceAll('_', ' ')
-    .toLowerCase();
-  return `${words.charAt(0).toUpperCase()}${words.slice(1)}`.replace(/^Api\b/, 'API');
-};
 
 /** Whose money a broker's mode moves. */
 const optionNames = new Map<unknown, string>([
@@ -91,13 +84,13 @@ export function SchemaFields({ schema, values = {}, remarks = {} }: SchemaFields
 /** For a field that is typed in: a text, a number or a secret. */
 function TextFieldInput({ name, field, value, required }: { name: string; field: FieldSchema; value: unknown; required: boolean }) {
   const list = useId();
+  if (isSecret(name)) return <SecretInput name={name} required={required} stored={typeof value === 'string' && value} />;
   const common = {
     name,
     required,
     autocomplete: 'off',
     defaultValue: typeof value === 'string' || typeof value === 'number' ? value : '',
   } as const;
-  if (isSecret(name)) return <input type="password" {...common} />;
   if (isNumber(field.type)) return <DecimalInput name={name} required={required} value={String(common.defaultValue)} />;
   if (field.examples === undefined) return <input {...common} />;
   return (
@@ -112,13 +105,14 @@ function TextFieldInput({ name, field, value, required }: { name: string; field:
 
 const editableFields = ({ properties = {} }: FormSchema) => Object.entries(properties).filter(([, { readOnly }]) => !readOnly);
 
-/** An empty field counts as left out. */
-export function enteredValues(schema: FormSchema, form: HTMLFormElement): Record<string, unknown> {
+/** An empty field counts as left out, and keeps a secret that is stored. */
+export function enteredValues(schema: FormSchema, form: HTMLFormElement, stored: Record<string, unknown> = {}): Record<string, unknown> {
   const data = new FormData(form);
   return Object.fromEntries(
     editableFields(schema).flatMap(([name, { type }]): [string, unknown][] => {
       if (type === 'boolean') return [[name, data.has(name)]];
-      const text = isNumber(type) ? enteredDecimal(form, name) : enteredText(data, name);
+      const entered = isNumber(type) ? enteredDecimal(form, name) : enteredText(data, name);
+      const text = entered === '' && isSecret(name) ? (stored[name] ?? '') : entered;
       return text === '' ? [] : [[name, text]];
     }),
   );

@@ -8,7 +8,16 @@ import { allIssues, isOver, troubleOf, unreadIssues, useIssues } from './issues/
 import { agentWaits, useOfficeFloor } from './office/floor-queries.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
 import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
-import { accountState, accountTrouble, agentTrouble, closedTrouble, failedTrouble, startTrouble, unreadTrouble } from './waiting-lines.ts';
+import {
+  accountState,
+  accountTrouble,
+  agentTrouble,
+  closedTrouble,
+  failedTrouble,
+  startTrouble,
+  unreadTrouble,
+  type Trouble,
+} from './waiting-lines.ts';
 import { readWorkspaceNames } from './workspaces/workspace-queries.ts';
 
 interface Reports {
@@ -43,18 +52,23 @@ async function readHistory(query: Record<string, string>): Promise<Reports> {
 
 const useUnreadReports = () => useQuery({ queryKey: ['inbox', 'unread'], queryFn: () => readHistory({ limit: '100', unread: '1' }) });
 
+/** What is wrong with the owner's accounts, each named by `subject`. */
+export function useAccountTroubles(): Trouble[] {
+  const { data: accounts = [] } = useAccounts();
+  return [...accounts.flatMap(accountTrouble), ...useStartFailures().map(({ id, label, reason }) => startTrouble(id, label, reason))];
+}
+
 /** What keeps things from going on: the one list that all pages show. */
 function useTroubles() {
   const parts = [useAccounts(), useClosedAccounts(), useIssues()] as const;
   const [{ data: accounts }, { data: closed }, { data: board }] = parts;
-  const startFailures = useStartFailures();
+  const accountTroubles = useAccountTroubles();
   const floor = useOfficeFloor().data;
   const failed = board && allIssues(board).filter((issue) => !isOver(issue) && troubleOf(issue) !== undefined);
   return {
     troubles: [
       ...closedTrouble(closed ?? []),
-      ...(accounts ?? []).flatMap(accountTrouble),
-      ...startFailures.map(({ id, label, reason }) => startTrouble(id, label, reason)),
+      ...accountTroubles,
       ...(failed ?? []).map(failedTrouble),
       ...(board ? unreadIssues(board) : []).map(unreadTrouble),
       ...agentWaits(floor).map(agentTrouble),

@@ -12,6 +12,7 @@ import { ForeignWords } from '../foreign-words.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { issueHref } from '../issues/issue-queries.ts';
+import { SecretInput } from '../secret-input.tsx';
 import { useSessionGroups, workspaceName } from '../sessions/session-queries.ts';
 import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
@@ -241,11 +242,7 @@ function Field({ field, value = field.defaultValue, isStored }: FieldProps) {
           <Options of={options.map((option) => [option.value, option.label])} selected={value} />
         </select>
       ) : kind === 'secret' ? (
-        <input
-          type="password"
-          {...common}
-          placeholder={isStored ? 'Stored. Enter another one to replace it.' : keyPrefix.exec(placeholder ?? '')?.[0]}
-        />
+        <SecretInput name={key} required={required} stored={isStored} placeholder={keyPrefix.exec(placeholder ?? '')?.[0]} />
       ) : (
         <input inputMode={kind === 'number' ? 'numeric' : 'text'} {...common} defaultValue={String(value ?? '')} />
       )}

@@ -9,6 +9,7 @@ import { formHandler } from '../form-handler.ts';
 import { enteredText, type FormSchema } from '../schema-fields.tsx';
 import { useAiPresets, vendorOf, type KeyPreset, type ModelList, type StoredCredential } from './credential-queries.ts';
 import { Options } from '../options.tsx';
+import { SecretInput } from '../secret-input.tsx';
 
 interface CredentialDialogProps {
   /** The one to change; without it, a new one is added. */
@@ -122,13 +123,12 @@ function CredentialForm({ presets, start, trialKey, onClose, onSaved }: FormProp
       <Endpoints key={`at ${preset.id}`} preset={preset} stored={own?.wires} />
       <label key={`key ${preset.id}`}>
         {setup.apiKeyLabel}
-        <input
-          type="password"
+        <SecretInput
           name="apiKey"
-          required={!own?.apiKey}
+          required
+          stored={own?.apiKey}
           defaultValue={own && trialKey ? trialKey : ''}
-          placeholder={own?.apiKey ? `Stored: ${own.apiKey}` : setup.apiKeyPlaceholder}
-          autocomplete="off"
+          placeholder={setup.apiKeyPlaceholder}
         />
         <span class="quiet">{setup.apiKeyHelp}</span>
       </label>

@@ -4,6 +4,7 @@ import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
 import { enteredText } from '../schema-fields.tsx';
+import { SecretInput } from '../secret-input.tsx';
 import { withSourceNames, sourceName } from '../source-names.ts';
 import { SectionForm } from './section-form.tsx';
 import { Options } from '../options.tsx';
@@ -140,14 +141,7 @@ function Key({ name, stored }: { name: ProviderKeyName; stored: string | undefin
       <div class="line">
         <label>
           {title}
-          <input
-            ref={input}
-            type="password"
-            name={name}
-            placeholder={stored ? `Stored: ${stored}` : ''}
-            autocomplete="off"
-            onInput={() => test.reset()}
-          />
+          <SecretInput ref={input} name={name} stored={stored} onInput={() => test.reset()} />
         </label>
         {opens !== undefined && (
           <button type="button" disabled={test.isPending} aria-label={`Test the key for ${title}`} onClick={() => test.mutate()}>

@@ -15,6 +15,7 @@ import { enteredText, enteredValues, isSecret, SchemaFields } from '../schema-fi
 import { confirmReconnect, confirmSameAccount, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
 import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
+import { useAccountTroubles } from '../waiting-queries.ts';
 
 /** A new account, or the settings of one. */
 export function AccountFormPage({ id }: { id?: string }) {
@@ -67,6 +68,16 @@ export function AccountFormPage({ id }: { id?: string }) {
 /** A broker's program on this computer has its own login. */
 const takesKey = ({ schema: { properties = {} } }: Preset): boolean => Object.keys(properties).some(isSecret);
 
+/** Why the owner was sent here from another page. */
+function TroubleNote({ id }: { id: string }) {
+  const trouble = useAccountTroubles().find(({ subject }) => subject === `account ${id}`);
+  return trouble ? (
+    <p role="alert">
+      {trouble.title}. {trouble.about}
+    </p>
+  ) : null;
+}
+
 function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig }) {
   const { route } = useLocation();
   const form = useRef<HTMLFormElement>(null);
@@ -80,7 +91,7 @@ function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig 
       readOnly: isChecked('readOnly'),
       asVendor: isChecked('asVendor'),
       guards: readLimits(form.current, account?.guards ?? []),
-      presetConfig: { ...hiddenValues(account), ...enteredValues(preset.schema, form.current) },
+      presetConfig: { ...hiddenValues(account), ...enteredValues(preset.schema, form.current, account?.presetConfig) },
     };
   };
   const isPaper = preset.engine === 'mock';
@@ -124,6 +135,7 @@ function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig 
           {preset.description}
           {takesKey(preset) && ' Make the key on the broker’s own site. Allow it to read and to trade, never to withdraw money.'}
         </p>
+        {account && <TroubleNote id={account.id} />}
         <Engine engine={preset.engine} />
         <form
           ref={form}
