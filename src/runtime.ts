@@ -7,7 +7,7 @@ import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-not
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { logBlockedProcess } from './core/tracked-work.ts';
 import { createCallerProofs } from './core/caller-proof.ts';
-import { loadConfig, readToolsConfig } from './core/config.ts';
+import { loadConfig, readAgentSection, readToolsConfig } from './core/config.ts';
 import { readConnectorConfig } from './core/connector-config.ts';
 import { createEntityStore } from './core/entity-store.ts';
 import { openInboxStore } from './core/inbox-store.ts';
@@ -87,7 +87,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     thinking: createThinkingTools(),
     trading: createTradingTools(
       trading.utaManager,
-      () => config.agent.allowAiTrading,
+      async () => (await readAgentSection(home, config.agent)).allowAiTrading,
       (body, author = { workspaceId: 'trading', workspaceLabel: 'Trading' }) =>
         inboxStore
           .append({ ...author, body })

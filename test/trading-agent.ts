@@ -67,15 +67,19 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
   const policy: TradingModePolicy = { mode: tradingMode, source: 'config', envLocked: false, hasUTAConfig: true };
   const manager = new UTAManagerSDK({
     client: createUTAClient({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, project: 'own' }),
-    unavailableReason: () => liteUnavailableReason(policy),
-    readonlyMutationReason: () => readonlyMutationReason(policy),
+    unavailableReason: async () => liteUnavailableReason(policy),
+    readonlyMutationReason: async () => readonlyMutationReason(policy),
     readAccountIds: async () => Object.keys(accounts),
     restartService: async () => ({ triggered: false, ready: false }),
   });
   const reports: string[] = [];
   const tools = new ToolCenter(async () => []);
   tools.register(
-    createTradingTools(manager, options.allowAiTrading, async (body) => reports.push(body)),
+    createTradingTools(
+      manager,
+      async () => options.allowAiTrading?.() ?? false,
+      async (body) => reports.push(body),
+    ),
     'trading',
   );
 

@@ -6,8 +6,8 @@ import type { UTAAddress } from '#src/services/uta-supervision.ts';
 export const tradingClient = (uta: UTAAddress): UTAManagerSDK =>
   new UTAManagerSDK({
     client: createUTAClient(uta),
-    unavailableReason: () => undefined,
-    readonlyMutationReason: () => undefined,
+    unavailableReason: async () => undefined,
+    readonlyMutationReason: async () => undefined,
     readAccountIds: async () => [],
     restartService: () => Promise.reject(new Error('The trading service was to be restarted')),
   });

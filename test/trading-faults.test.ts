@@ -16,7 +16,7 @@ import { openRuntime, openUTA, startRuntime, startUTA, type UTA } from './server
 import { tradingClient } from './trading-client.ts';
 import { rootsIn } from './roots.ts';
 
-const tradingModePolicy = (): TradingModePolicy => ({ mode: 'pro', source: 'config', envLocked: false, hasUTAConfig: true });
+const tradingModePolicy = async (): Promise<TradingModePolicy> => ({ mode: 'pro', source: 'config', envLocked: false, hasUTAConfig: true });
 
 const restartUTA = () => Promise.reject(new Error('nobody supervises it'));
 

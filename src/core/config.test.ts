@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { setImmediate } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { REGISTRY } from '#src/migrations/registry.ts';
-import { loadConfig, readMarketDataConfig, readToolsConfig, updateExtraVendors, writeConfigSection } from './config.ts';
+import { loadConfig, readConfig, readMarketDataConfig, readToolsConfig, updateExtraVendors, writeConfigSection } from './config.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { maskSecrets } from './secret-fields.ts';
 import { defaultSection, readSection } from './section-file.ts';
@@ -156,6 +157,23 @@ test('an older copy of the settings allows nothing that was forbidden since', as
   await writeConfigSection('trading', { mode: 'pro' }, roots);
   await writeConfigSection('agent', { allowAiTrading: true }, roots);
   expect(await start()).toEqual(['pro', true]);
+});
+
+test('what the owner allows again stays allowed while something reads the settings', async () => {
+  await using home = await currentHome({ 'data/config/accounts.json': [{ id: 'a' }] });
+  const roots = rootsIn(home.root);
+  for (let round = 0; round < 5; round += 1) {
+    for (const mode of ['readonly', 'pro']) {
+      const written = new AbortController();
+      const readOn = async () => {
+        for (; !written.signal.aborted; await setImmediate()) await readConfig(roots, {}); // a request at a time
+      };
+      const readers = [readOn(), readOn()];
+      await writeConfigSection('trading', { mode }, roots).finally(() => written.abort());
+      await Promise.all(readers);
+    }
+    expect((await readConfig(roots, {})).trading.mode).toBe('pro');
+  }
 });
 
 test.for<[string, string[], string[]]>([

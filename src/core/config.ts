@@ -79,6 +79,25 @@ export async function readConfig(
   return config;
 }
 
+/*
+ * By these two the owner allows orders. His page changes the live configuration, and an editor the files alone: what is forbidden in either is
+ * forbidden, and so is whatever a file that can't be read may have forbidden.
+ */
+
+/** The trading section as it counts at this moment. */
+export async function readTradingSection(home: string, live: ConfigSections['trading']): Promise<ConfigSections['trading']> {
+  const stored = await readSection('trading', home).catch(() => ({ ...live, mode: 'readonly' as const }));
+  const forbidding = (['lite', 'readonly'] as const).find((mode) => mode === stored?.mode || mode === live.mode);
+  return { ...(stored ?? live), ...(forbidding && { mode: forbidding }) };
+}
+
+/** The agent section as it counts at this moment. */
+export async function readAgentSection(home: string, live: AgentSettings): Promise<AgentSettings> {
+  const stored = await readSection('agent', home).catch(() => undefined);
+  const settings = await effectiveAgentSettings(stored ?? live, home);
+  return { ...settings, allowAiTrading: settings.allowAiTrading && live.allowAiTrading };
+}
+
 function portOf(text: string | undefined): number | undefined {
   const port = Number.parseInt(text ?? '', 10);
   return port >= 1 && port <= 65_535 ? port : undefined;
@@ -103,8 +122,9 @@ export async function writeConfigSection<N extends SectionName>(
       if (name === 'marketData') await applyGlobalProviderKeys(stored as MarketDataConfig, { home, sharedHome });
       const section = sectionSchemas[name].parse(unmaskSecrets(data, stored)) as ConfigSections[N];
       entrySchemas[name]?.parse(section);
-      if (name === 'trading' && forbidsOrders(section as ConfigSections['trading'])) {
-        await orderBans.note({ orders: new Date().toISOString() }, home); // first, so that no crash lets orders out
+      if (name === 'trading') {
+        // First, so that no crash lets orders out, and nobody who reads the new file takes it for an older copy.
+        await orderBans.note({ orders: forbidsOrders(section as ConfigSections['trading']) ? new Date().toISOString() : undefined }, home);
       }
       if (name !== 'agent') return section;
       return (await withSealedPermission(section as AgentSettings, stored as AgentSettings, home)) as ConfigSections[N];
@@ -112,7 +132,6 @@ export async function writeConfigSection<N extends SectionName>(
     home,
   );
   if (name === 'trading') {
-    if (!forbidsOrders(written as ConfigSections['trading'])) await orderBans.note({ orders: undefined }, home);
     await ownerNotices(home).withdraw((text) => text.includes(sectionPath('trading', home))); // he has chosen, as they ask him to
   }
   if (name === 'marketData') await mirrorProviderKeysToGlobal((written as MarketDataConfig).providerKeys, { home, sharedHome });

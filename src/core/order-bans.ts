@@ -29,8 +29,13 @@ export async function noteEarlierOrderBan(home: string): Promise<void> {
 
 /** The trading section as it counts. One that allows what the owner has forbidden since is an older copy. */
 export async function applyOrderBans(stored: ConfigSections['trading'], home: string): Promise<ConfigSections['trading']> {
-  if (forbidsOrders(stored) || (await orderBans.read(home)).orders === undefined) return stored;
-  const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand or by an earlier release. None go out until you choose a trading mode in the settings.`;
-  ownerNoticeLog(home).tellOwner('config.trading_older', message);
-  return updateSection('trading', (current) => ({ ...current, mode: 'readonly' }), home);
+  const areForbidden = async () => (await orderBans.read(home)).orders !== undefined;
+  if (forbidsOrders(stored) || !(await areForbidden())) return stored;
+  const forbid = async (current: ConfigSections['trading']) => {
+    if (forbidsOrders(current) || !(await areForbidden())) return undefined; // he has chosen meanwhile
+    const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand or by an earlier release. None go out until you choose a trading mode in the settings.`;
+    ownerNoticeLog(home).tellOwner('config.trading_older', message);
+    return { ...current, mode: 'readonly' as const };
+  };
+  return updateSection('trading', forbid, home);
 }

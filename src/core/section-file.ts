@@ -99,14 +99,14 @@ export const readSectionOrDefaults = <N extends SectionName>(name: N, home: stri
  */
 export function updateSection<N extends SectionName>(
   name: N,
-  change: (current: ConfigSections[N]) => ConfigSections[N] | undefined,
+  change: (current: ConfigSections[N]) => ConfigSections[N] | undefined | Promise<ConfigSections[N] | undefined>,
   home: string,
 ): Promise<ConfigSections[N]> {
   const path = sectionPath(name, home);
   return inFileQueue(path, async () => {
     const content = await loadJsonFile(path);
     const current = await parseContent(name, content, home);
-    const changed = change(current);
+    const changed = await change(current);
     if (changed === undefined) return current;
     const next = sectionSchemas[name].parse(changed) as ConfigSections[N];
     await writeContent(name, next, content, home);

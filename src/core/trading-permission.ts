@@ -40,8 +40,11 @@ export async function effectiveAgentSettings(stored: AgentSettings, home: string
   const settings = { ...stored, allowedByOwner: undefined };
   if (stored.allowAiTrading) return { ...settings, allowAiTrading: await isAllowedByOwner(stored, home) };
   if (stored.allowedByOwner !== undefined) {
-    await noteAgentBan(home); // else the file as it was before would allow it again
-    const forget = (current: AgentSettings) => (current.allowAiTrading ? undefined : { ...current, allowedByOwner: undefined });
+    const forget = async (current: AgentSettings) => {
+      if (current.allowAiTrading) return undefined; // he has allowed it again meanwhile
+      await noteAgentBan(home); // else the file as it was before would allow it again
+      return { ...current, allowedByOwner: undefined };
+    };
     await updateSection('agent', forget, home).catch(() => undefined); // a full disk keeps no system from starting
   }
   return settings;

@@ -11,17 +11,22 @@ test.for<[env: Record<string, string>, mode: string | undefined, accounts: objec
   [{ BRIVORA_UTA_DISABLED: '0', BRIVORA_LITE_MODE: ' 1' }, undefined, account, 'pro auto'],
   [{}, 'readonly', none, 'readonly config'],
   [{}, undefined, none, 'lite auto'],
-])('%o and mode %s', ([env, mode, accounts, expected]) => {
+])('%o and mode %s', async ([env, mode, accounts, expected]) => {
   const config = { trading: tradingSchema.parse({ mode }) };
   const initial = resolveTradingModePolicy(config, { env, accounts });
-  const { current, accountAdded } = followTradingMode(initial, config);
-  expect(`${current().mode} ${current().source}`).toBe(expected);
-  expect(current()).toMatchObject({ envLocked: expected.endsWith('env'), hasUTAConfig: accounts === account });
+  const { current, accountAdded } = followTradingMode(initial, async () => config.trading.mode);
+  const first = await current();
+  expect(`${first.mode} ${first.source}`).toBe(expected);
+  expect(first).toMatchObject({ envLocked: expected.endsWith('env'), hasUTAConfig: accounts === account });
 
   config.trading = tradingSchema.parse({ mode: 'pro' });
-  expect(current()).toMatchObject(initial.envLocked ? initial : { mode: 'pro', source: 'config' });
+  expect(await current()).toMatchObject(initial.envLocked ? initial : { mode: 'pro', source: 'config' });
 
   config.trading = tradingSchema.parse({});
   accountAdded();
-  expect(current()).toMatchObject({ mode: initial.source === 'auto' ? 'pro' : initial.mode, source: initial.source, hasUTAConfig: true });
+  expect(await current()).toMatchObject({
+    mode: initial.source === 'auto' ? 'pro' : initial.mode,
+    source: initial.source,
+    hasUTAConfig: true,
+  });
 });

@@ -28,15 +28,15 @@ export function resolveTradingModePolicy(
 }
 
 /**
- * The policy in force at each call: a mode written to the live configuration applies at once, unless the environment fixes
+ * The policy in force at each call: a mode that the owner has chosen since applies at once, unless the environment fixes
  * it. Where the owner chose no mode, the first account starts trading without a restart of the runtime.
  */
-export function followTradingMode(initial: TradingModePolicy, config: TradingConfig) {
+export function followTradingMode(initial: TradingModePolicy, readMode: () => Promise<TradingMode | undefined>) {
   let start = initial;
   return {
-    current: (): TradingModePolicy => {
-      const { mode } = config.trading;
-      return start.envLocked || mode === undefined ? start : { ...start, mode, source: 'config' };
+    current: async (): Promise<TradingModePolicy> => {
+      const mode = start.envLocked ? undefined : await readMode();
+      return mode === undefined ? start : { ...start, mode, source: 'config' };
     },
     accountAdded: (): void => {
       start = { ...start, hasUTAConfig: true, ...(start.source === 'auto' && { mode: 'pro' }) };

@@ -1,6 +1,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { createUTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { readUTAsConfig } from '../core/accounts.ts';
+import { readTradingSection } from '../core/config.ts';
 import { ownerNoticeLog } from '../core/stored-file.ts';
 import type { ConfigSections } from '../core/config-sections.ts';
 import { followTradingMode, liteUnavailableReason, readonlyMutationReason, resolveTradingModePolicy } from './trading-mode.ts';
@@ -11,7 +12,7 @@ interface TradingOptions {
   home: string;
   projectId: string;
   env: NodeJS.ProcessEnv;
-  /** The live configuration, whose trading mode applies as soon as it is written. */
+  /** The live configuration. */
   config: ConfigSections;
 }
 
@@ -22,13 +23,16 @@ export async function startTrading({ home, projectId, env, config }: TradingOpti
     return [];
   });
   const initialMode = resolveTradingModePolicy(config, { env, accounts });
-  const { current: tradingModePolicy, accountAdded: tradingAccountAdded } = followTradingMode(initialMode, config);
+  const { current: tradingModePolicy, accountAdded: tradingAccountAdded } = followTradingMode(
+    initialMode,
+    async () => (await readTradingSection(home, config.trading)).mode,
+  );
   const uta = { baseUrl: resolveUTAUrl(env), project: projectId };
   const restartUTA = (): Promise<UTARestartResult> => triggerUTARestart({ home, env, address: uta });
   const utaManager = new UTAManagerSDK({
     client: createUTAClient(uta),
-    unavailableReason: () => liteUnavailableReason(tradingModePolicy()),
-    readonlyMutationReason: () => readonlyMutationReason(tradingModePolicy()),
+    unavailableReason: async () => liteUnavailableReason(await tradingModePolicy()),
+    readonlyMutationReason: async () => readonlyMutationReason(await tradingModePolicy()),
     readAccountIds: async () => (await readUTAsConfig(home)).map(({ id }) => id),
     restartService: restartUTA,
   });

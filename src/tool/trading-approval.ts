@@ -51,7 +51,7 @@ const statusAnswer = async ({ account, status }: { account: UTAAccountSDK; statu
 export type TellOwner = (body: string, author: InboxAuthor | undefined) => Promise<unknown>;
 
 /** `allowAiTrading` is asked at each push that finds something to push. */
-export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () => boolean, tellOwner: TellOwner) {
+export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () => Promise<boolean>, tellOwner: TellOwner) {
   return {
     tradingStatus: defineTool({
       isNeverShortened: true,
@@ -110,7 +110,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
             uncommitted: uncommitted.map(({ account, status }) => ({ source: account.id, staged: compactStatus(status).staged })),
           };
         }
-        if (!allowAiTrading()) {
+        if (!(await allowAiTrading())) {
           return {
             ok: false,
             message:

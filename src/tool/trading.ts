@@ -13,7 +13,7 @@ import { createOrderTools } from './trading-orders.ts';
  */
 export function createTradingTools(
   manager: UTAManagerSDK,
-  allowAiTrading: () => boolean = () => false,
+  allowAiTrading: () => Promise<boolean> = async () => false,
   tellOwner: TellOwner = async () => undefined,
 ): Record<string, Tool> {
   const holdings = createHoldingTools(manager);

@@ -14,7 +14,7 @@ export interface PluginContext {
   toolCenter: ToolCenter;
   toolCallLog: ToolCallLog;
   /** The mode in force now; ask at each use. */
-  tradingModePolicy: () => TradingModePolicy;
+  tradingModePolicy: () => Promise<TradingModePolicy>;
   /** To be told when the owner has added a trading account. */
   tradingAccountAdded: () => void;
   market: MarketData;

@@ -41,7 +41,7 @@ test('an order that the owner approves in chat is at the broker, once, and he re
     inboxStore: { get: async () => null },
     workspaces: { directoryOf: () => undefined, readFile: async () => undefined },
     accounts: tradingClient(uta.uta),
-    tradingModePolicy: () => ({ mode: 'pro', source: 'config', envLocked: false, hasUTAConfig: true }),
+    tradingModePolicy: async () => ({ mode: 'pro', source: 'config', envLocked: false, hasUTAConfig: true }),
     client,
   });
   try {

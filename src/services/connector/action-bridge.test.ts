@@ -79,7 +79,7 @@ async function bridge({ mode = 'pro', trading = account() }: { mode?: string; tr
     inboxStore: { get: async (id) => (id === 'e1' ? entry : null) },
     workspaces: { directoryOf: (id) => (id === 'w' ? home.path('w') : undefined), readFile: readWorkspaceBytes },
     accounts: { listUTAs: async () => [trading], get: async (id: string) => (id === 'paper' ? trading : undefined) } as never,
-    tradingModePolicy: () => ({ mode }) as never,
+    tradingModePolicy: async () => ({ mode }) as never,
     client: client as never,
     warn: () => undefined,
   });

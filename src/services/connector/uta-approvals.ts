@@ -30,7 +30,7 @@ type DecidedAccount = NonNullable<Awaited<ReturnType<ReviewedAccounts['get']>>> 
 
 export interface UtaRequestOptions {
   accounts: Pick<ReviewedAccounts, 'listUTAs'> & { get(id: string): Promise<DecidedAccount | undefined> };
-  tradingModePolicy: () => Pick<TradingModePolicy, 'mode'>;
+  tradingModePolicy: () => Promise<Pick<TradingModePolicy, 'mode'>>;
   client: Pick<ConnectorClient, 'presentUta' | 'failUta'>;
   clock: Clock;
   warn: (text: string) => void;
@@ -59,7 +59,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
       assertFresh(request);
       return undefined;
     }
-    const { mode } = tradingModePolicy();
+    const { mode } = await tradingModePolicy();
     if (mode === 'lite') throw new Refusal('unavailable', describeTradingMode('lite'));
     if (!utaId) throw new Refusal('not_found');
     const { pendingHash: reviewedHash } = request;
@@ -126,7 +126,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
       if (refusal.reason === 'delivery_failed') warn(errorMessage(error));
       return fail(request, refusal);
     }
-    const review = await buildUtaReview(accounts, tradingModePolicy());
+    const review = await buildUtaReview(accounts, await tradingModePolicy());
     try {
       await client.presentUta({ requestId, connectorId, review, ...(result && { result }) });
       return true;

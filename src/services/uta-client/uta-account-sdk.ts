@@ -64,11 +64,11 @@ export class UTAAccountSDK {
   readonly health = 'healthy';
   readonly disabled = false;
   readonly #client: UTAClient;
-  readonly #readonlyMutationReason: (() => string | undefined) | undefined;
+  readonly #readonlyMutationReason: (() => Promise<string | undefined>) | undefined;
 
   constructor(
     { id, label, simulated, isReal, guards }: Pick<UTASummary, 'id'> & Partial<UTASummary>,
-    { client, readonlyMutationReason }: { client: UTAClient; readonlyMutationReason?: () => string | undefined },
+    { client, readonlyMutationReason }: { client: UTAClient; readonlyMutationReason?: () => Promise<string | undefined> },
   ) {
     this.id = id;
     this.label = label ?? id;
@@ -227,7 +227,7 @@ export class UTAAccountSDK {
   }
   async #post<T>(path: string, body: unknown): Promise<T> {
     const target = this.#path(path);
-    const refusal = isVenueWrite('POST', target) ? this.#readonlyMutationReason?.() : undefined;
+    const refusal = isVenueWrite('POST', target) ? await this.#readonlyMutationReason?.() : undefined;
     if (refusal !== undefined) throw new WriteRefusedError(refusal);
     return (await this.#client.post(target, body)) as T;
   }

@@ -35,8 +35,8 @@ async function tradingService({
   const client: UTAClient = createUTAClient({ baseUrl: peer.url, project: 'own' });
   const manager = new UTAManagerSDK({
     client,
-    unavailableReason: () => undefined,
-    readonlyMutationReason: () => undefined,
+    unavailableReason: async () => undefined,
+    readonlyMutationReason: async () => undefined,
     readAccountIds: async () => [],
     restartService: async () => ({ triggered: true, ready: true }),
     ...options,
@@ -63,7 +63,7 @@ test.for<[source: string | undefined, options: { tradingOnly?: boolean }, found:
 });
 
 test('the lite mode asks the service nothing', async () => {
-  await using service = await tradingService({ ids, unavailableReason: () => 'lite' });
+  await using service = await tradingService({ ids, unavailableReason: async () => 'lite' });
   const { manager } = service;
   const reads = [
     manager.listUTAs(),
@@ -83,7 +83,7 @@ test('the lite mode asks the service nothing', async () => {
 
 test('readonly is asked at each push, and lets an order be prepared', async () => {
   let reason: string | undefined;
-  await using service = await tradingService({ ids: ['a'], readonlyMutationReason: () => reason });
+  await using service = await tradingService({ ids: ['a'], readonlyMutationReason: async () => reason });
   const account = await service.manager.resolveOne('a');
   await account.push('h');
   reason = 'Trading mode is readonly';

@@ -16,9 +16,9 @@ import { UTAAccountSDK, type ContractQuery } from './uta-account-sdk.ts';
 export interface UTAManagerSDKOptions {
   client: UTAClient;
   /** Gives why the accounts are out of reach by the owner's choice, if they are; asked at each call. */
-  unavailableReason: () => string | undefined;
+  unavailableReason: () => Promise<string | undefined>;
   /** Gives why nothing may change at a venue, if so; asked at each call. */
-  readonlyMutationReason: () => string | undefined;
+  readonlyMutationReason: () => Promise<string | undefined>;
   /** Gives the ids of all accounts that the owner has, in service or not. */
   readAccountIds: () => Promise<readonly string[]>;
   /** Has the whole trading service started anew. */
@@ -115,7 +115,7 @@ export class UTAManagerSDK {
   }
 
   async getAggregatedEquity(): Promise<AggregatedEquity> {
-    this.#assertAvailable();
+    await this.#assertAvailable();
     return (await this.#options.client.get('/api/trading/equity')) as AggregatedEquity;
   }
   async getFxRates(): Promise<FxRateRow[]> {
@@ -131,7 +131,7 @@ export class UTAManagerSDK {
    * have pending.
    */
   async reconnectUTA(id: string): Promise<ReconnectResult> {
-    const error = this.#options.unavailableReason();
+    const error = await this.#options.unavailableReason();
     if (error !== undefined) return { success: false, error };
     const askedAt = Date.now();
     let silentSince: number | undefined;
@@ -158,7 +158,7 @@ export class UTAManagerSDK {
 
   /** Settles once the service has closed an account that is no longer on the list, or has failed to. */
   async removeUTA(id: string): Promise<void> {
-    if (this.#options.unavailableReason() !== undefined) return;
+    if ((await this.#options.unavailableReason()) !== undefined) return;
     const { success, error } = await this.reconnectUTA(id);
     if (!success) console.warn('[uta-sdk] removeUTA restart trigger failed:', error);
   }
@@ -184,7 +184,7 @@ export class UTAManagerSDK {
   // Further members of the service's own manager, which do nothing here: the service looks after its accounts and rates itself.
 
   async getContractDetails(_nerithId: string, _query?: ContractQuery): Promise<never> {
-    this.#assertAvailable();
+    await this.#assertAvailable();
     throw new NotImplementedInSDK('getContractDetails', 'GET /api/trading/uta/:id/contracts/details');
   }
   async initUTA(_config: unknown): Promise<never> {
@@ -199,11 +199,11 @@ export class UTAManagerSDK {
 
   /** Nothing while the owner keeps the accounts out of reach. */
   async #read<T>(path: string, query?: Record<string, string>): Promise<T | undefined> {
-    if (this.#options.unavailableReason() !== undefined) return undefined;
+    if ((await this.#options.unavailableReason()) !== undefined) return undefined;
     return (await this.#options.client.get(path, query)) as T;
   }
-  #assertAvailable(): void {
-    const reason = this.#options.unavailableReason();
+  async #assertAvailable(): Promise<void> {
+    const reason = await this.#options.unavailableReason();
     if (reason !== undefined) throw new Error(reason);
   }
 }

@@ -3,7 +3,7 @@ import { Hono } from 'hono';
 import { errorText } from '@corvask/base/error-code.ts';
 import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import { BUILTIN_PRESETS } from '../../ai-providers/provider-presets.ts';
-import { readConfig } from '../../core/config.ts';
+import { readAgentSection, readConfig, readTradingSection } from '../../core/config.ts';
 import { validSections } from '../../core/config-sections.ts';
 import { failures, HttpError } from '../../core/http-error.ts';
 import { maskSecrets } from '../../core/secret-fields.ts';
@@ -39,7 +39,12 @@ export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns
     );
   return new Hono()
     .onError(failures({}, (error) => new HttpError(500, errorText(error))))
-    .get('/', async (c) => c.json(maskSecrets(await readConfig(roots, env, { read: readSectionOrCurrent }))))
+    .get('/', async (c) => {
+      const sections = await readConfig(roots, env, { read: readSectionOrCurrent });
+      sections.trading = await readTradingSection(home, config.trading);
+      sections.agent = await readAgentSection(home, config.agent);
+      return c.json(maskSecrets(sections));
+    })
     .get('/presets', (c) => c.json({ presets: BUILTIN_PRESETS, ...(mock && { trial: mock }) }))
     .route('/credentials/test', createCredentialTestRoutes({ home, mock }))
     .route('/credentials', createCredentialRoutes({ home, adapters, modelCatalog }))

@@ -29,7 +29,7 @@ async function openAccounts({
       {
         config: { trading: tradingSchema.parse({ keylessDataSources: ['okx'] }) },
         uta: { baseUrl: utaUrl, project: 'own' },
-        tradingModePolicy: () => ({ mode, source: 'config', envLocked: false, hasUTAConfig: true }),
+        tradingModePolicy: async () => ({ mode, source: 'config', envLocked: false, hasUTAConfig: true }),
         tradingAccountAdded: () => void calls.push('added'),
         restartUTA: () => Promise.reject(new Error('nobody supervises it')),
         utaManager: {

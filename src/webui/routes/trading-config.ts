@@ -114,7 +114,7 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
     })
     .post('/test-connection', async (c) => {
       const refuse = (error: string) => c.json({ success: false, error }, 503);
-      const { mode } = tradingModePolicy();
+      const { mode } = await tradingModePolicy();
       if (mode === 'lite') return refuse(describeTradingMode(mode));
       const form: unknown = await readJson(c);
       const stored = isRecord(form) ? (await readUTAsConfig(home)).find(({ id }) => id === form['id']) : undefined;

@@ -15,7 +15,7 @@ const policy = (mode: TradingModePolicy['mode']): TradingModePolicy => ({ mode, 
 /** The proxy as the web API serves it, reached by paths that no URL parser has touched. */
 async function openProxy(mode: TradingModePolicy['mode'], utaBaseUrl: string, timeoutMs = 5000) {
   const uta = { baseUrl: utaBaseUrl, project: 'own' };
-  const proxy = createTradingProxyRoutes({ uta, getPolicy: () => policy(mode), timeoutMs, probeMs: 60_000 });
+  const proxy = createTradingProxyRoutes({ uta, getPolicy: async () => policy(mode), timeoutMs, probeMs: 60_000 });
   const app = new Hono().onError(errorHandler('web')).route('/api/trading', proxy).route('/api/simulator', proxy);
   const server = await listen(app, { host: '127.0.0.1', port: 0 });
   return {

@@ -13,7 +13,7 @@ import { probeUTA, type UTAAddress } from '../../services/uta-supervision.ts';
 
 interface TradingProxyOptions {
   uta: UTAAddress;
-  getPolicy: () => TradingModePolicy;
+  getPolicy: () => Promise<TradingModePolicy>;
   /** How long the service may take to begin its answer. Requests to a venue take as long as they take. */
   timeoutMs?: number;
   /** How long it may take to say how it is. */
@@ -39,12 +39,12 @@ const notReachableText = 'Trading service is not reachable. Nerith is running in
 export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIMEOUT_MS, probeMs }: TradingProxyOptions) {
   const baseUrl = uta.baseUrl.replace(/\/$/, '');
   return new Hono()
-    .get('/status', async (c) => c.json(await readStatus(uta, getPolicy(), probeMs)))
+    .get('/status', async (c) => c.json(await readStatus(uta, await getPolicy(), probeMs)))
     .all('*', async (c) => {
       const url = new URL(c.req.url);
       // Checked in the form in which the service will read the path, however it was encoded.
       const changesVenue = isVenueWrite(c.req.method, getPath(new Request(url)));
-      assertAllowed(getPolicy().mode, changesVenue);
+      assertAllowed((await getPolicy()).mode, changesVenue);
       if (baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachableText });
       return forwardToTrading(c, uta.project, baseUrl + url.pathname + url.search, changesVenue, changesVenue ? undefined : timeoutMs);
     });

@@ -1,0 +1,97 @@
+// For tests: the whole system with a workspace, a paper account and a stand-in agent. Its program does nothing by itself: the test runs
+// the agents' commands with what the program was given, and says how it ends.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmod, readFile, readdir } from 'node:fs/promises';
+import { text } from 'node:stream/consumers';
+import { writeJson } from '@corvask/base/json-file.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { nodeScript } from '@corvask/testing/node-script.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { startSystem } from './servers.ts';
+
+const endings = { done: 'SIGUSR2', failed: 'SIGTERM', killed: 'SIGKILL' } as const;
+
+const program = nodeScript(`
+const { renameSync, writeFileSync } = require('node:fs');
+const tell = (event) => process.stdout.write(JSON.stringify({ session_id: '11111111-2222-4333-8444-555555555555', ...event }) + '\\n');
+const end = (status) => () => {
+  tell({ type: 'result', subtype: 'success', is_error: false, result: 'Done' });
+  setTimeout(() => process.exit(status), 50);
+};
+process.on('SIGUSR2', end(0)).on('SIGTERM', end(1));
+tell({ type: 'system', subtype: 'init' });
+tell({ type: 'assistant', message: { role: 'assistant', content: [{ type: 'text', text: 'At work' }] } });
+const path = process.env.AGENTS_AT_WORK + '/' + process.pid;
+writeFileSync(path, JSON.stringify({ pid: process.pid, prompt: process.argv.at(-1), env: process.env }));
+renameSync(path, path + '.json');
+setInterval(() => undefined, 1000);
+`);
+
+interface AgentAtWork {
+  pid: number;
+  prompt: string;
+  env: Record<string, string>;
+}
+
+export async function tradingDesk() {
+  const home = await tempHome({ 'workspaces/workspaces/desk/README.md': '', 'bin/claude': program, 'agents/README.md': '' });
+  await chmod(home.path('bin/claude'), 0o755);
+  const workspace = { id: 'desk', tag: 'desk', dir: home.path('workspaces/workspaces/desk'), createdAt: new Date(0).toISOString() };
+  await writeJson(home.path('workspaces/workspaces.json'), { version: 1, workspaces: [workspace] });
+  await writeJson(home.path('data/config/news.json'), { enabled: false });
+  const env = { PATH: `${home.path('bin')}:${process.env['PATH']}`, AGENTS_AT_WORK: home.path('agents') };
+  const system = await startSystem(home.root, env);
+  const { id } = (await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' })).body as { id: string };
+  const uta = `/api/trading/uta/${id}`;
+  const readPositions = async () => {
+    const { status, body } = await system.get(`${uta}/positions?fresh=true`);
+    if (status !== 200) throw new Error(`The account answers ${status}`);
+    return body.positions as { contract: { symbol: string }; quantity: string }[];
+  };
+  await eventually(readPositions);
+  const seen = new Set<string>();
+
+  return {
+    home,
+    system,
+    uta,
+    buy: (quantity: number, symbol: string) =>
+      `nerith-uta order place --nerith-id '${id}|${symbol}' --action BUY --order-type MKT --total-quantity ${quantity}`,
+    held: async () => Object.fromEntries((await readPositions()).map(({ contract, quantity }) => [contract.symbol, quantity])),
+    allow: (allowAiTrading: boolean) => system.put('/api/config/agent', { allowAiTrading }),
+    /** Starts a run of its own; with `resumeId` in a Session that there is. */
+    start: (more: { resumeId?: string } = {}) => system.post('/api/workspaces/desk/headless', { prompt: 'work', agent: 'claude', ...more }),
+
+    /** The next agent that the system has started. */
+    async nextAgent() {
+      const file = await eventually(async () => {
+        const name = (await readdir(home.path('agents'))).find((one) => one.endsWith('.json') && !seen.has(one));
+        if (name === undefined) throw new Error('No agent was started');
+        return name;
+      });
+      seen.add(file);
+      const agent = JSON.parse(await readFile(home.path('agents', file), 'utf8')) as AgentAtWork;
+      return {
+        prompt: agent.prompt,
+        end: (how: keyof typeof endings) => process.kill(agent.pid, endings[how]),
+        /** Runs a line in its shell, which it gives up after `giveUpMs`. */
+        async sh(line: string, { giveUpMs = 60_000 }: { giveUpMs?: number } = {}) {
+          const shell = spawn('sh', ['-c', line], {
+            env: agent.env,
+            cwd: workspace.dir,
+            stdio: ['ignore', 'pipe', 'ignore'],
+            timeout: giveUpMs,
+          });
+          const output = text(shell.stdout);
+          const [status] = (await once(shell, 'close')) as [number | null];
+          return { status, text: await output };
+        },
+      };
+    },
+    async [Symbol.asyncDispose]() {
+      await system.stop();
+      await home[Symbol.asyncDispose]();
+    },
+  };
+}
