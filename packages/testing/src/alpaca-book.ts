@@ -89,9 +89,11 @@ const amount = (name: string, text: string | undefined): Decimal | undefined => 
   return new Decimal(text);
 };
 
-const openStatuses = new Set(['new', 'accepted', 'partially_filled', 'held']);
+const openStatuses = new Set(['new', 'accepted', 'partially_filled', 'held', 'pending_cancel']);
 
-export const isOpen = ({ status }: AlpacaOrder) => openStatuses.has(status);
+/** The documents say of "replaced" that the order was replaced by another one, "or was updated due to a market event", such as a split. */
+export const isOpen = ({ status, replacedBy }: AlpacaOrder) =>
+  openStatuses.has(status) || (status === 'replaced' && replacedBy === undefined);
 
 function priceOf(asset: AlpacaAsset, name: string, text: string | undefined): Decimal | undefined {
   const price = amount(name, text);
@@ -107,7 +109,8 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
   const assets = new Map(listedAssets().map((asset) => [asset.symbol, asset]));
   const positions = new Map<string, { qty: Decimal; average: Decimal }>();
   const orders: AlpacaOrder[] = [];
-  const state = { cash: new Decimal(start), isMarketOpen: true, refusesReplacements: false };
+  /** While cancellations are slow, an order waits as "pending_cancel" until the price moves. */
+  const state = { cash: new Decimal(start), isMarketOpen: true, refusesReplacements: false, cancelsSlowly: false };
 
   const assetOf = (symbol = '') => {
     const found = assets.get(symbol);
@@ -162,13 +165,16 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     if (isReached(order, asset.price)) {
       fill(order, qty === undefined ? notional!.div(asset.price).toDP(9, Decimal.ROUND_DOWN) : qty.sub(order.filled), asset.price);
     } else if (timeInForce === 'ioc' || timeInForce === 'fok') endOrder(order, 'canceled');
-    else order.status = order.filled.isZero() ? 'new' : 'partially_filled';
+    else if (order.status !== 'replaced') order.status = order.filled.isZero() ? 'new' : 'partially_filled';
   }
 
   function setPrice(symbol: string, to: number | string): void {
     const asset = assetOf(symbol);
     asset.price = new Decimal(to);
-    for (const order of orders) if (order.asset === asset) match(order);
+    for (const order of orders) {
+      if (order.status === 'pending_cancel') endOrder(order, 'canceled');
+      if (order.asset === asset) match(order);
+    }
   }
 
   function checkRules({ asset, type, timeInForce, orderClass, qty, notional, extendedHours }: AlpacaOrder): void {
@@ -191,6 +197,21 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     if (orderClass !== '' && !['day', 'gtc'].includes(timeInForce)) throw invalid('bracket orders must be DAY or GTC');
     if (!['market', 'limit'].includes(type) && !['day', 'gtc'].includes(timeInForce))
       throw invalid(`invalid time_in_force for ${type} orders`);
+  }
+
+  /**
+   * From memory: an order that could trade with one's own is refused, unless it has exits. The reasons that Alpaca names are "opposite side
+   * market/stop order exists" and "opposite side limit order exists". How it judges a limit beside a stop isn't known, so that is let pass.
+   */
+  function checkOwnOrders({ asset, side, type, limit, orderClass }: AlpacaOrder): void {
+    if (orderClass !== '') return;
+    const couldTrade = (other: AlpacaOrder) => {
+      if (type === 'market' || other.type === 'market') return true;
+      const [most, least] = side === 'buy' ? [limit, other.limit] : [other.limit, limit];
+      return type === 'limit' && other.type === 'limit' && most!.gte(least!);
+    };
+    const others = orders.filter((other) => isOpen(other) && other.status !== 'held' && other.asset === asset && other.side !== side);
+    if (others.some(couldTrade)) throw new Refusal(403, 40310000, 'potential wash trade detected. use complex orders');
   }
 
   function checkMoney({ asset, side, qty, notional, limit }: AlpacaOrder, instead?: AlpacaOrder): void {
@@ -251,7 +272,9 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
 
   function place(fields: OrderFields): AlpacaOrder {
     const order = create(fields);
+    if (order.asset.isHalted) throw invalid(`asset "${order.asset.symbol}" is not tradable`); // its words are from memory
     checkRules(order);
+    checkOwnOrders(order);
     checkMoney(order);
     const { take_profit: profit, stop_loss: loss } = fields;
     const expected = profit && loss ? 'bracket' : profit || loss ? 'oto' : '';
@@ -310,6 +333,10 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
   function cancel(id: string): void {
     const order = orderOf(id);
     if (!isOpen(order)) throw invalid(`order is already in "${order.status}" state`);
+    if (state.cancelsSlowly) {
+      order.status = 'pending_cancel';
+      return;
+    }
     endOrder(order, 'canceled');
     for (const parent of orders) if (parent.legs.includes(order)) endOrder(parent, 'canceled'); // all that belong together
   }

@@ -230,13 +230,17 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
     positions,
     setPrice,
     fill,
-    /** As the owner does at Alpaca's own page. */
+    // As the owner does at Alpaca's own page
+    place: book.place,
     replace(id: string, fields: Fields): AlpacaOrder {
       const order = book.replace(id, fields);
       book.match(order);
       return order;
     },
     setMarketOpen: (isMarketOpen: boolean) => void (state.isMarketOpen = isMarketOpen),
+    /** As after a split: the order goes on, and reads as replaced by none. */
+    markAsSplit: (id: string) => void (book.orderOf(id).status = 'replaced'),
+    setSlowCancellations: (cancelsSlowly: boolean) => void (state.cancelsSlowly = cancelsSlowly),
     /** Takes changes of orders, and then leaves the orders as they are. */
     refuseReplacements: () => void (state.refusesReplacements = true),
   };

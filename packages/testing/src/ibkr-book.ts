@@ -74,6 +74,8 @@ export const listedInstruments: Instrument[] = [
     magnifier: 100,
     expiry: '20300314',
   },
+  // From memory: changing money is a trade in such a pair. It leaves a position in it, though the money counts in the cash.
+  { conId: 12087792, symbol: 'EUR', localSymbol: 'EUR.USD', secType: 'CASH', price: '1.1', tick: '0.00005', exchange: 'IDEALPRO' },
   { conId: 900020, symbol: 'IBM', secType: 'BOND', price: '98', tick: '0.001', exchange: 'SMART', issuer: 'e1400789' },
 ];
 
@@ -170,7 +172,7 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     const cost = grows ? held.cost.mul(held.size.abs()).add(at.mul(quantity)).div(size.abs()) : held.cost;
     if (size.isZero()) positions.delete(order.conId);
     else positions.set(order.conId, { size, cost });
-    account.cash = isBuy(order) ? account.cash.sub(value) : account.cash.add(value);
+    if (instrument(order.conId).secType !== 'CASH') account.cash = isBuy(order) ? account.cash.sub(value) : account.cash.add(value);
     order.averagePrice = order.averagePrice.mul(order.filled).add(at.mul(quantity)).div(order.filled.add(quantity));
     order.filled = order.filled.add(quantity);
     if (order.filled.eq(order.quantity)) endOrder(order, 'Filled');

@@ -116,7 +116,7 @@ export async function ibkrGateway({
       const worthOfOne = worthAtPriceOne(book.instrument(conId));
       const [now, value] = [price(conId), price(conId).mul(size).mul(worthOfOne)];
       const unrealized = now.sub(cost).mul(size).mul(worthOfOne);
-      worth = worth.add(value);
+      if (book.instrument(conId).secType !== 'CASH') worth = worth.add(value);
       const fields = contractFields(conId).toSpliced(7, 1, '');
       client.send(7, 8, ...fields, size, inCurrency(conId, now), value, cost.mul(worthOfOne), unrealized, 0, account);
     }

@@ -227,7 +227,7 @@ test('a share that is traded from today on can be sold today', async () => {
   const { alpaca, place } = await open();
   const asset = alpaca.assets.get('AAPL')!;
   asset.isHalted = true;
-  expect(await place('AAPL', 'BUY', 'MKT', one)).toMatchObject({ success: false, error: 'Alpaca has no AAPL that can be traded here' });
+  expect(await place('AAPL', 'BUY', 'MKT', one)).toMatchObject({ success: false, error: 'Alpaca does not trade AAPL at the moment' });
   asset.isHalted = false;
   expect(await place('AAPL', 'BUY', 'MKT', one)).toMatchObject({ success: true });
 });

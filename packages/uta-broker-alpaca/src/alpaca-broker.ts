@@ -67,6 +67,7 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
     modifyOrder: orders.modify,
     cancelOrder: orders.cancel,
     closePosition: orders.close,
+    requestProblem: orders.requestProblem,
     getOrder: orders.read,
     findSentOrder: orders.findSentOrder,
 

@@ -97,7 +97,12 @@ export function assetCatalog(client: AlpacaClient) {
         .slice(0, maxHits)
         .map(({ asset }) => asset);
     },
-    forget(): void {
+    /** With a symbol that one alone: it is asked for again. */
+    forget(symbol?: string): void {
+      if (symbol !== undefined) {
+        assetsBySymbol.delete(symbol);
+        return;
+      }
       all = undefined;
       assetsBySymbol.clear();
     },

@@ -2,6 +2,7 @@
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { abilityProblem, withChanges, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { acceptedResult, orderProblem, refuse, type AcceptedResult } from '@corvask/uta-protocol/order-sending.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
@@ -71,10 +72,15 @@ const endedStatusNames: Record<string, string> = {
   filled: 'Filled',
   canceled: 'Cancelled',
   expired: 'Cancelled',
-  replaced: 'Cancelled', // another order has taken its place
+  replaced: 'Cancelled',
   rejected: 'Inactive',
 };
-const statusOf = ({ status }: AlpacaOrder): string => ownValue(endedStatusNames, status ?? '') ?? 'Submitted';
+
+/** Whether another order has taken its place. One that a split or a dividend has changed reads as replaced, too, and goes on. */
+export const isReplaced = ({ status, replacedBy }: AlpacaOrder): boolean => status === 'replaced' && Boolean(replacedBy);
+
+const statusOf = (order: AlpacaOrder): string =>
+  order.status === 'replaced' && !isReplaced(order) ? 'Submitted' : (ownValue(endedStatusNames, order.status ?? '') ?? 'Submitted');
 
 export function openOrderOf(alpacaOrder: AlpacaOrder): OpenOrder {
   const { id = '', symbol = '', assetClass, type, side, timeInForce, extendedHours } = alpacaOrder;
@@ -89,6 +95,8 @@ export function openOrderOf(alpacaOrder: AlpacaOrder): OpenOrder {
     trailingPercent: decimalOf(alpacaOrder.trailPercent),
     filledQuantity: filled?.gt(0) ? filled : undefined,
   };
+  const status = statusOf(alpacaOrder);
+  const isHeld = alpacaOrder.status === 'held';
   return {
     contract: contractOf(symbolWithSlash(symbol, assetClass)),
     order: copyOrder({
@@ -98,10 +106,11 @@ export function openOrderOf(alpacaOrder: AlpacaOrder): OpenOrder {
       outsideRth: extendedHours === true,
       ...withoutUnset(amounts),
     }),
-    orderState: { status: statusOf(alpacaOrder) },
+    orderState: { status },
     orderId: id,
     ...(filled?.gt(0) && average && { avgFillPrice: average.toFixed() }),
-    ...(alpacaOrder.status === 'held' && { endsWithPosition: true }),
+    ...(isHeld && { endsWithPosition: true }),
+    ...(!isHeld && isWorking({ orderState: { status } }) && { refusesOtherSide: true }),
   };
 }
 
@@ -111,7 +120,8 @@ export function resultOf(alpacaOrder: trading.Order | null | undefined): Accepte
   const legs = (alpacaOrder.legs ?? []).flatMap(({ id, type }) =>
     id ? [{ orderId: id, kind: type === 'limit' ? 'takeProfit' : 'stopLoss' }] : [],
   );
-  return { ...acceptedResult(openOrderOf(alpacaOrder)), ...(legs.length > 0 && { legs }) };
+  const order = openOrderOf(alpacaOrder);
+  return { ...acceptedResult(order), order, ...(legs.length > 0 && { legs }) };
 }
 
 /** What is to be asked for. Refuses what Alpaca doesn't change in an order that waits. */

@@ -3,7 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
-import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl, TradingRequest } from '@corvask/uta-protocol/broker.ts';
 import { endingSide } from '@corvask/uta-protocol/holding.ts';
 import {
   retryUntilSent,
@@ -16,13 +16,16 @@ import {
   refusedResult,
   sendOrder,
   OrderRefused,
+  refusalOf,
 } from '@corvask/uta-protocol/order-sending.ts';
+import { orderSentence } from '@corvask/uta-protocol/order-words.ts';
+import { wireOrderOf } from '@corvask/uta-protocol/wire-order.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
 import { isRefused, isTurnedAway, retryAfterMs, type AlpacaClient } from './alpaca-client.ts';
 import { readPositions } from './holdings.ts';
 import { stepsOf, symbolOf, type Asset, type AssetCatalog } from './instruments.ts';
-import { changeRequest, openOrderOf, orderRequest, resultOf } from './order-form.ts';
+import { changeRequest, isReplaced, openOrderOf, orderRequest, resultOf } from './order-form.ts';
 import { orderList } from './order-list.ts';
 import { replacedOrders } from './replaced-orders.ts';
 
@@ -35,10 +38,14 @@ const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{
  */
 const askOrRefuseOrder = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
   retryUntilSent(clock, ask).catch((error: unknown) => {
+    if (error instanceof OrderRefused) throw error;
     const { message, retryAfterMs: pauseMs } = BrokerError.from(error);
     const reason = isTransportFailure(new Error(message)) ? 'Alpaca did not answer a question before it' : message;
     throw new OrderRefused(`Nothing was sent: ${reason}`, pauseMs);
   });
+
+const closingOrder = (symbol: string, action: 'BUY' | 'SELL', totalQuantity: Decimal): Order =>
+  copyOrder({ action, orderType: 'MKT', tif: symbol.includes('/') ? 'GTC' : 'DAY', totalQuantity });
 
 export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: Clock) {
   const { reasonOf } = client;
@@ -73,14 +80,26 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   }
 
   async function fetchTradedAsset(symbol: string): Promise<Asset> {
-    const asset = await askOrRefuseOrder(clock, () => assets.find(symbol));
+    const asset = await assets.find(symbol);
     const isAsked = asset?.symbol?.replace('/', '') === symbol.replace('/', '');
     if (isAsked && asset.tradable) return asset;
-    throw new OrderRefused(`Alpaca has no ${symbol} that can be traded here`);
+    throw new OrderRefused(isAsked ? `Alpaca does not trade ${symbol} at the moment` : `Alpaca has no ${symbol} that can be traded here`);
+  }
+
+  /** The request for an order. Refuses what Alpaca would, as far as that is known before it is sent. */
+  const prepareOrder = async (symbol: string, order: Order, tpsl?: Tpsl) => orderRequest(await fetchTradedAsset(symbol), order, tpsl);
+
+  /** Alpaca's own words, "potential wash trade detected. use complex orders", tell neither what they mean nor the order that is in the way. */
+  async function ownTradeText(symbol: string, { action }: Order): Promise<string> {
+    const open = await listOpen().catch(() => []);
+    const others = open.filter((one) => one.refusesOtherSide && symbolOf(one.contract) === symbol && one.order.action !== action);
+    const named = others.map(({ contract, order, orderId }) => `${orderSentence({ contract, order: wireOrderOf(order) })} (${orderId})`);
+    const which = named.length === 0 ? '' : `: ${named.join('; ')}`;
+    return `Alpaca takes no order that could trade with another one of yours. Cancel that one first, or let it fill${which}`;
   }
 
   async function place(symbol: string, order: Order, tpsl?: Tpsl, clientId?: string): Promise<PlaceOrderResult> {
-    const request = orderRequest(await fetchTradedAsset(symbol), order, tpsl);
+    const request = await askOrRefuseOrder(clock, () => prepareOrder(symbol, order, tpsl));
     const result = await sendOrder({
       ...answerRules,
       clientId,
@@ -92,7 +111,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
       },
     });
     const { orderId } = result;
-    if (orderId === undefined) return result;
+    if (orderId === undefined) return result.error?.includes('wash trade') ? refusedResult(await ownTradeText(symbol, order)) : result;
     // A limit may be reached already. What cannot wait has ended within moments.
     const endsAtOnce = request.type === 'market' || request.timeInForce === 'ioc' || request.timeInForce === 'fok';
     const now = await readUntil(
@@ -106,17 +125,22 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
 
   /** The order that can be changed or cancelled: the last one that took the place of this. Under an old id it would seem cancelled. */
   async function fetchLatestOrder(orderId: string): Promise<trading.Order & { id: string }> {
-    const order = (await askOrRefuseOrder(clock, () => replaced.fetchWithSuccessors(orderId))).at(-1);
+    const order = (await replaced.fetchWithSuccessors(orderId)).at(-1);
     if (order?.id === undefined) throw new OrderRefused(`Alpaca knows no order ${orderId}`);
-    if (order.status !== 'replaced') return { ...order, id: order.id };
+    if (!isReplaced(order)) return { ...order, id: order.id };
     throw new OrderRefused(`The order was changed before, and is ${order.replacedBy} since: name that one`);
   }
 
+  /** Like `prepareOrder`, for a change. */
+  async function prepareChange(orderId: string, changes: OrderChanges) {
+    const order = await fetchLatestOrder(orderId);
+    const asset = await fetchTradedAsset(openOrderOf(order).contract.localSymbol);
+    return { waitingId: order.id, change: changeRequest(asset, order, changes) };
+  }
+
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const before = await fetchLatestOrder(orderId);
-    const waitingId = before.id;
+    const { waitingId, change } = await askOrRefuseOrder(clock, () => prepareChange(orderId, changes));
     const clientOrderId = newClientId();
-    const change = changeRequest(await fetchTradedAsset(openOrderOf(before).contract.localSymbol), before, changes);
     let changedId: string | undefined;
     const changing = changeOrder({
       ...answerRules,
@@ -142,7 +166,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
-    const { id: waitingId } = await fetchLatestOrder(orderId);
+    const { id: waitingId } = await askOrRefuseOrder(clock, () => fetchLatestOrder(orderId));
     return cancelOrder({
       ...answerRules,
       send: () => client.sendChange((api) => api.trading.orders.deleteOrderByOrderID({ orderId: waitingId })),
@@ -155,19 +179,25 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     const positions = await askOrRefuseOrder(clock, () => readPositions(client, assets));
     const position = positions.find(({ contract }) => symbolOf(contract) === symbol);
     if (position === undefined) return refusedResult(`No position in ${symbol}`);
-    const { quantityStep: step } = stepsOf(await fetchTradedAsset(symbol));
-    const action = endingSide(position);
-    const tif = position.contract.secType === 'CRYPTO' ? 'GTC' : 'DAY';
-    const send = (totalQuantity: Decimal) =>
-      place(symbol, copyOrder({ action, orderType: 'MKT', tif, totalQuantity }), undefined, clientId);
+    const { quantityStep: step } = stepsOf(await askOrRefuseOrder(clock, () => fetchTradedAsset(symbol)));
+    const send = (size: Decimal) => place(symbol, closingOrder(symbol, endingSide(position), size), undefined, clientId);
     const result = await (quantity === undefined ? closeWholePosition({ size: position.quantity, step, send }) : send(quantity));
-    if (result.success) return result;
+    if (result.success || result.error?.includes('another one of yours')) return result;
     const isOther = ({ contract }: OpenOrder) => symbolOf(contract) === symbol;
     const others = (await listOpen().catch(() => [])).filter(isOther);
     if (others.length === 0) return result;
-    // Orders to sell hold the shares, and those to buy would trade with the close.
+    // Orders to sell hold the shares.
     const ids = others.map(({ orderId }) => orderId).join(', ');
     return { ...result, error: `${result.error}. Other orders for ${symbol} may stand in the way: cancel ${ids}` };
+  }
+
+  /** Of a close, whether its quantity can be had, and whether Alpaca trades the share at this moment: a stop may be cancelled for it. */
+  async function prepare(request: TradingRequest): Promise<unknown> {
+    if (request.action === 'modifyOrder') return prepareChange(request.orderId, request.changes);
+    const symbol = symbolOf(request.contract);
+    if (request.action === 'placeOrder') return prepareOrder(symbol, request.order, request.tpsl);
+    assets.forget(symbol);
+    return request.quantity ? prepareOrder(symbol, closingOrder(symbol, 'SELL', request.quantity)) : fetchTradedAsset(symbol);
   }
 
   return {
@@ -182,6 +212,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
       return orderId ? [orderId, ...legs.map((leg) => leg.orderId)] : [];
     },
     adoptOrderIds: replaced.adoptOrderIds,
+    requestProblem: (request: TradingRequest) => client.urgently(() => refusalOf(() => prepare(request))),
     modify: (orderId: string, changes: OrderChanges) => withRefusalAsResult(() => modify(orderId, changes)),
     cancel: (orderId: string) => withRefusalAsResult(() => cancel(orderId)),
     close: (contract: Contract, quantity?: Decimal, clientId?: string) =>

@@ -67,6 +67,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     modifyOrder: orders.modify,
     cancelOrder: orders.cancel,
     closePosition: orders.close,
+    requestProblem: orders.requestProblem,
     getOrders: orders.readAll,
     getOrder: orders.read,
     findSentOrder: orders.findSentOrder,

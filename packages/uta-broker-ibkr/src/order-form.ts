@@ -108,7 +108,7 @@ const statusNames: Record<string, string> = {
 const statusOf = ({ status, isOpen }: GatewayOrder): string => statusNames[status] ?? (isOpen ? 'PreSubmitted' : 'Inactive');
 
 export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
-  const { contract, libraryOrder: given, filled, averagePrice } = order;
+  const { contract, libraryOrder: given, filled, averagePrice, isOpen, isOwn } = order;
   const { action = '', orderType, tif = '', totalQuantity = 0, goodTillDate = '', ocaGroup = '', outsideRth = false } = given;
   const priceFieldIf = (name: 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', applies: boolean) =>
     applies && given[name] !== undefined ? { [name]: new Decimal(given[name]) } : {};
@@ -135,6 +135,7 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
     orderState: { status: statusOf(order) },
     orderId,
     ...(filled.gt(0) && averagePrice?.gt(0) && { avgFillPrice: averagePrice.toFixed() }),
+    ...(isOpen && !isOwn && { notCancellableHere: true }),
   };
 }
 

@@ -4,7 +4,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl, TradingRequest } from '@corvask/uta-protocol/broker.ts';
 import {
   acceptedResult,
   sendAfterQuestions,
@@ -14,6 +14,7 @@ import {
   hasEnded,
   readUntil,
   orderProblem,
+  refusalOf,
   refusedResult,
   sendOrder,
   OrderRefused,
@@ -183,7 +184,8 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     if (problem !== undefined) throw new OrderRefused(problem);
   }
 
-  async function place(contract: Contract, order: Order, tpsl: Tpsl = {}, clientId?: string): Promise<PlaceOrderResult> {
+  /** An order and its exits as the gateway takes them. Refuses what can't be carried out as it reads. */
+  async function prepareOrder(contract: Contract, order: Order, tpsl: Tpsl = {}) {
     const instrument = await fetchInstrument(contract);
     assertAbilities(instrument.contract, order, tpsl);
     await assertExact(instrument, order, tpsl);
@@ -192,6 +194,11 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     const exits = exitOrderEntries(order, tpsl);
     const parent = toLibraryOrder(order, timeZoneId);
     const children = exits.map(([kind, exit]) => [kind, toLibraryOrder(exit, timeZoneId)] as const);
+    return { conId, exchange, exits, parent, children };
+  }
+
+  async function place(contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string): Promise<PlaceOrderResult> {
+    const { conId, exchange, exits, parent, children } = await prepareOrder(contract, order, tpsl);
     const open = await listOpen(); // also for the numbers that are taken
     if (order.parentId !== 0 && !open.some(({ isOwn, libraryOrder: given }) => isOwn && given.orderId === order.parentId)) {
       throw new OrderRefused(`No order with the number ${order.parentId} waits here, so none can wait for it`);
@@ -273,11 +280,12 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
   function changeableOrder(orderId: string, order: GatewayOrder | undefined): GatewayOrder {
     if (order === undefined) throw new OrderRefused(`The broker knows no order ${orderId}`);
     if (!order.isOpen) throw new OrderRefused(`The order has ended: ${toOpenOrder(order).orderState.status}`);
-    if (!order.isOwn) throw new OrderRefused('The order was placed by another program, and only that one can change it');
+    if (!order.isOwn)
+      throw new OrderRefused('The order was placed in the broker’s app or by another program: only there it can be changed or cancelled');
     return order;
   }
 
-  async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
+  async function prepareChange(orderId: string, changes: OrderChanges) {
     const waitingOrder = changeableOrder(orderId, await refetchOrder(orderId));
     const { contract, libraryOrder: given } = waitingOrder;
     const instrument = await fetchInstrument(contract);
@@ -293,6 +301,11 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
       Object.entries({ account, orderRef, parentId, ocaType }).filter(([, value]) => value !== undefined),
     );
     const order = { ...toLibraryOrder(changedTo, instrument.details.timeZoneId ?? 'UTC'), ...keptFields, transmit: true };
+    return { conId, exchange, number, order };
+  }
+
+  async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
+    const { conId, exchange, number, order } = await prepareChange(orderId, changes);
     const isDone = ({ order: now }: OpenOrder) =>
       changeableAmounts.every((name) => changes[name] === undefined || now[name].eq(changes[name])) &&
       now.tif === order.tif &&
@@ -333,6 +346,13 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     return closeWholePosition({ size: position.size.abs(), step, send });
   }
 
+  async function prepare(request: TradingRequest): Promise<unknown> {
+    if (request.action === 'modifyOrder') return prepareChange(request.orderId, request.changes);
+    if (request.action === 'placeOrder') return prepareOrder(request.contract, request.order, request.tpsl);
+    const instrument = await fetchInstrument(request.contract);
+    return request.quantity && assertExact(instrument, { totalQuantity: request.quantity });
+  }
+
   async function readOrderInQuotedUnit(orderId: string): Promise<OpenOrder | undefined> {
     const order = await read(orderId);
     return order && instruments.orderInQuotedUnit(order);
@@ -365,6 +385,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
       const found = await Promise.all([isSentAs(ref), ...exitKinds.map((kind) => isExitOf(ref, kind))].map(find));
       return found.flatMap((order) => (order === undefined ? [] : [idOf(order)]));
     },
+    requestProblem: (request: TradingRequest) => refusalOf(() => prepare(request)),
     modify: (orderId: string, changes: OrderChanges) => withRefusalAsResult(() => modify(orderId, changes)),
     cancel: (orderId: string) => withRefusalAsResult(() => cancel(orderId)),
     close: (contract: Contract, quantity?: Decimal, clientId?: string) => withRefusalAsResult(() => close(contract, quantity, clientId)),

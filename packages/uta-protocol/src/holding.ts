@@ -249,8 +249,11 @@ function withFill(positions: readonly HeldPosition[], { contract, order }: { con
 export const signedSize = (position: { side: 'long' | 'short'; quantity: Amount } | null | undefined): Decimal =>
   decimalOrZero(position?.quantity).mul(position?.side === 'short' ? -1 : 1);
 
-/** The orders that could open a new position once this one is closed, or a part of it: they end it too, but are for more than is left. */
-export function ordersOutlivingClose<O extends AnyOpenOrder>(
+/**
+ * What is to be cancelled before a position is closed, or a part of it. First the orders beside which the broker refuses the close: while one
+ * of them stays, no stop may go. Then those that could open a new position afterwards: they end this one too, but are for more than is left.
+ */
+export function ordersInTheWayOfClose<O extends AnyOpenOrder>(
   orders: readonly O[],
   { contract, quantity }: { contract: InstrumentName; quantity?: Amount },
   position: { side: 'long' | 'short'; quantity: Amount } | undefined,
@@ -258,5 +261,19 @@ export function ordersOutlivingClose<O extends AnyOpenOrder>(
   if (position === undefined) return [];
   const held = decimalOrZero(position.quantity);
   const rest = Decimal.max(0, held.sub(quantity === undefined ? held : decimalOrZero(quantity)));
-  return ordersOutliving(orders, { contract, action: endingSide(position), rest });
+  const action = endingSide(position);
+  return [...ordersRefusing(orders, { contract, action }), ...ordersOutliving(orders, { contract, action, rest })];
 }
+
+/** The orders beside which the broker refuses one at the market: the owner could trade with himself. */
+export const ordersRefusing = <O extends AnyOpenOrder>(
+  orders: readonly O[],
+  { contract, action }: { contract: InstrumentName; action: string },
+): O[] =>
+  orders.filter(
+    (one) =>
+      one.refusesOtherSide === true &&
+      !cannotOpenPosition(one) &&
+      one.contract.nerithId === contract.nerithId &&
+      one.order.action !== action,
+  );

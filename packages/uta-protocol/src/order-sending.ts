@@ -39,6 +39,16 @@ export const refuse = (reason: string): never => {
   throw new OrderRefused(reason);
 };
 
+/** For `requestProblem`: why `prepare` refuses an order before it is sent. What else fails, is thrown, and says nothing of the order. */
+export const refusalOf = (prepare: () => Promise<unknown>): Promise<string | undefined> =>
+  prepare().then(
+    () => undefined,
+    (error: unknown) => {
+      if (error instanceof OrderRefused) return error.message;
+      throw error;
+    },
+  );
+
 export const refusedResult = (error: string, retryAfterMs?: number): PlaceOrderResult => ({
   success: false,
   error,

@@ -30,6 +30,7 @@ type WordedBrokerOrder = WordedOrder & {
   endsWithPosition?: true;
   orderState?: { status: string };
   cancelledWith?: string[];
+  refusesOtherSide?: true;
 };
 
 /** What the words need besides the operation. */
@@ -217,7 +218,10 @@ function warningTerms(
     terms.push({ name: 'promised', text: `${text}: ${ordersSentence(inTheWay, formats)}` });
   }
   const crossing = crossingOrders(openOrders, { contract, order });
-  if (crossing.length > 0) terms.push({ name: 'while', text: `an order the other way is open: ${ordersSentence(crossing, formats)}` });
+  if (crossing.length > 0) {
+    const refusal = crossing.some(({ refusesOtherSide }) => refusesOtherSide) ? ', so the broker will refuse it' : '';
+    terms.push({ name: 'while', text: `an order the other way is open${refusal}: ${ordersSentence(crossing, formats)}` });
+  }
   const { stopLoss } = tpsl ?? {};
   const limitNote =
     (order.orderType === 'STP LMT' && limitBetterThanStopNote(order.action, order.auxPrice, order.lmtPrice)) ||

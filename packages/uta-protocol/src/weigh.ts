@@ -20,7 +20,7 @@ import {
   isAtMarket,
   cannotOpenPosition,
   isWorking,
-  ordersOutlivingClose,
+  ordersInTheWayOfClose,
   positionOf,
   signedSize,
   situationAfter,
@@ -45,8 +45,8 @@ export interface WeighedOperation extends OrderMoney {
   words: OperationWords;
   /** What is held once the operations before this one are done. Null when that is nothing, undefined when it isn't known. */
   position: HeldPosition | null | undefined;
-  /** Orders that would go on without the position that they are to end. */
-  outlivingOrders: BrokerOrder[];
+  /** Orders that are to be cancelled before the position is closed. */
+  ordersInTheWay: BrokerOrder[];
   /** The share of the account that is in this symbol. */
   share?: PositionShare | undefined;
   /** What the account's limits say to it. */
@@ -111,8 +111,8 @@ export function* weighWithPauses(operations: readonly JsonOperation[], readings:
     const words = operationWords(operation, { order, position, openOrders: orders, isReplaced, isPaper, formats });
     if (positions === undefined && mayOpenShort(operation, order)) words.isIncomplete = true;
     const money = moneyOf(operation, { order, position, last: prices.get(nerithId) });
-    const outlivingOrders =
-      operation.action === 'closePosition' ? ordersOutlivingClose(orders ?? [], operation, position ?? undefined) : [];
+    const ordersInTheWay =
+      operation.action === 'closePosition' ? ordersInTheWayOfClose(orders ?? [], operation, position ?? undefined) : [];
 
     const isUnknown = operation.action === 'modifyOrder' && order === undefined && readings.namedOrders.state !== 'there';
     const resultingOrder = isUnknown ? 'unknown' : resultingOrderOf(operation, order);
@@ -128,8 +128,7 @@ export function* weighWithPauses(operations: readonly JsonOperation[], readings:
       operation.action === 'closePosition' &&
         operation.quantity === undefined &&
         unclosableRestNote(signedSize(position).abs(), quantityStep),
-      outlivingOrders.length > 0 &&
-        `Another order would go on without the position, and could open a new one, or the broker may refuse the close. Cancel it first: ${ordersSentence(outlivingOrders, formats)}.`,
+      ...inTheWayWarnings(ordersInTheWay, formats),
       verdict.says === 'no' && `This account’s limit will refuse it: ${verdict.reason}.`,
       verdict.says === 'unknown' &&
         !missingReadings.isLoading &&
@@ -146,7 +145,7 @@ export function* weighWithPauses(operations: readonly JsonOperation[], readings:
       operation,
       words,
       position,
-      outlivingOrders,
+      ordersInTheWay,
       verdict,
       warnings,
       share: typeof share === 'string' ? undefined : share,
@@ -261,6 +260,17 @@ function farLimitWarning({ side, last, limit }: OrderMoney, { share }: NumberFor
   if (last === undefined || limit === undefined) return undefined;
   const worse = side === 'BUY' ? limit.div(last).sub(1) : new Decimal(1).sub(limit.div(last));
   return worse.gt(farLimitShare) ? `The limit is ${share(worse.toNumber())} worse than the price now.` : undefined;
+}
+
+function inTheWayWarnings(orders: readonly BrokerOrder[], formats: NumberFormats): string[] {
+  const here = orders.filter((order) => !order.notCancellableHere);
+  const elsewhere = orders.filter((order) => order.notCancellableHere);
+  const consequence = 'would go on without the position, and could open a new one, or the broker may refuse the close.';
+  return [
+    here.length > 0 && `Another order ${consequence} Cancel it first: ${ordersSentence(here, formats)}.`,
+    elsewhere.length > 0 &&
+      `An order that was placed in the broker’s app, or by another program, ${consequence} Cancel it there first: ${ordersSentence(elsewhere, formats)}.`,
+  ].filter((text) => typeof text === 'string');
 }
 
 /** What has become wrong since the order was prepared: the price moves on while it waits for the owner. */

@@ -59,11 +59,12 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const [name] = useState(newOrderName);
   const [sent, setSent] = useState<string>();
   const { sending, first } = usePlacementState(account, operation, name);
-  const outliving = weighed.operations.flatMap((one) => one.outlivingOrders);
+  /** Of others the warning says where to cancel them. */
+  const cancellable = weighed.operations.flatMap((one) => one.ordersInTheWay).filter((one) => !one.notCancellableHere);
   const order = useAction(
     async () => {
       // The position's quantity may be tied up in these orders, so they are cancelled first.
-      const [verb, body] = requestFor(operation, name, cancelsFirst ? outliving.map(({ orderId }) => orderId) : []);
+      const [verb, body] = requestFor(operation, name, cancelsFirst ? cancellable.map(({ orderId }) => orderId) : []);
       const send = () =>
         post<JsonForm<PushResult>>(`${accountPath(account.id)}/wallet/${verb}`, {
           ...body,
@@ -103,10 +104,10 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
     <Dialog title="Check your order" onClose={() => close(false)} isWide>
       <MoneyCard account={account} labelledBy={id} note={sentNote(order.error)}>
         <OrderSummary weighed={weighed} id={id} maySend={maySend} />
-        {outliving.length > 0 && (
+        {cancellable.length > 0 && (
           <label class="check">
             <input type="checkbox" checked={cancelsFirst} onChange={(event) => setCancelsFirst(event.currentTarget.checked)} /> Cancel{' '}
-            {outliving.length === 1 ? 'that order' : 'those orders'} first
+            {cancellable.length === 1 ? 'that order' : 'those orders'} first
           </label>
         )}
         <Problem error={order.error} />

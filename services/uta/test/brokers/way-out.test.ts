@@ -12,6 +12,8 @@ import { openAtGateway as openGateway } from './ibkr/gateway-account-fixture.ts'
 interface Venue extends AsyncDisposable {
   account: UnifiedTradingAccount;
   nerithId: string;
+  /** Something else to trade, which costs more than 1. */
+  otherId: string;
   clock: Clock;
   /** The next question breaks off. */
   failNextQuestion: () => void;
@@ -22,21 +24,36 @@ const venues: [name: string, open: () => Promise<Venue>][] = [
     'Alpaca',
     async () => {
       const opened = await openAlpaca({ cash: '100000' });
-      return { ...opened, nerithId: 'alpaca|AAPL', failNextQuestion: () => opened.alpaca.fail({ request: /^GET/, act: 'drop' }) };
+      return {
+        ...opened,
+        nerithId: 'alpaca|AAPL',
+        otherId: 'alpaca|F',
+        failNextQuestion: () => opened.alpaca.fail({ request: /^GET/, act: 'drop' }),
+      };
     },
   ],
   [
     'Interactive Brokers',
     async () => {
       const opened = await openGateway({ cash: '100000' });
-      return { ...opened, nerithId: 'ibkr|265598', failNextQuestion: () => opened.gateway.fail({ request: 'positions', act: 'drop' }) };
+      return {
+        ...opened,
+        nerithId: 'ibkr|265598',
+        otherId: 'ibkr|756733',
+        failNextQuestion: () => opened.gateway.fail({ request: 'positions', act: 'drop' }),
+      };
     },
   ],
   [
     'OKX',
     async () => {
       const opened = await openOkx();
-      return { ...opened, nerithId: 'okx|SOL/USDT', failNextQuestion: () => opened.okx.fail({ request: /^GET/, act: 'drop' }) };
+      return {
+        ...opened,
+        nerithId: 'okx|SOL/USDT',
+        otherId: 'okx|BTC/USDT',
+        failNextQuestion: () => opened.okx.fail({ request: /^GET/, act: 'drop' }),
+      };
     },
   ],
 ];
@@ -81,10 +98,11 @@ describe.for(venues)('at %s', ([, open]) => {
 
   test('it is sold between two orders of a long push, which goes on afterwards but doesn’t sell it again', async () => {
     await using venue = await open();
-    const { account, nerithId } = venue;
+    const { account, nerithId, otherId } = venue;
     const { close, pendingHash } = await buyWithStop(venue);
     await account.reject(undefined, pendingHash);
-    const buying = { nerithId, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '51', tif: 'GTC' };
+    await account.market.learnInstrument(otherId);
+    const buying = { nerithId: otherId, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '1', tif: 'GTC' };
     account.stagePlaceOrder(buying);
     const [{ orderId = '' } = {}] = (await account.push(account.commit('Waits').hash)).submitted;
     account.stagePlaceOrder(buying);

@@ -10,7 +10,8 @@ import { assertFitsPosition } from './feasible-operation.ts';
 import type { CommitContext } from './git/operation-sending.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
 import { finalFill, sideOf } from './broker-order.ts';
-import { outlivingWarning, waitingCloseId } from './outliving-orders.ts';
+import { outlivingWarning } from './outliving-orders.ts';
+import { orderInTheWay, tradeProblem } from './trade-obstacles.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 
 /** The order has gone out: asking for its price must not hold the push. */
@@ -69,7 +70,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
    * not told in time, the next synchronisation asks for again.
    */
   const withOutcome = async (
-    answer: Partial<PlaceOrderResult>,
+    { order: readByEngine, ...answer }: Partial<PlaceOrderResult>,
     operation: Operation,
     laterOperations: readonly Operation[],
   ): Promise<Partial<PlaceOrderResult>> => {
@@ -79,7 +80,8 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     if (success !== true || !orderId || !(isDone || contract)) return answer;
     // One that waits is what was sent.
     const waiting = !isDone && orderState && operation.action === 'placeOrder' && { ...operation, orderId, orderState };
-    const order = waiting || (await readInTime(broker.getOrder(orderId)));
+    const isWhole = readByEngine && (!isDone || finalFill(readByEngine));
+    const order = waiting || (isWhole ? readByEngine : await readInTime(broker.getOrder(orderId)));
     const outcome = { ...answer, ...(order && finalFill(order)), ...(order && operation.action === 'closePosition' && sideOf(order)) };
     if (!orderState || !contract) return outcome;
     /** Undefined where the broker doesn't tell in time which orders wait. */
@@ -100,12 +102,18 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   /** One attempt: the last checks, the call, and what its answer says. */
   const attempt = async (
     operation: Operation,
-    { laterOperations = [], isTooLate }: Partial<CommitContext> = {},
+    { laterOperations = [], successors = [], isTooLate }: Partial<CommitContext> = {},
   ): Promise<Partial<PlaceOrderResult>> => {
     const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (needsPosition) assertFitsPosition(broker, operation, await readPositions());
-    const other = operation.action === 'closePosition' && (await readInTime(waitingCloseId(broker, operation.contract)));
-    if (other) throw new Error(`An order that ends the position waits at the broker already. Cancel it before this one: ${other}`);
+    const obstacle = operation.action === 'closePosition' && (await readInTime(orderInTheWay(operation, { broker, before: [] })));
+    if (obstacle) throw new Error(obstacle);
+    for (const successor of successors) {
+      if (successor.action !== 'placeOrder' && successor.action !== 'closePosition') continue;
+      const before = [operation, ...laterOperations.slice(0, laterOperations.indexOf(successor))];
+      const problem = await tradeProblem(successor, { broker, before, inTime: readInTime });
+      if (problem) throw new Error(`Not sent: the order stays, since what is to take its place would be refused. ${problem}`);
+    }
     assertMaySend(operation);
     if (isTooLate?.()) throw new Error('Not sent: this computer slept before its turn.');
     // An engine pack's answer reaches the ledger unchecked, so it is checked here.

@@ -12,9 +12,9 @@ import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
 import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
 import type { Decimal } from 'decimal.js';
 import { positionIn, toDecimal } from './position.ts';
+import { tradeProblem, type Trade } from './trade-obstacles.ts';
 
 type Change = Extract<Operation, { action: 'modifyOrder' | 'cancelOrder' }>;
-export type Trade = Extract<Operation, { action: 'placeOrder' | 'closePosition' }>;
 
 /** An order is staged all the same when its broker takes longer than this to tell. */
 const maxAnswerMs = 3000;
@@ -41,7 +41,7 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingKey(draft.contract) === holdingKey(trade.contract));
   const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
   const [refusal, positions, details, prices] = await Promise.all([
-    broker.requestProblem && inTime(broker.requestProblem(trade)),
+    tradeProblem(trade, { broker, before: drafts, inTime }),
     trade.action === 'closePosition' || trade.tpsl ? inTime(read.readPositions()) : undefined,
     trade.action === 'closePosition' || isSetDecimal(totalQuantity) ? inTime(read.readDetails()) : undefined,
     trade.action === 'placeOrder' && dependsOnPrice(trade)
@@ -82,6 +82,9 @@ export async function assertChangeFeasible(
   const family = await inTime(read.readOrderWithExits());
   const isSameOrder = (one: OpenOrder) => one.orderId === orderId;
   if (family && !isInLedger && !family.some(isSameOrder)) throw new Error(`${action}: the account has no order "${orderId}".`);
+  if (family?.find(isSameOrder)?.notCancellableHere) {
+    throw new Error(`${action}: order "${orderId}" was placed in the broker's app or by another program, and only that one can do this.`);
+  }
   const before = drafts.reduce(ordersLeftAfter, family ?? []);
   const waiting = before.find(isSameOrder);
   if (action === 'cancelOrder' || waiting === undefined) return family?.find(isSameOrder);

@@ -1,6 +1,7 @@
 // One configured account: its broker, its ledger and the guards between them. An order's way through them:
 //
 //   order-entry, feasible-operation   what is asked for becomes an operation, unless it is known to fail
+//   trade-obstacles                   what the broker would refuse, asked then and again before an order is cancelled for a trade
 //   git/trading-git                   it is staged and committed, and the owner sends the commit or rejects it
 //   git/operation-sending             the operations go out one after another, but for what `replacements` keeps back
 //   guards/guard-pipeline             each of the owner's limits may refuse it
@@ -27,7 +28,7 @@ import { brokerDispatcher } from './broker-dispatcher.ts';
 import { BrokerMarket } from './broker-market.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
 import { readCurrencyWorth, type RateSource } from './currency-worth.ts';
-import { assertChangeFeasible, assertFeasible, type Trade } from './feasible-operation.ts';
+import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
 import { projectOperation } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
@@ -39,6 +40,7 @@ import { OperationReader } from './operation-reader.ts';
 import { OrderSync } from './order-sync.ts';
 import { withSentTerms } from './sent-terms.ts';
 import { SubAccounts } from './sub-accounts.ts';
+import type { Trade } from './trade-obstacles.ts';
 import { UnansweredOrders } from './unanswered-orders.ts';
 
 /** Called with the account's id. The account neither waits for it nor reports its failure. */
@@ -305,7 +307,10 @@ export class UnifiedTradingAccount {
     await this.market.learnInstrument(close.nerithId);
     const { trade, subAccountId } = this.#tradeToClose(close);
     this.subAccounts.resolveForWrite(trade.contract, subAccountId);
-    await this.#assertFeasible(trade, []);
+    await this.#assertFeasible(
+      trade,
+      cancelFirst.map((orderId) => ({ action: 'cancelOrder', orderId })),
+    );
     // A part is sold in the place of the orders before it, as far as those had not filled by now.
     const cancellations = cancelFirst.map(async (orderId): Promise<Operation> => {
       const order = trade.quantity === undefined ? undefined : await this.#readOrder(orderId);

@@ -11,6 +11,8 @@ import { isHalfDone, replacesCancelledExit, Replacements, withLostExitWarnings, 
 export interface CommitContext {
   /** What goes out after it. */
   laterOperations: readonly Operation[];
+  /** Those of them that are to end or protect a position in the place of the order that it cancels. */
+  successors: readonly Operation[];
   /** It is to end or protect a position, and the order that did so before was cancelled for it. */
   replacesCancelledExit: boolean;
   /** Asked right before it goes out: whether the computer has slept since the owner said yes. */
@@ -78,6 +80,9 @@ export async function sendOperations(config: SendingConfig, approved: ApprovedOp
     const problem = isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacements.problemOf(index, results);
     const context: CommitContext = {
       laterOperations: operations.slice(index + 1),
+      successors: approved.replacements
+        .filter(({ bothAreExits, cancelledIndex, placedIndex }) => bothAreExits && cancelledIndex === index && placedIndex > index)
+        .flatMap(({ placedIndex }) => operations[placedIndex] ?? []),
       replacesCancelledExit: replacesCancelledExit(index, results, approved.replacements),
       isTooLate: () => hasSlept() && !isHalfDone(index, results, approved.replacements),
     };

@@ -1,19 +1,12 @@
-import type { Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { SENTINEL_DECIMAL_FIELDS, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { Decimal } from 'decimal.js';
+import { wireOrderOf } from '@corvask/uta-protocol/wire-order.ts';
+import type { Decimal } from 'decimal.js';
 
 type DecimalField = (typeof SENTINEL_DECIMAL_FIELDS)[number];
 
 export const OrderHelper = {
-  /** A shallow copy without the decimals that were never set: the form in which orders leave the ledger. */
-  toWire<O extends Partial<Order>>(order: O): Omit<O, DecimalField> & Partial<Pick<O, DecimalField & keyof O>> {
-    const wire = { ...order };
-    for (const field of SENTINEL_DECIMAL_FIELDS) {
-      if (Decimal.isDecimal(wire[field]) && !isSetDecimal(wire[field])) delete wire[field];
-    }
-    return wire;
-  },
+  toWire: wireOrderOf,
 
   /** What an order says; whatever was never set is absent. */
   read(order: Partial<WireOrder>) {

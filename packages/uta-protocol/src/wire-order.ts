@@ -1,0 +1,15 @@
+import type { Order } from '@corvask/ibkr/order.ts';
+import { isSetDecimal } from '@corvask/ibkr/unset.ts';
+import { Decimal } from 'decimal.js';
+import { SENTINEL_DECIMAL_FIELDS } from './ledger.ts';
+
+type DecimalField = (typeof SENTINEL_DECIMAL_FIELDS)[number];
+
+/** A shallow copy without the decimals that were never set: the form in which orders leave the ledger, and are put into words. */
+export function wireOrderOf<O extends Partial<Order>>(order: O): Omit<O, DecimalField> & Partial<Pick<O, DecimalField & keyof O>> {
+  const wire = { ...order };
+  for (const field of SENTINEL_DECIMAL_FIELDS) {
+    if (Decimal.isDecimal(wire[field]) && !isSetDecimal(wire[field])) delete wire[field];
+  }
+  return wire;
+}
