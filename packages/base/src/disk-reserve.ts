@@ -16,6 +16,8 @@ export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].incl
 export function diskReserve(root: string) {
   const file = join(root, 'state', 'spare-room');
   return {
+    /** Whether there is room for what must go on. */
+    isKept: (): boolean => existsSync(file),
     /** Creates the file, unless the disk is nearly full already. */
     async reserve(): Promise<void> {
       if (existsSync(file)) return;

@@ -446,12 +446,15 @@ test('a cancellation that a crash has cut off is told beside the push that it wa
   expect(statuses(crashed.git.exportState())).toEqual(['unknown', 'unknown']);
 });
 
-test('a sale that a crash has cut off after its stop was cancelled is told as cut off', async () => {
-  await using home = await tempHome();
+test.for([
+  ['cancelOrder', 'unknown', /^Not sent: the service stopped before its turn/],
+  ['closePosition', 'cancelled', /^Outcome unknown/],
+] as const)('a sale that a crash has cut off at its %s is told as cut off there', async ([last, cancelled, sale]) => {
+  await using home = await tempHome({ 'state/other': '' });
   const started: string[] = [];
   const executeOperation = async ({ action }: Operation) => {
     started.push(action);
-    if (action === 'closePosition') await new Promise(() => {});
+    if (action === last) await new Promise(() => {});
     return { success: true, orderId: 'stop', orderState: { status: action === 'cancelOrder' ? 'Cancelled' : 'Submitted' } };
   };
   const { git } = await openLedger(home, 'sim', { executeOperation });
@@ -459,10 +462,11 @@ test('a sale that a crash has cut off after its stop was cancelled is told as cu
   git.add({ action: 'cancelOrder', orderId: 'stop' });
   git.add({ action: 'closePosition', contract: stock('AAPL') });
   void git.push(git.commit('Sell all').hash);
-  await eventually(() => expect(started).toContain('closePosition'));
+  await eventually(() => expect(started).toContain(last));
   await cp(home.path('data/trading/sim'), home.path('data/trading/crashed'), { recursive: true });
   await using crashed = await openLedger(home, 'crashed');
   expect(crashed.git.status().cutOff).toMatchObject({ message: 'Sell all' });
+  expect(crashed.git.exportState().commits.at(-1)?.results).toMatchObject([{ status: cancelled }, { error: expect.stringMatching(sale) }]);
 });
 
 test('what the owner has sent between two orders of a push is told as open where a crash has cut it off', async () => {
@@ -484,7 +488,37 @@ test('what the owner has sent between two orders of a push is told as open where
   await cp(home.path('data/trading/sim'), home.path('data/trading/crashed'), { recursive: true });
   await using crashed = await openLedger(home, 'crashed');
   expect(messagesOf(crashed)).toEqual(['push', 'out']);
-  expect(statuses(crashed.git.exportState())).toEqual(['submitted', 'rejected', 'unknown', 'unknown']);
+  expect(statuses(crashed.git.exportState())).toEqual(['submitted', 'rejected', 'unknown', 'rejected']);
+});
+
+const unsentCommit = (hash: string, ...operations: object[]) => ({
+  hash,
+  message: hash,
+  operations,
+  timestamp: '2026-12-01T00:00:00.000Z',
+});
+
+test('lines that an older release has left, which name no commit, belong to the push before them', async () => {
+  const [cancel, close] = [
+    { action: 'cancelOrder', orderId: '7' },
+    { action: 'closePosition', contract: stock('AAPL') },
+  ];
+  const [order, filled] = [placeOperation('BUY', 1), { action: 'placeOrder', success: true, orderId: '1', status: 'filled' }];
+  const lines = [
+    { push: unsentCommit('push', order, order, order), after: 0 },
+    { settled: 0, result: filled },
+    { aside: unsentCommit('aside', cancel, order) },
+    { sending: 1 },
+    { push: unsentCommit('out', cancel, close), after: 0 },
+    { settled: 0, result: { ...filled, action: 'cancelOrder', status: 'cancelled' } },
+  ];
+  await using home = await tempHome({ 'data/trading/sim/commit.json.journal': lines.map((line) => `${JSON.stringify(line)}\n`).join('') });
+  await using opened = await openLedger(home);
+  expect(opened.git.exportState().commits.map((commit) => [commit.message, ...statuses({ commits: [commit] })])).toEqual([
+    ['push', 'filled', 'unknown', 'rejected'],
+    ['aside', 'unknown', 'unknown'],
+    ['out', 'cancelled', 'unknown'],
+  ]);
 });
 
 test('an older copy of the ledger that comes back, or is only touched, stops nobody', async () => {

@@ -65,13 +65,11 @@ export class LedgerWriter implements PushJournal {
   #pendingLine: { waiting: UnsentCommit } | undefined;
   /** How many lines of the journal tell of commits that waited. */
   #pendingNotes = 0;
-  /** What goes out beside a push, by its hash. */
-  readonly #besidePush = new Map<string, { aside: UnsentCommit }>();
+  /** What is on its way to the broker, by its hash. The journal keeps its lines until it has ended. */
+  readonly #begun = new Map<string, UnsentCommit>();
   readonly #writes = new WriteQueue();
   /** Lines with the results of operations. They are written with the next line, or alone if none comes at once. */
-  #resultsForNextAppend: JournalLine[] = [];
-  /** The push that is running. */
-  #runningPushHash: string | undefined;
+  #resultsForNextAppend: Extract<JournalLine, { settled: unknown }>[] = [];
   #waitingWrite: Promise<void> | undefined;
   #cancelReplacement: (() => void) | undefined;
   #replacePauseMs = minReplacePauseMs;
@@ -106,12 +104,9 @@ export class LedgerWriter implements PushJournal {
     for (const commit of commits.slice(this.#text.commitCount)) {
       lines.push(this.#addCommit(commit));
       if (commit.hash === this.#pendingLine?.waiting.hash) this.#pendingLine = undefined;
-      this.#besidePush.delete(commit.hash);
-      if (commit.hash === this.#runningPushHash) {
-        this.#runningPushHash = undefined;
-        this.#resultsForNextAppend = []; // the commit holds them
-      }
+      this.#begun.delete(commit.hash);
     }
+    this.#resultsForNextAppend = this.#resultsForNextAppend.filter(({ of }) => this.#begun.has(of)); // the commits hold the others
     if (this.#isJournalIncomplete || this.#text.size < maxSmallLedgerSize) {
       this.#append(...lines).catch(() => undefined); // the file is what counts
       await this.#replaceFile().catch((error: unknown) => {
@@ -135,14 +130,8 @@ export class LedgerWriter implements PushJournal {
     if (this.#pendingNotes > maxPendingNotes) this.#replaceFileSoon(); // which shortens the journal
   }
 
-  async beginBesidePush(aside: UnsentCommit): Promise<void> {
-    const line = { aside };
-    this.#besidePush.set(aside.hash, line);
-    await this.#withRoomFor(aside, () => this.#append(line));
-  }
-
-  beginPush(push: UnsentCommit): Promise<void> {
-    return this.#withRoomFor(push, () => this.#writePushLine(push));
+  begin(commit: UnsentCommit): Promise<void> {
+    return this.#withRoomFor(commit, () => this.#begin(commit));
   }
 
   /** On a full disk only the owner's way out gets the room that is kept. */
@@ -150,7 +139,7 @@ export class LedgerWriter implements PushJournal {
     return isSafeToRepeat(operations) ? this.#options.reserve.use(write) : write();
   }
 
-  async #writePushLine(push: UnsentCommit): Promise<void> {
+  async #begin(push: UnsentCommit): Promise<void> {
     this.#assertOpen();
     await this.#leaveFileIfReplaced();
     if (this.#replacedReason !== undefined) throw new Error(this.#replacedReason);
@@ -159,25 +148,29 @@ export class LedgerWriter implements PushJournal {
         if (!isSafeToRepeat(push.operations)) throw error; // the room that is kept may be too small for a long ledger
       });
     }
-    this.#runningPushHash = push.hash;
+    this.#begun.set(push.hash, push);
     try {
-      await this.#append({ push, after: this.#text.commitCount });
+      // What is safe to repeat goes on also when the disk takes no further line.
+      const isFollowed = !isSafeToRepeat(push.operations) || this.#options.reserve.isKept();
+      await this.#append({ push, after: this.#text.commitCount, sending: isFollowed ? 0 : push.operations.length - 1 });
       if (this.#pendingLine?.waiting.hash === push.hash) this.#pendingLine = undefined;
     } catch (error) {
-      this.#runningPushHash = undefined;
+      this.#begun.delete(push.hash);
       throw error;
     }
   }
 
-  async noteSending(index: number): Promise<void> {
+  async noteSending(hash: string, index: number): Promise<void> {
     this.#assertOpen();
-    if (this.#isJournalIncomplete) throw new Error('the push journal could not be written');
-    await this.#append({ sending: index });
+    const commit = this.#begun.get(hash);
+    if (!commit) return; // the disk was full when it began
+    if (this.#isJournalIncomplete && !isSafeToRepeat(commit.operations)) throw new Error('the push journal could not be written');
+    await this.#withRoomFor(commit, () => this.#append({ sending: index, of: hash }));
   }
 
-  noteResult(index: number, result: OperationResult): void {
-    if (this.#closed) return;
-    this.#resultsForNextAppend.push({ settled: index, result });
+  noteResult(hash: string, index: number, result: OperationResult): void {
+    if (this.#closed || !this.#begun.has(hash)) return;
+    this.#resultsForNextAppend.push({ settled: index, of: hash, result });
     setImmediate(() => {
       if (this.#resultsForNextAppend.length > 0) this.#append().catch(() => undefined); // the next step meets it
     });
@@ -208,11 +201,7 @@ export class LedgerWriter implements PushJournal {
     }
     await this.#journal.idle();
     // When the file is opened again, the journal tells what the file lacks, and what still waits for the owner or the broker.
-    const isDone =
-      this.#runningPushHash === undefined &&
-      this.#pendingLine === undefined &&
-      this.#besidePush.size === 0 &&
-      this.#countInFile === this.#text.commitCount;
+    const isDone = this.#begun.size === 0 && this.#pendingLine === undefined && this.#countInFile === this.#text.commitCount;
     if (isDone) await rm(this.#journal.path, { force: true });
     this.#options.onEnd();
   }
@@ -256,13 +245,11 @@ export class LedgerWriter implements PushJournal {
   #shortenJournal(): void {
     const now = systemClock.now();
     const isShort = now - this.#journalShortenedAt < journalKeptMs && this.#pendingNotes <= maxPendingNotes;
-    if (this.#runningPushHash !== undefined || isShort) return;
+    if (this.#begun.size > 0 || isShort) return;
     this.#journalShortenedAt = now;
     this.#pendingNotes = 0;
     this.#recentLines = this.#recentLines.filter(({ commit }) => now - Date.parse(commit.timestamp) < journalKeptMs);
-    this.#journal
-      .replace([...this.#recentLines, ...this.#besidePush.values(), ...(this.#pendingLine ? [this.#pendingLine] : [])])
-      .catch(() => undefined); // old lines do no harm
+    this.#journal.replace([...this.#recentLines, ...(this.#pendingLine ? [this.#pendingLine] : [])]).catch(() => undefined); // old lines do no harm
   }
 
   /** Adds it to what the file will hold, and gives the line that tells the journal of it. */

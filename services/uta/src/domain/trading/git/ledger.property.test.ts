@@ -183,8 +183,8 @@ test('whatever is done in whatever order: one push an operation, a history that 
 });
 
 /** Which orders a ledger says went out, and whether it is certain. */
-const sentOrdersIn = (git: TradingGit) =>
-  git.exportState().commits.flatMap(({ operations, results }) =>
+const sentOrdersIn = (git: TradingGit, { commits } = git.exportState()) =>
+  commits.flatMap(({ operations, results }) =>
     operations.flatMap((operation, index) => {
       const { status, error = '' } = results[index] ?? {};
       if (operation.action !== 'placeOrder' || status === 'user-rejected' || error.startsWith('Not sent')) return [];
@@ -289,6 +289,10 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
         const units = sentOrdersIn(ledger).map((order) => order.units);
         expect(new Set(unitsIn(ledger)).size).toBe(unitsIn(ledger).length);
         expect(units).toEqual(expect.arrayContaining(before));
+        for (const commit of ledger.exportState().commits) {
+          const unsent = sentOrdersIn(ledger, { commits: [commit], head: null }).filter((order) => !before.includes(order.units ?? ''));
+          expect(unsent.length).toBeLessThanOrEqual(1); // the one that was about to go out
+        }
         await ledger.close();
       }
     }),

@@ -29,6 +29,8 @@ export interface SendingConfig extends ReplacementReadings {
 }
 
 interface ApprovedOperations {
+  /** Of the commit that they stand in. */
+  hash: string;
   operations: readonly Operation[];
   /** Which of them take the place of others. */
   replacements: readonly Replacement[];
@@ -39,7 +41,7 @@ interface ApprovedOperations {
   /** Whether the owner has traded the same himself since the commit was made or approved. What is left of it was decided without that. */
   wasTradedByOwner: (holding: string) => boolean;
   /** Runs between two operations, and the next one waits for it. */
-  betweenOperations?: (() => Promise<void>) | undefined;
+  betweenOperations: () => Promise<void>;
 }
 
 /**
@@ -54,7 +56,7 @@ export const isSafeToRepeat = (operations: readonly (Operation | Operation<WireO
  * back. Once a position has lost a stop for an order to come, that change goes on while the account closes and after a sleep.
  */
 export async function sendOperations(config: SendingConfig, approved: ApprovedOperations): Promise<OperationResult[]> {
-  const { operations, isClosed, hasSlept, betweenOperations } = approved;
+  const { hash, operations, isClosed, hasSlept, betweenOperations } = approved;
   const { journal } = config;
   const replacements = new Replacements(config, operations, approved.replacements);
   const results: OperationResult[] = [];
@@ -62,7 +64,7 @@ export async function sendOperations(config: SendingConfig, approved: ApprovedOp
   const recordSending = async (index: number): Promise<string | undefined> => {
     const isOver = () => isClosed(isHalfDone(index, results, approved.replacements));
     try {
-      if (index > 0 && !isOver()) await journal?.noteSending(index); // `beginPush` has told of the first
+      if (index > 0 && !isOver()) await journal?.noteSending(hash, index); // `begin` has told of the first
     } catch (error) {
       if (!isSafeToRepeat(operations)) return errorMessage(error);
     }
@@ -70,7 +72,7 @@ export async function sendOperations(config: SendingConfig, approved: ApprovedOp
   };
   let stopped: string | undefined;
   for (const [index, operation] of operations.entries()) {
-    if (index > 0) await betweenOperations?.();
+    if (index > 0) await betweenOperations();
     stopped ??= await recordSending(index);
     if (stopped !== undefined) {
       results.push(failedResult(operation.action, `Not sent: ${stopped}.`));
@@ -87,7 +89,7 @@ export async function sendOperations(config: SendingConfig, approved: ApprovedOp
       isTooLate: () => hasSlept() && !isHalfDone(index, results, approved.replacements),
     };
     const result = problem === undefined ? await sendOperation(config, operation, context) : failedResult(operation.action, problem);
-    journal?.noteResult(index, result);
+    journal?.noteResult(hash, index, result);
     results.push(result);
     if (operation.action === 'cancelOrder' && problem === undefined) await replacements.noteCancelled(index, result);
   }

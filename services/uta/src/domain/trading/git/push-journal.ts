@@ -20,13 +20,11 @@ export interface UnsentCommit {
 export interface PushJournal {
   /** What the owner has yet to decide on, if anything. Should that never happen, the next start tells of it. */
   notePending(commit: UnsentCommit | undefined): void;
-  /** Settles once the disk holds a commit that goes out beside a push. */
-  beginBesidePush(commit: UnsentCommit): Promise<void>;
-  /** Settles once the disk holds the push, whose first operation is then sent. */
-  beginPush(push: UnsentCommit): Promise<void>;
-  /** Settles once the disk holds that operation `index`, not the first one, is about to be sent. */
-  noteSending(index: number): Promise<void>;
-  noteResult(index: number, result: OperationResult): void;
+  /** Settles once the disk holds the commit, whose first operation is then sent. */
+  begin(commit: UnsentCommit): Promise<void>;
+  /** Settles once the disk holds that operation `index` of the commit, not the first one, is about to be sent. */
+  noteSending(hash: string, index: number): Promise<void>;
+  noteResult(hash: string, index: number, result: OperationResult): void;
   /** Writes what is left and gives up the right to write: everything after it fails. */
   close(): Promise<void>;
 }
@@ -34,14 +32,21 @@ export interface PushJournal {
 export type JournalLine =
   /** A commit that was prepared, and whose push or refusal comes later if at all. */
   | { waiting: UnsentCommit | null }
-  /** What goes out beside a push; other lines may come before its commit. */
-  | { aside: UnsentCommit }
-  /** The push is about to send its first operation; `after` commits came before it. */
-  | { push: UnsentCommit; after: number }
-  /** The operation of this index is about to be sent. */
-  | { sending: number }
-  | { settled: number; result: OperationResult }
+  /** The commit begins to go out, after so many others. Its operations up to `sending` have no other line that says so. */
+  | { push: UnsentCommit; after: number; sending: number }
+  /** The operation of this index is about to be sent; `of` is the hash of its commit. */
+  | { sending: number; of: string }
+  | { settled: number; of: string; result: OperationResult }
   | { commit: GitCommit<WireOrder>; index: number };
+
+/** Releases up to December 2026 named no commit: these lines belong to the last push before them. */
+type OlderLine =
+  /** What went out beside a push. Its operations have no lines. */
+  | { aside: UnsentCommit }
+  /** What was safe to repeat went on also without the lines of its later operations. */
+  | { push: UnsentCommit; after: number; sending?: undefined }
+  | { sending: number; of?: undefined }
+  | { settled: number; of?: undefined; result: OperationResult };
 
 /** What the journal tells of something that began to go out. Its commit, if there is one, tells more. */
 interface BegunCommit {
@@ -63,27 +68,24 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
   const hashes = new Set(stored.map(({ hash }) => hash));
   let waiting: UnsentCommit | null = null;
   const begun = new Map<string, BegunCommit>();
-  /** What the lines after it tell of. */
-  let push: BegunCommit | undefined;
+  let lastPush = '';
   let isForeign = false;
   let isGapped = false;
   for await (const value of readJsonLines(path)) {
-    const line = value as JournalLine;
+    const line = value as JournalLine | OlderLine;
     if ('waiting' in line) waiting = line.waiting;
     else if ('aside' in line) {
       begun.set(line.aside.hash, { commit: line.aside, countBefore: commits.length, lastSentIndex: Infinity, results: [] });
     } else if ('push' in line) {
-      // What is safe to repeat goes on also while the full disk takes no record of it.
-      push = {
-        commit: line.push,
-        countBefore: line.after,
-        lastSentIndex: isSafeToRepeat(line.push.operations) ? Infinity : 0,
-        results: [],
-      };
-      begun.set(line.push.hash, push);
-    } else if ('sending' in line && push) push.lastSentIndex = Math.max(push.lastSentIndex, line.sending);
-    else if ('settled' in line && push) push.results[line.settled] = line.result;
-    else if ('commit' in line) {
+      const { push: commit, after: countBefore, sending = isSafeToRepeat(commit.operations) ? Infinity : 0 } = line;
+      begun.set(commit.hash, { commit, countBefore, lastSentIndex: sending, results: [] });
+      lastPush = commit.hash;
+    } else if ('sending' in line || 'settled' in line) {
+      const sent = begun.get(line.of ?? lastPush);
+      if (!sent) continue; // the disk was full when it began
+      if ('settled' in line) sent.results[line.settled] = line.result;
+      else sent.lastSentIndex = Math.max(sent.lastSentIndex, line.sending);
+    } else if ('commit' in line) {
       const { commit, index } = line;
       if (hashes.has(commit.hash)) continue;
       isForeign ||= index < commits.length;

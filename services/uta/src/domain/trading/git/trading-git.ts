@@ -43,7 +43,7 @@ import { sleepDetector } from './sleep-detector.ts';
 import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { isDecision, orderUpdatesCommit, type CommitContent } from './observation-commits.ts';
-import { wasCutOff } from './push-journal.ts';
+import { wasCutOff, type UnsentCommit } from './push-journal.ts';
 import { SupersededCommits } from './superseded-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { WriteTurns } from './write-turns.ts';
@@ -232,10 +232,10 @@ export class TradingGit extends LedgerReader {
    * that is at the broker goes first, if it ends by the time `until`.
    */
   sendAheadOfPending(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
-    return this.#turns.runNext(async ({ isBetween }) => {
+    return this.#turns.runNext(async () => {
       this.#assertOpen();
       const { hash } = this.#hashCommit(message, operations);
-      return this.#send({ hash, message, by: undefined, operations: copyRecord(operations) }, { isBetween });
+      return this.#send({ hash, message, by: undefined, operations: copyRecord(operations) });
     }, until);
   }
 
@@ -254,10 +254,11 @@ export class TradingGit extends LedgerReader {
     await this.#turns.waitForRunning(waitMs);
     const operations = throughJson([projectOperation(operation)]);
     const { hash, timestamp } = this.#hashCommit(message, operations);
-    await this.#config.journal?.beginBesidePush({ hash, message, operations, timestamp }).catch(() => undefined); // it goes out also when the disk is full
+    await this.#beginInJournal({ hash, message, operations, timestamp });
     const stops = waitingStops(this.history.ledgerOrders);
-    const answers = [await sendOperation(this.#config, operation)];
-    const { results, stateAfter } = await this.#resultsAndStateAfter(operations, answers, stops);
+    const answer = await sendOperation(this.#config, operation);
+    this.#config.journal?.noteResult(hash, 0, answer);
+    const { results, stateAfter } = await this.#resultsAndStateAfter(operations, [answer], stops);
     // The order is cancelled, whether or not the disk takes its commit or the account was closed meanwhile.
     await this.#append({ hash, message, operations, results, stateAfter }).catch(() => undefined);
     return pushResultOf({ hash, message, results });
@@ -322,17 +323,24 @@ export class TradingGit extends LedgerReader {
     return this.#turns.runAsBusy(() => write(pending));
   }
 
-  /** `isBetween`: another push goes on afterwards, and the journal follows that one. */
-  async #send(approved: ApprovedCommit, { isBetween = false } = {}): Promise<PushResult> {
+  /** Has the disk hold a commit before it goes out. Only what is safe to repeat goes out while that is full. */
+  async #beginInJournal(commit: UnsentCommit): Promise<void> {
+    await this.#config.journal?.begin(commit).catch((error: unknown) => {
+      if (isSafeToRepeat(commit.operations) && isDiskFull(error)) return;
+      throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
+    });
+  }
+
+  async #send(approved: ApprovedCommit): Promise<PushResult> {
     const interrupted = this.#sending;
     try {
-      return await this.#sendAndRecord(approved, isBetween);
+      return await this.#sendAndRecord(approved);
     } finally {
       this.#sending = interrupted;
     }
   }
 
-  async #sendAndRecord({ hash, message, by, operations: approved }: ApprovedCommit, isBetween: boolean): Promise<PushResult> {
+  async #sendAndRecord({ hash, message, by, operations: approved }: ApprovedCommit): Promise<PushResult> {
     const hasSlept = sleepDetector(this.clock);
     const isPending = hash === this.#pending?.hash; // else it is the owner's own
     const sent = approved.map((operation) =>
@@ -345,18 +353,13 @@ export class TradingGit extends LedgerReader {
     const since = this.#now();
     this.#sending = { hash, message, operations, since, by: by ?? null };
     const before = await this.#stateBefore(sent);
-    const { journal, ...unfollowed } = this.#config;
-    const started = { hash, message, operations, timestamp: since };
-    let isFollowed = !isBetween;
-    await (isBetween ? journal?.beginBesidePush(started) : journal?.beginPush(started))?.catch((error: unknown) => {
-      if (!isSafeToRepeat(sent) || !isDiskFull(error)) throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
-      isFollowed = false; // its results would be taken for those of the push before
-    });
+    await this.#beginInJournal({ hash, message, operations, timestamp: since });
     const stops = waitingStops(this.history.ledgerOrders);
     const countBefore = this.commitCount;
-    const answers = await sendOperations(isFollowed ? this.#config : unfollowed, {
+    const answers = await sendOperations(this.#config, {
+      hash,
       operations: sent,
-      betweenOperations: isBetween ? undefined : () => this.#turns.runWaitingWrites(),
+      betweenOperations: () => this.#turns.runWaitingWrites(),
       replacements: replacementsIn(sent, (orderId) => this.history.ledgerOrders.ledgerOrder(orderId), before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       hasSlept,

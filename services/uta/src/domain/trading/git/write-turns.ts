@@ -33,12 +33,12 @@ export class WriteTurns {
   }
 
   /** Runs a write next, if need be between two operations of a push. Fails when its turn would come after the time `until`. */
-  async runNext<T>(write: (order: { isBetween: boolean }) => Promise<T>, until: number): Promise<T> {
+  async runNext<T>(write: () => Promise<T>, until: number): Promise<T> {
     const msLeft = () => until - this.#clock.now();
     const turn = Promise.withResolvers<void>();
     let written: Promise<T> | undefined;
     const takeTurn = async () => {
-      written = Promise.resolve().then(() => write({ isBetween: true }));
+      written = Promise.resolve().then(write);
       turn.resolve();
       await written.catch(() => undefined); // the owner is told
     };
@@ -53,7 +53,7 @@ export class WriteTurns {
     }
     if (msLeft() < 0)
       throw new Error('Nothing was sent: it came too late, as when this computer has slept. Try again if you still want it.');
-    return this.runAsBusy(() => write({ isBetween: false }));
+    return this.runAsBusy(write);
   }
 
   /** A push waits for this between two of its operations. */
