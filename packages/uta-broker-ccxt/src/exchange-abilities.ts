@@ -51,7 +51,7 @@ const abilityTables = new Map<string, readonly OrderAbility[]>(
  * for an amount of money.
  */
 const exchangesBuyingByQuantity = new Set(
-  'binance bitfinex bitso bitstamp btcmarkets coinbaseexchange cryptocom gemini hitbtc independentreserve kraken kucoin mexc okx whitebit'.split(
+  'binance bitfinex bitso bitstamp bitvavo btcmarkets coinbaseexchange cryptocom gemini hitbtc independentreserve kraken kucoin mexc okx whitebit'.split(
     ' ',
   ),
 );

@@ -152,7 +152,7 @@ describe.for(exchangeRows)('$exchange', (row) => {
     faults.push({ arrives: false, answer: () => Response.json(answer, { status }) });
     expect(await place('BUY', limit)).toEqual({
       success: false,
-      error: expect.stringMatching(/insufficient|not enough|have only/i),
+      error: expect.stringMatching(/insufficient|not enough|not have sufficient|have only/i),
     });
     expect(book.orders).toEqual([]);
   });

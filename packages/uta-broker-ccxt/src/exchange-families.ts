@@ -4,6 +4,7 @@ import { defaultFamily, type ExchangeFamily } from './exchange-family.ts';
 import { bitfinex } from './families/bitfinex.ts';
 import { bitget } from './families/bitget.ts';
 import { bitstamp } from './families/bitstamp.ts';
+import { bitvavo } from './families/bitvavo.ts';
 import { bybit } from './families/bybit.ts';
 import { coinbase } from './families/coinbase.ts';
 import { gate } from './families/gate.ts';
@@ -31,6 +32,7 @@ const families = {
   bitstamp,
   bitfinex,
   gemini,
+  bitvavo,
 } satisfies Record<string, ExchangeFamily>;
 
 /** Many that have no row number their requests. */

@@ -4,13 +4,10 @@ import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { expect, test } from 'vitest';
 import { ccxtBroker } from './ccxt-broker.ts';
 import { configSchema } from './exchange-settings.ts';
-import { bitvavoAnswers } from './stand-ins/bitvavo-fixture.ts';
-import { exchangeRows, foreignAnswers, type ExchangeRow } from './stand-ins/every-exchange-fixture.ts';
+import { exchangeRows, foreignAnswers } from './stand-ins/every-exchange-fixture.ts';
 import { ExchangeBook } from './stand-ins/exchange-book-fixture.ts';
 
-const bitvavo = { exchange: 'bitvavo', answers: bitvavoAnswers, keys: { apiKey: 'an-api-key', secret: 'c2VjcmV0' } };
-
-test.for<Omit<ExchangeRow, 'refusal'>>([...exchangeRows, bitvavo])(
+test.for(exchangeRows)(
   'at $exchange',
   async ({ exchange, keys, answers: answersOf, worth = '1200' }) => {
     const settings = configSchema.parse({ exchange, ...keys });

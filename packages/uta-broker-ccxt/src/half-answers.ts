@@ -96,6 +96,7 @@ const exchangeErrorChecks: Partial<Record<FamilyName, OriginCheck>> = {
   binance: hasNumberIn('code'),
   mexc: hasNumberIn('code'),
   gate: ({ label }) => isText(label),
+  bitvavo: hasNumberIn('errorCode'),
   gemini: ({ result, reason }) => result === 'error' && isText(reason),
 };
 

@@ -30,7 +30,7 @@ test.for([
   ['whitebit', ['LMT', 'MKT'], false],
   ['zebpay', ['LMT'], true], // a sale at the market wants to know how much money it brings
   ['cex', []], // an order wants the number of an account
-  ['bitvavo', []], // cancelling wants a field that this engine can't give
+  ['coinone', []], // cancelling wants a price that this engine can't give
   ['btcturk', []], // no order can be read
   ['cryptomus', []], // the same, although the library promises it
   ['kraken', ['LMT', 'MKT'], false],

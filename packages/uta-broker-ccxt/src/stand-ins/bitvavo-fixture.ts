@@ -1,24 +1,67 @@
-import { answerByPath, coinsOf, tickersOf, exchangeTime, type ExchangeBook } from './exchange-book-fixture.ts';
+import { Decimal } from 'decimal.js';
+import {
+  answerByPath,
+  coinsOf,
+  errorResponse,
+  exchangeTime,
+  sideOf,
+  tickersOf,
+  worthOf,
+  type Answers,
+  type BookOrder,
+  type ExchangeBook,
+  type Fields,
+} from './exchange-book-fixture.ts';
 
 const idOf = (market: string) => market.replace('/', '-');
-const marketTerms = { status: 'trading', tickSize: '0.01', quantityDecimals: '8', notionalDecimals: '2' };
-const usualAccount = { prices: { 'SOL/EUR': '80', 'USDC/EUR': '0.8' }, balances: { EUR: '800', SOL: '2' } };
+const marketTerms = { status: 'trading', tickSize: '0.01', quantityDecimals: '3', notionalDecimals: '2' };
+const usualAccount = { prices: { 'SOL/EUR': '100', 'USDC/EUR': '0.8' }, balances: { EUR: '1000', SOL: '2' } };
 
-/** Sells nearly every coin for euros only. Orders are not offered there. */
-export function bitvavoAnswers({ account = usualAccount }: ExchangeBook) {
-  const answers = {
+const rowOf = (order: BookOrder): Fields => ({
+  orderId: order.id,
+  clientOrderId: order.clientId,
+  market: 'SOL-EUR',
+  created: order.time,
+  updated: order.time,
+  status: { open: 'new', filled: 'filled', cancelled: 'canceled' }[order.status],
+  side: order.side,
+  orderType: order.price === undefined ? 'market' : 'limit',
+  amount: order.quantity,
+  amountRemaining: new Decimal(order.quantity ?? 0).sub(order.filled).toFixed(),
+  ...(order.price !== undefined && { price: order.price }),
+  filledAmount: order.filled,
+  filledAmountQuote: worthOf(order),
+  feePaid: '0',
+  feeCurrency: 'EUR',
+  fills: [],
+  timeInForce: 'GTC',
+});
+
+const orderOr = (order: BookOrder | undefined, tell = rowOf) =>
+  order === undefined ? errorResponse(404, { errorCode: 240, error: 'No order found.' }) : tell(order);
+
+/** Sells nearly every coin for euros only. */
+export function bitvavoAnswers(book: ExchangeBook) {
+  const account = book.account ?? usualAccount;
+  const answers: Answers = {
     'GET time': () => ({ time: exchangeTime }),
-    'GET assets': () => [],
     'GET markets': () =>
       Object.keys(account.prices).map((market) => {
         const [base, quote] = coinsOf(market);
         return { ...marketTerms, market: idOf(market), base, quote };
       }),
-    'GET ticker/24h'({ market: id }: Record<string, string>) {
+    'GET ticker/24h'({ market: id }) {
       const tickers = tickersOf(account, (market, last) => ({ market: idOf(market), last }));
       return id ? tickers.find(({ market }) => market === id) : tickers;
     },
-    'GET balance': () => Object.entries(account.balances).map(([symbol, available]) => ({ symbol, available, inOrder: '0' })),
+    'GET balance': () => book.balancesOf(account).map(({ name, free, held }) => ({ symbol: name, available: free, inOrder: held })),
+    'POST order'({ side, price, amount, clientOrderId, operatorId }) {
+      if (!operatorId) return errorResponse(400, { errorCode: 203, error: 'operatorId parameter is required.' });
+      return rowOf(book.place({ side: sideOf(side), price, quantity: amount, clientId: clientOrderId }));
+    },
+    'GET order': ({ orderId, clientOrderId }) => orderOr(book.find(orderId, clientOrderId)),
+    'DELETE order': ({ orderId }) => orderOr(book.cancel(orderId), (order) => ({ orderId: order.id })),
+    'GET ordersOpen': () => book.openOrders().map(rowOf),
   };
   return answerByPath(answers, ({ url }) => url.pathname.replace('/v2/', ''), []);
 }

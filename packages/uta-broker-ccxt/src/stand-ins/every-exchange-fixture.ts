@@ -5,6 +5,7 @@ import { binanceAnswers } from './binance-fixture.ts';
 import { bitfinexAnswers } from './bitfinex-fixture.ts';
 import { bitgetAnswers } from './bitget-fixture.ts';
 import { bitstampAnswers } from './bitstamp-fixture.ts';
+import { bitvavoAnswers } from './bitvavo-fixture.ts';
 import { bybitAnswers } from './bybit-fixture.ts';
 import { coinbaseAnswers } from './coinbase-fixture.ts';
 import { cryptocomAnswers } from './cryptocom-fixture.ts';
@@ -59,6 +60,7 @@ const tooMuch = {
   bitstamp: [400, { status: 'error', reason: { __all__: ['You have only 10.00 USD available. Check your account balance for details.'] } }],
   bitfinex: [500, ['error', 10_001, 'Invalid order: not enough exchange balance for 1.0 SOLUSD at 90.0']],
   gemini: [406, { result: 'error', reason: 'InsufficientFunds', message: 'Failed to place buy order: insufficient funds' }],
+  bitvavo: [400, { errorCode: 216, error: 'You do not have sufficient balance to complete this operation.' }],
 } satisfies Record<string, ExchangeRow['refusal']>;
 
 export const exchangeRows: ExchangeRow[] = [
@@ -101,6 +103,7 @@ export const exchangeRows: ExchangeRow[] = [
     takesNoMoney: true,
     refusal: tooMuch.gemini,
   },
+  { exchange: 'bitvavo', keys, answers: bitvavoAnswers, key: 'SOL/EUR', worth: '1500', takesNoMoney: true, refusal: tooMuch.bitvavo },
   { exchange: 'bitstamp', keys, answers: bitstampAnswers, key: 'SOL/USD', takesNoMoney: true, refusal: tooMuch.bitstamp },
 ];
 

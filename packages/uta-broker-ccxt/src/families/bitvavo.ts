@@ -1,0 +1,18 @@
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
+import { askByClientId, defaultFamily, type ExchangeFamily } from '../exchange-family.ts';
+
+/** As it writes ids itself. */
+const bitvavoId = (id: string) => id.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+
+export const bitvavo: ExchangeFamily = {
+  ...defaultFamily,
+  // Each order has to name a trader of the account, by a number that its owner chooses.
+  options: { operatorId: 1 },
+  readsNoCurrencies: true,
+  correctLibrary(exchange) {
+    // A request that comes too late by the clocks. The library takes it for a wrong key.
+    (exchange.exceptions as { exact: Record<string, unknown> }).exact['304'] = errors.InvalidNonce;
+  },
+  clientIdParams: (id) => ({ clientOrderId: bitvavoId(id) }),
+  fetchByClientId: (exchange, id, symbol, isConditional) => askByClientId(exchange, bitvavoId(id), symbol, isConditional),
+};
