@@ -256,6 +256,25 @@ test.for<[exchange: string, words: object, order: object]>([
   ['kraken', { ordertype: 'take-profit', price: '150' }, { orderType: 'MIT', auxPrice: '150' }],
   ['kraken', { ordertype: 'trailing-stop', price: '+5.0000%' }, { orderType: 'TRAIL', trailingPercent: '5' }],
   ['kraken', { ordertype: 'trailing-stop', price: '+2.5' }, { orderType: 'TRAIL', auxPrice: '2.5' }],
+  [
+    'gemini',
+    { type: 'exchange stop limit', stop_price: '80.00', price: '79.00' },
+    { orderType: 'STP LMT', auxPrice: '80', lmtPrice: '79' },
+  ],
+  ['bitvavo', { orderType: 'stopLoss', triggerPrice: '80' }, { orderType: 'STP', auxPrice: '80' }],
+  ['bitvavo', { orderType: 'takeProfit', triggerPrice: '150' }, { orderType: 'MIT', auxPrice: '150' }],
+  [
+    'htx',
+    { type: 'sell-stop-limit', 'stop-price': '80', operator: 'lte', price: '79', state: 'created' },
+    { orderType: 'STP LMT', auxPrice: '80', lmtPrice: '79' },
+  ],
+  [
+    'htx',
+    { type: 'sell-stop-limit', 'stop-price': '150', operator: 'gte', price: '149', state: 'created' },
+    { orderType: 'LIT', auxPrice: '150', lmtPrice: '149' },
+  ],
+  ['bitfinex', { 8: 'EXCHANGE STOP', 16: 80 }, { orderType: 'STP', auxPrice: '80' }],
+  ['bitfinex', { 8: 'EXCHANGE TRAILING STOP', 16: 97.5, 18: 2.5 }, { orderType: 'TRAIL', auxPrice: '2.5' }],
   ['coinbase', { order_configuration: { trigger_bracket_gtc: coinbaseStop }, order_type: 'BRACKET' }, { orderType: 'STP', auxPrice: '80' }],
 ])('what the owner has placed at %s itself is no order at the market: %j', async ([exchange, words, expected]) => {
   const { broker, book, contract } = await open(exchangeRows.find((row) => row.exchange === exchange)!);

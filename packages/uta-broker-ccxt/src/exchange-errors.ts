@@ -82,7 +82,7 @@ export const hasCode = (error: unknown, code: string): boolean => new RegExp(`"\
 const reasonPatterns = [
   /"sMsg":"([^"]+)"/,
   /"reason":(?:\{"\w+":\[)?"([^"]+)"/,
-  /"(?:retMsg|msg|message|error)":"([^"]+)"/,
+  /"(?:retMsg|msg|err-msg|message|error)":"([^"]+)"/,
   /"error":\["(?:E[A-Za-z]+:)?([^"]+)"/,
 ];
 

@@ -9,6 +9,7 @@ import { bybit } from './families/bybit.ts';
 import { coinbase } from './families/coinbase.ts';
 import { gate } from './families/gate.ts';
 import { gemini } from './families/gemini.ts';
+import { htx } from './families/htx.ts';
 import { hyperliquid } from './families/hyperliquid.ts';
 import { binance } from './families/binance.ts';
 import { kraken } from './families/kraken.ts';
@@ -32,6 +33,7 @@ const families = {
   bitstamp,
   bitfinex,
   gemini,
+  htx,
   bitvavo,
 } satisfies Record<string, ExchangeFamily>;
 

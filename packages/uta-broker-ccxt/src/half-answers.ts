@@ -84,6 +84,7 @@ const exchangeAnswerChecks: Partial<Record<FamilyName, OriginCheck>> = {
   bitget: hasNumberIn('code'),
   kucoin: hasNumberIn('code'),
   cryptocom: ({ method }) => isText(method),
+  htx: ({ status }) => isText(status),
   bitfinex: () => false, // all that it says are lists
   bitstamp: ({ error, status, reason }) => error === undefined && (status !== 'error' || reason !== undefined),
   kraken: ({ error }) => Array.isArray(error),

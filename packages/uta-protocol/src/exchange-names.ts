@@ -2,7 +2,7 @@
 
 /** Offered to choose from: each has passed `exchange-day.test.ts` of the engine, which holds this list against its stand-ins. */
 export const triedExchanges =
-  'binance binanceus bitfinex bitstamp bitvavo bybiteu coinbase cryptocom gate gateeu gemini kraken kucoin mexc myokx okxus'.split(' ');
+  'binance binanceus bitfinex bitstamp bitvavo bybiteu coinbase cryptocom gate gateeu gemini htx kraken kucoin mexc myokx okxus'.split(' ');
 
 /** Those with a form of their own. */
 const exchangesWithPreset = ['okx', 'bybit', 'hyperliquid', 'bitget'];

@@ -1,4 +1,5 @@
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
+import { Decimal } from 'decimal.js';
 import { defaultFamily, type ExchangeFamily } from '../exchange-family.ts';
 
 /** Takes whole numbers of 45 bits. */
@@ -15,6 +16,10 @@ export const bitfinex: ExchangeFamily = {
   isRefusal: (answer) => Array.isArray(answer) && answer[0] === 'error',
   readsNoCurrencies: true,
   numbersRequests: true,
+  missingTerms(order) {
+    const [type, distance] = [8, 18].map((place) => (order.info as unknown[])[place]);
+    return { trail: String(type).endsWith('TRAILING STOP') ? { auxPrice: new Decimal(String(distance)) } : undefined };
+  },
   clientIdParams: (id) => ({ clientOrderId: bitfinexId(id) }),
   // The library asks for those that wait only.
   async fetchOrder(exchange, id, symbol) {

@@ -2,7 +2,7 @@ import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import type { Exchange, MarketInterface, Order } from 'ccxt';
 import { Decimal } from 'decimal.js';
 import { textAsNumber } from '@corvask/uta-protocol/plain-decimal.ts';
-import { defaultFamily, type ExchangeFamily, type Params } from '../exchange-family.ts';
+import { defaultFamily, positivePrice, rawOrder, type ExchangeFamily, type Params } from '../exchange-family.ts';
 
 type Gemini = Exchange & {
   publicGetV1SymbolsDetailsSymbol: (params: Params) => Promise<unknown>;
@@ -34,6 +34,7 @@ export const gemini: ExchangeFamily = {
     const { precision, limits, active } = library.parseMarket(await library.publicGetV1SymbolsDetailsSymbol({ symbol: id }));
     return { precision, limits, active };
   },
+  missingTerms: (order) => ({ trigger: positivePrice(rawOrder(order)['stop_price']) }),
   async fetchByClientId(exchange, id) {
     const library = exchange as Gemini;
     const answer = await library.privatePostV1OrderStatus({ client_order_id: id });

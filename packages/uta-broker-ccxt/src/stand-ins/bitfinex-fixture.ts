@@ -23,6 +23,7 @@ function rowOf(order: BookOrder): unknown[] {
     13: status,
     16: Number(order.price ?? 100),
     17: isFilled(order) ? 100 : 0,
+    ...order.words,
   });
 }
 

@@ -35,6 +35,7 @@ const rowOf = (order: BookOrder): Fields => ({
   feeCurrency: 'EUR',
   fills: [],
   timeInForce: 'GTC',
+  ...order.words,
 });
 
 const orderOr = (order: BookOrder | undefined, tell = rowOf) =>

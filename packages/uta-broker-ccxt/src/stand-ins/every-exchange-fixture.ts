@@ -11,6 +11,7 @@ import { coinbaseAnswers } from './coinbase-fixture.ts';
 import { cryptocomAnswers } from './cryptocom-fixture.ts';
 import { gateAnswers } from './gate-fixture.ts';
 import { geminiAnswers } from './gemini-fixture.ts';
+import { htxAnswers } from './htx-fixture.ts';
 import { hyperliquidAnswers } from './hyperliquid-fixture.ts';
 import { krakenAnswers } from './kraken-fixture.ts';
 import { kucoinAnswers, oldKucoinAnswers, unifiedKucoinAnswers } from './kucoin-fixture.ts';
@@ -61,6 +62,15 @@ const tooMuch = {
   bitfinex: [500, ['error', 10_001, 'Invalid order: not enough exchange balance for 1.0 SOLUSD at 90.0']],
   gemini: [406, { result: 'error', reason: 'InsufficientFunds', message: 'Failed to place buy order: insufficient funds' }],
   bitvavo: [400, { errorCode: 216, error: 'You do not have sufficient balance to complete this operation.' }],
+  htx: [
+    200,
+    {
+      status: 'error',
+      'err-code': 'account-frozen-balance-insufficient-error',
+      'err-msg': 'trade account balance is not enough, left: `0.0027`',
+      data: null,
+    },
+  ],
 } satisfies Record<string, ExchangeRow['refusal']>;
 
 export const exchangeRows: ExchangeRow[] = [
@@ -104,6 +114,7 @@ export const exchangeRows: ExchangeRow[] = [
     refusal: tooMuch.gemini,
   },
   { exchange: 'bitvavo', keys, answers: bitvavoAnswers, key: 'SOL/EUR', worth: '1500', takesNoMoney: true, refusal: tooMuch.bitvavo },
+  { exchange: 'htx', keys, answers: htxAnswers, refusal: tooMuch.htx },
   { exchange: 'bitstamp', keys, answers: bitstampAnswers, key: 'SOL/USD', takesNoMoney: true, refusal: tooMuch.bitstamp },
 ];
 

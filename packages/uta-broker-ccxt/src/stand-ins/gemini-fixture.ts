@@ -27,6 +27,7 @@ const rowOf = (order: BookOrder): Fields => ({
   price: order.price ?? '95.00',
   original_amount: order.quantity,
   remaining_amount: isFilled(order) ? '0' : order.quantity,
+  ...order.words,
 });
 
 interface Sent {

@@ -1,0 +1,24 @@
+import { askByClientId, defaultFamily, nextPageBelowOldest, rawOrder, type ExchangeFamily } from '../exchange-family.ts';
+
+const ordersPerPage = 500;
+
+export const htx: ExchangeFamily = {
+  ...defaultFamily,
+  options: { fetchMarkets: { types: { linear: false, inverse: false } } },
+  readsNoCurrencies: true,
+  correctLibrary(exchange) {
+    // Money that is spent has the steps of the coin that it buys.
+    Object.assign(exchange, { costToPrecision: exchange.amountToPrecision.bind(exchange) });
+  },
+  remembersForMs: 2 * 60 * 60_000,
+  ordersPerPage,
+  nextPageParams(page, number) {
+    const next = nextPageBelowOldest('from', 'id', ordersPerPage)(page, number);
+    return next && { ...next, direct: 'next' };
+  },
+  fetchByClientId: askByClientId,
+  missingTerms(order) {
+    const { type, operator } = rawOrder(order);
+    return { isQuantityMoney: type === 'buy-market', takesProfit: operator === (order.side === 'sell' ? 'gte' : 'lte') };
+  },
+};
