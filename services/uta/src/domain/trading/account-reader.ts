@@ -84,7 +84,7 @@ export class AccountReader {
       orderIds.length === 0 ? connection.callThatMayStayLocal(read) : connection.callThatMayBeRefused(read, orderIds.join());
     const orders = await (connection.answersWithoutAccount ? read() : ask());
     return orders.map((order) => {
-      const attachedTo = git.pendingEntryOrderId(order.orderId);
+      const attachedTo = git.orders.pendingEntryOrderId(order.orderId);
       return { ...identity.stampRecord(order), ...(attachedTo !== undefined && { attachedTo }) };
     });
   }

@@ -1,5 +1,5 @@
 // What callers ask for, turned into orders. Nothing weak gets past here: the owner approves what is staged.
-import { Order } from '@corvask/ibkr/order.ts';
+import { copyOrder, Order } from '@corvask/ibkr/order.ts';
 import type { IBroker, OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import {
   abilityProblem,
@@ -13,6 +13,7 @@ import { placeOrderSchema, modifyOrderSchema, closePositionSchema, cancelOrderSc
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Decimal } from 'decimal.js';
 import * as z from 'zod';
+import type { LedgerOrder } from './git/order-record.ts';
 
 type Amounts = Partial<
   Record<'totalQuantity' | 'cashQty' | 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', string | number | null | undefined>
@@ -66,12 +67,9 @@ export function orderToStage(
 }
 
 /** `waiting` is the order to be changed, as far as the ledger knows it. */
-export function assertChangeable(
-  broker: Abilities,
-  waiting: (RequestedOrder & Pick<OpenOrder, 'contract'>) | undefined,
-  changes: OrderChanges,
-): void {
-  const problem = waiting && changeProblem(broker.orderAbilities?.(waiting.contract), waiting, changes);
+export function assertChangeable(broker: Abilities, waiting: LedgerOrder | undefined, changes: OrderChanges): void {
+  const problem =
+    waiting && changeProblem(broker.orderAbilities?.(waiting.contract), { ...waiting, order: copyOrder(waiting.order) }, changes);
   if (problem !== undefined) refuseChange(problem);
 }
 

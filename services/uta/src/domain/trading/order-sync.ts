@@ -77,7 +77,7 @@ export class OrderSync {
   /** Records what became of the pending orders, and what the broker tells late of those that have ended. */
   async sync(delayMs = 0): Promise<SyncResult> {
     const { git, clock } = this.#options;
-    if (git.getPendingOrderIds().length === 0 && git.getEndedOrders().length === 0) return noUpdates();
+    if (git.getPendingOrderIds().length === 0 && git.orders.endedOrders().length === 0) return noUpdates();
     if (delayMs > 0) await pause(delayMs, clock);
     const result = await this.#passes.run(() => this.#sync());
     if (result.updatedCount > 0) {
@@ -125,7 +125,7 @@ export class OrderSync {
     const stateAfter = await reader.getState();
     // A push may have told of some in the meantime.
     const pending = new Set(git.getPendingOrderIds().map(({ orderId }) => orderId));
-    const statusOf = (orderId: string) => (pending.has(orderId) ? 'submitted' : git.getEndedOrder(orderId)?.result.status);
+    const statusOf = (orderId: string) => (pending.has(orderId) ? 'submitted' : git.orders.endedOrder(orderId)?.result.status);
     const news = updates.filter(({ orderId, previousStatus }) => statusOf(orderId) === previousStatus);
     return news.length === 0 ? noUpdates() : git.sync(news, stateAfter);
   }
@@ -135,7 +135,7 @@ export class OrderSync {
     const { broker, git } = this.#options;
     const updates: OrderStatusUpdate[] = [];
     for (const { orderId } of openOrders) {
-      const ended = git.getEndedOrder(orderId);
+      const ended = git.orders.endedOrder(orderId);
       const order = ended && (await broker.getOrder(orderId, ended.localSymbol).catch(() => undefined)); // asked again
       const update = order && isWorking(order) && this.#updateFinder.lateUpdateOf(ended, order);
       if (update) updates.push(update);
@@ -181,7 +181,7 @@ export class OrderSync {
     if (git.inflightWrite) return { observed: 0 };
     const own = await this.#readUnanswered();
     const ownIds = new Set(own.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
-    const isForeign = ({ orderId }: OpenOrder) => !ownIds.has(orderId) && !git.getKnownOrderIds().has(orderId);
+    const isForeign = ({ orderId }: OpenOrder) => !ownIds.has(orderId) && !git.orders.orderIds.has(orderId);
     const openOrders = (await this.#readOpenOrders()) ?? []; // where none are listed, only orders from here are followed
     await this.#reopenOrders(openOrders);
     if (own.length === 0 && !openOrders.some(isForeign)) return { observed: 0 };

@@ -13,7 +13,7 @@ import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
 
 export interface OrderUpdatesOptions {
-  git: Pick<TradingGit, 'getEndedOrders' | 'settleEndedOrder'>;
+  git: Pick<TradingGit, 'orders'>;
   reader: Pick<AccountReader, 'wallet'>;
   clock: Clock;
   identity: ContractIdentity;
@@ -69,7 +69,7 @@ export class OrderUpdateFinder {
   endedOrdersToAsk(): EndedOrder[] {
     const { git, clock } = this.#options;
     const now = clock.elapsed();
-    const ended = git.getEndedOrders();
+    const ended = git.orders.endedOrders();
     const due = ended.filter((order) => now >= (this.#endedLooks.get(endKeyOf(order))?.dueAt ?? -Infinity));
     const isUrgent = (order: EndedOrder) => isUnpriced(order.result) && !this.#isLate(order);
     const orders = [...due.filter(isUrgent), ...due.filter((order) => !isUrgent(order)).slice(0, maxEndedLooks)];
@@ -95,7 +95,7 @@ export class OrderUpdateFinder {
     const look = this.#endedLooks.get(endKeyOf(ended));
     if (update || !look || !this.#isLate(ended)) return update;
     look.lateLooks += 1;
-    if ((order && finalFill(order)) || look.lateLooks === maxLateLooks) this.#options.git.settleEndedOrder(ended.orderId);
+    if ((order && finalFill(order)) || look.lateLooks === maxLateLooks) this.#options.git.orders.settleEnded(ended.orderId);
     return undefined;
   }
 

@@ -722,10 +722,7 @@ describe('holdings without a known cost', () => {
     expect(next.git.log()).toHaveLength(4);
   });
 
-  test.for([
-    ['before', true, ['BUY 7 external', 'BUY 3 reconcile']],
-    ['not before', false, ['BUY 10 external']],
-  ] as const)('count what an order elsewhere had filled when it was found once, %s it was booked', async ([, booked, trades]) => {
+  test.for([true, false])('count what an order elsewhere had filled when it was found once; booked before: %s', async (booked) => {
     const { account, broker } = await open();
     const read = broker.getPositions.bind(broker);
     broker.getPositions = async () => (await read()).map((position) => ({ ...position, avgCostSource: 'wallet' as const }));
@@ -737,8 +734,25 @@ describe('holdings without a known cost', () => {
     broker.fillOrder(orderId);
     await account.orderSync.sync();
     await account.reader.getPositions();
-    expect(account.git.tradeHistory().map(({ side, quantity, source }) => `${side} ${quantity} ${source}`)).toEqual(trades);
+    expect(account.git.tradeHistory()).toMatchObject([{ side: 'BUY', quantity: '10', source: 'external' }]);
     expect(account.git.orderHistory()).toMatchObject([{ status: 'filled', filledQty: '10' }]);
+  });
+
+  test('have cost what was paid, also while a purchase that has filled in part still waits', async () => {
+    const { account, broker, buy, buyAt, push } = await open();
+    const read = broker.getPositions.bind(broker);
+    broker.getPositions = async () => (await read()).map((position) => ({ ...position, avgCostSource: 'wallet' as const }));
+    broker.setMarkPrice('SOL', 100);
+    buy(10, 'SOL');
+    await push();
+    broker.setMarkPrice('SOL', 200);
+    buyAt(190, 20, 'SOL');
+    await push();
+    broker.fillOrder('mock-ord-2', { qty: 10, price: 190 });
+    expect(await account.reader.getPositions()).toMatchObject([{ avgCost: '145', unrealizedPnL: '1100' }]);
+    account.stagePlaceOrder({ nerithId: 'acct|SOL', action: 'SELL', orderType: 'MKT', totalQuantity: 10 });
+    await push();
+    expect(await account.reader.getPositions()).toMatchObject([{ avgCost: '145', unrealizedPnL: '550' }]);
   });
 
   test('are compared with the ledger over all wallets only', async () => {

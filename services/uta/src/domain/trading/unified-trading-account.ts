@@ -104,7 +104,7 @@ export class UnifiedTradingAccount {
   /** Connects in the background. Fails only on guards or a saved ledger that cannot be used. */
   constructor(connection: IBroker, options: UnifiedTradingAccountOptions = {}) {
     const { guards = [], keyless = false, readOnly = keyless, asVendor = true, clock = systemClock, log = console } = options;
-    const broker = timeLimitedBroker(connection, clock, (open) => withSentTerms(open, this.git.sentOrder(open.orderId)));
+    const broker = timeLimitedBroker(connection, clock, (open) => withSentTerms(open, this.git.orders.ledgerOrder(open.orderId)));
     this.id = broker.id;
     this.label = broker.label;
     this.broker = broker;
@@ -127,7 +127,7 @@ export class UnifiedTradingAccount {
       broker,
       clock,
       readPositions: () => this.connection.call(() => broker.getPositions()),
-      isExit: (orderId) => this.git.isExit(orderId),
+      isExit: (orderId) => this.git.orders.isExit(orderId),
       mayHaveOrders: ({ nerithId }) => this.git.getPendingOrderIds().some((order) => order.nerithId === nerithId),
       assertMaySend: ({ action }) => {
         this.#assertMayMutate(action);
@@ -146,16 +146,16 @@ export class UnifiedTradingAccount {
       executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), {
         clock,
         fx: options.fx,
-        pendingEntryOrderId: (orderId) => this.git.pendingEntryOrderId(orderId),
+        pendingEntryOrderId: (orderId) => this.git.orders.pendingEntryOrderId(orderId),
       }),
       getGitState: () => this.reader.getState(),
-      readOrder: (orderId: string) => this.#readOrder(this.git.newestOrderId(orderId)),
+      readOrder: (orderId: string) => this.#readOrder(this.git.orders.newestOrderId(orderId)),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
     const { commits } = this.git.exportState();
     const { accountNumber } = commits.findLast(({ stateAfter }) => stateAfter.accountNumber)?.stateAfter ?? {};
     if (accountNumber) broker.adoptAccountNumber?.(accountNumber);
-    broker.adoptOrderIds?.(this.git.getKnownOrderIds());
+    broker.adoptOrderIds?.(this.git.orders.orderIds);
     broker.adoptPositions?.(commits.at(-1)?.stateAfter.positions ?? []);
 
     this.connection = new BrokerConnection({
@@ -225,7 +225,7 @@ export class UnifiedTradingAccount {
       broker: this.broker,
       clock: this.#clock,
       drafts: this.git.draftsOf(by),
-      isInLedger: this.git.getKnownOrderIds().has(orderId),
+      isInLedger: this.git.orders.orderIds.has(orderId),
       readOrderWithExits: () => this.reader.getOrders(this.#idsWithEntryAndExits(orderId)),
       readDetails: (contract) => this.market.getContractDetails(contract),
       readQuote: (contract) => this.market.getQuote(contract),
@@ -234,8 +234,8 @@ export class UnifiedTradingAccount {
 
   /** The order, the one that it waits for, and what waits for that one. */
   #idsWithEntryAndExits(orderId: string): string[] {
-    const entry = this.git.pendingEntryOrderId(orderId) ?? orderId;
-    const exits = this.git.getPendingOrderIds().filter((other) => this.git.pendingEntryOrderId(other.orderId) === entry);
+    const entry = this.git.orders.pendingEntryOrderId(orderId) ?? orderId;
+    const exits = this.git.getPendingOrderIds().filter((other) => this.git.orders.pendingEntryOrderId(other.orderId) === entry);
     return [...new Set([orderId, entry, ...exits.map((exit) => exit.orderId)])];
   }
 
@@ -267,7 +267,7 @@ export class UnifiedTradingAccount {
   stageModifyOrder(params: unknown): AddResult {
     this.#assertFunded();
     const change = readModifyOrder(params);
-    assertChangeable(this.broker, this.git.getLastRecordedOrder(change.orderId), change.changes);
+    assertChangeable(this.broker, this.git.orders.ledgerOrder(change.orderId), change.changes);
     return this.#stage({ action: 'modifyOrder', ...change });
   }
 

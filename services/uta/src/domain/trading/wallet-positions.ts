@@ -61,10 +61,10 @@ export class WalletPositions {
   async reconcile(positions: Position[], isCurrent: () => boolean): Promise<void> {
     this.rememberPositions(positions);
     const wallet = positions.filter(({ avgCostSource }) => avgCostSource === 'wallet');
-    const openOrders = isCurrent() ? await this.#bookDrifts(wallet, positions, isCurrent) : [];
+    const fills = isCurrent() ? await this.#bookDrifts(wallet, positions, isCurrent) : [];
     const { git } = this.#options;
     const purchases = Map.groupBy(
-      openOrders.filter(({ order, avgFillPrice }) => order.action === 'BUY' && isSetDecimal(order.filledQuantity) && avgFillPrice),
+      fills.filter(({ action, quantity, cost }) => action === 'BUY' && cost && quantity.gt(0)),
       ({ contract }) => git.holdingKey(contract),
     );
     for (const position of wallet) {
@@ -109,8 +109,8 @@ export class WalletPositions {
     return (action.toUpperCase() === 'SELL' ? booked.neg() : booked).clamp(0, filledQuantity);
   }
 
-  /** Gives the orders that wait, as far as they were needed to tell where a difference comes from. */
-  async #bookDrifts(wallet: Position[], positions: Position[], isCurrent: () => boolean): Promise<OpenOrder[]> {
+  /** Gives what waiting orders have filled, as far as that was needed to tell where a difference comes from. */
+  async #bookDrifts(wallet: Position[], positions: Position[], isCurrent: () => boolean): Promise<UncountedFill[]> {
     const { git } = this.#options;
     const held = Map.groupBy(wallet, ({ contract }) => git.holdingKey(contract));
     const drifts = [...this.#listedByHolding()].flatMap(([holding, { contract, marketPrice }]) => {
@@ -126,7 +126,7 @@ export class WalletPositions {
       return [];
     });
     if (drifts.length === 0) return [];
-    const { openOrders, explain } = await this.#readUncountedFills();
+    const { fills, explain } = await this.#readUncountedFills();
     if (!isCurrent()) return [];
     const booked = drifts.flatMap(({ holding, contract, drift, markPrice }) => {
       const unexplained = drift.abs().sub(explain(contract, drift.gt(0) ? 'BUY' : 'SELL'));
@@ -142,7 +142,7 @@ export class WalletPositions {
         return git.record(balanceDifferenceCommit(difference), stateAfter);
       }),
     );
-    return openOrders;
+    return fills;
   }
 
   #listedByHolding() {
@@ -164,7 +164,7 @@ export class WalletPositions {
   }
 
   /** `explain` gives what orders on one side may have done to a holding that the ledger does not count yet. */
-  async #readUncountedFills(): Promise<{ openOrders: OpenOrder[]; explain: (contract: Contract, side: 'BUY' | 'SELL') => Decimal }> {
+  async #readUncountedFills(): Promise<{ fills: UncountedFill[]; explain: (contract: Contract, side: 'BUY' | 'SELL') => Decimal }> {
     const { git, unanswered, readPendingOrders } = this.#options;
     const pending = git.getPendingOrderIds();
     const orders = pending.length === 0 ? [] : await readPendingOrders().catch((): OpenOrder[] => []);
@@ -174,34 +174,40 @@ export class WalletPositions {
       ...git.getUnpricedOrders(),
       ...unanswered.recentInstruments(),
     ];
+    const fills = orders.map((open) => ({ contract: open.contract, action: open.order.action, ...git.orders.uncountedFill(open) }));
     const explain = (contract: Contract, side: 'BUY' | 'SELL') => {
       if (unread.some(({ symbol }) => symbol === contract.symbol)) return new Decimal(Infinity);
       const isSame = (ordered: Contract) => ordered.nerithId === contract.nerithId || git.holdingKey(ordered) === git.holdingKey(contract);
-      const filled = orders.filter(
-        ({ contract: ordered, order }) => isSame(ordered) && mayBe(side, order) && isSetDecimal(order.filledQuantity),
-      );
-      return filled.reduce((sum, { order }) => sum.add(order.filledQuantity), zero);
+      return sumOf(fills.filter((fill) => isSame(fill.contract) && mayBe(side, fill)));
     };
-    return { openOrders: orders, explain };
+    return { fills, explain };
   }
 }
 
-/**
- * The ledger counts what an order has bought once the order ends. One that is filled in part may wait for weeks, so that part is added here,
- * as far as it is held and not counted yet.
- */
+/** What an order that waits has filled since the last commit. */
+interface UncountedFill {
+  contract: Contract;
+  action: string;
+  quantity: Decimal;
+  /** What each has cost, as far as the broker tells it. */
+  cost: Decimal | undefined;
+}
+
+const sumOf = (fills: readonly UncountedFill[]): Decimal => Decimal.sum(0, ...fills.map(({ quantity }) => quantity));
+
+/** The cost with what waiting orders have bought since the last commit, as far as it is held. */
 function withPurchases(
   cost: Pick<CostBasis, 'qty' | 'avgCost'> | null,
-  openPurchases: readonly OpenOrder[] = [],
+  purchases: readonly UncountedFill[] = [],
   held: () => Decimal,
   marketPrice: string,
 ): Pick<CostBasis, 'qty' | 'avgCost'> {
   const { qty, avgCost } = cost ?? { qty: zero, avgCost: zero };
-  if (openPurchases.length === 0) return { qty, avgCost };
-  const bought = openPurchases.reduce((sum, { order }) => sum.add(order.filledQuantity), zero);
-  const paid = openPurchases.reduce((sum, { contract, order, avgFillPrice = marketPrice }) => {
-    return sum.add(order.filledQuantity.mul(isDollar(contract.currency) ? avgFillPrice : marketPrice));
-  }, zero);
+  if (purchases.length === 0) return { qty, avgCost };
+  const bought = sumOf(purchases);
+  const paid = Decimal.sum(
+    ...purchases.map(({ contract, quantity, cost: paidEach = zero }) => quantity.mul(isDollar(contract.currency) ? paidEach : marketPrice)),
+  );
   const uncounted = Decimal.min(bought, Decimal.max(held().sub(qty), 0));
   const whole = qty.add(uncounted);
   return { qty: whole, avgCost: whole.isZero() ? zero : avgCost.mul(qty).add(paid.div(bought).mul(uncounted)).div(whole) };

@@ -5,7 +5,6 @@ import type { GitCommit, GitState, Operation, OperationResult, WireOrder } from 
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { commitLog } from './commit-log.ts';
-import { recomputeCostBasisFromCommits } from './cost-basis.ts';
 import { toHistoryContract } from './history-rows.ts';
 import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
@@ -245,7 +244,7 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
   ],
 ])('cost basis and trades: %s', ([, entries, expected]) => {
   const commits = commitsOf(entries);
-  const cost = recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' });
+  const cost = ledgerOf(commits).costBasis({ nerithId: 'sim|AAPL' });
   const trades = ledgerOf(commits)
     .tradeHistory()
     .map(({ side, quantity, price }) => `${side} ${quantity} @${price}`);
@@ -256,7 +255,7 @@ test('buying back a short position is a purchase that leaves nothing held', () =
   const commits = commitsOf([[[sell(2), filled('1', '2', '100')]], [[close, filled('2', '2', '90')]]], shortState);
   expect(ledgerOf(commits).tradeHistory()).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);
   expect(ledgerOf(commits).orderHistory()).toMatchObject([{ side: 'BUY', orderType: 'MKT' }, { side: 'SELL' }]);
-  expect(recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' })?.qty.toFixed()).toBe('0');
+  expect(ledgerOf(commits).costBasis({ nerithId: 'sim|AAPL' })?.qty.toFixed()).toBe('0');
 });
 
 test('a trade says where it came from and counts the units of a contract', () => {

@@ -222,7 +222,7 @@ test('nothing is sent while the disk takes no journal, and what was sent is writ
 
   await rm(home.path('data/trading/sim'));
   await using next = await openLedger(home); // the old ledger still holds what the disk refused
-  expect([...next.git.getKnownOrderIds()]).toEqual(['order-1']);
+  expect([...next.git.orders.orderIds]).toEqual(['order-1']);
 });
 
 test.for([

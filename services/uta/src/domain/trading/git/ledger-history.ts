@@ -1,11 +1,9 @@
 import { turn } from '@corvask/base/turns.ts';
 import { droppedPrefix, type GitCommit, type OperationAction, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { reviveCommit } from './commit-record.ts';
-import { CostBook } from './cost-basis.ts';
 import { LostStops } from './lost-stops.ts';
 import { isLostStop } from './observation-commits.ts';
 import { LedgerOrders } from './ledger-orders.ts';
-import { TradeHistory } from './trade-history.ts';
 
 const orderActions = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
 
@@ -27,8 +25,6 @@ export class LedgerHistory {
   readonly commitsWithRefusals: GitCommit<WireOrder>[] = [];
   readonly ledgerOrders = new LedgerOrders();
   readonly lostStops = new LostStops(this.ledgerOrders);
-  readonly costBook = new CostBook();
-  readonly tradeHistory = new TradeHistory();
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
   lastApproved: GitCommit<WireOrder> | undefined;
 
@@ -48,7 +44,5 @@ export class LedgerHistory {
     if (commit.results.some((result) => isRefusedOrUnknown(result) || isLostStop(result))) this.commitsWithRefusals.push(commit);
     if (commit.operations.some(({ action }) => orderActions.has(action)) && wasApproved(commit)) this.lastApproved = commit;
     this.ledgerOrders.addCommit(commit);
-    this.costBook.addCommit(commit);
-    this.tradeHistory.addCommit(commit);
   }
 }

@@ -1,7 +1,5 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import { copyOrder } from '@corvask/ibkr/order.ts';
-import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type {
   GitCommit,
@@ -15,14 +13,14 @@ import type {
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import { commitLog, type LogOptions } from './commit-log.ts';
-import { reviveDecimals } from './commit-record.ts';
 import type { CostBasis } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
 import { isLostStop } from './observation-commits.ts';
 import { newestFirst } from './history-rows.ts';
-import { mayHaveUncountedFillMs, type EndedOrder } from './ledger-orders.ts';
-import { isUnpriced, type LedgerOrder } from './order-record.ts';
-import { historyRow, unpricedTrades } from './order-rows.ts';
+import { mayHaveUncountedFillMs, type EndedOrder, type LedgerOrders } from './ledger-orders.ts';
+import { isUnpriced } from './order-record.ts';
+import { historyRow } from './order-rows.ts';
+import { tradeRows } from './trade-rows.ts';
 
 const dayMs = 24 * 60 * 60_000;
 /** The status names so many commits with refusals; the order history has them all. */
@@ -44,72 +42,28 @@ export class LedgerReader {
     return this.history.commits.length;
   }
 
-  /** A live view: it holds an id as soon as a commit names it. */
-  getKnownOrderIds(): ReadonlySet<string> {
-    return this.history.ledgerOrders.orderIds;
+  /** Every order that the ledger tells of. */
+  get orders(): Omit<LedgerOrders, 'addCommit' | 'fills'> {
+    return this.history.ledgerOrders;
   }
 
   getPendingOrderIds(): PendingOrderRef[] {
-    return this.history.ledgerOrders.pendingOrReplacedSince(this.#uncountedFillStart);
-  }
-
-  /** An order as the ledger heard of it last. */
-  getLastRecordedOrder(orderId: string): Pick<OpenOrder, 'contract' | 'order' | 'tpsl'> | undefined {
-    for (const { operations, results, stateAfter } of this.history.commits.toReversed()) {
-      const sent = operations[results.findIndex((result) => result.orderId === orderId)];
-      const order = stateAfter.pendingOrders.find((open) => open.orderId === orderId) ?? (sent && 'order' in sent ? sent : undefined);
-      if (order !== undefined) return { ...order, order: copyOrder(reviveDecimals(order.order)) };
-    }
-    return undefined;
-  }
-
-  /** The terms that an order was placed or found with, and what was changed since. */
-  sentOrder(orderId: string): LedgerOrder | undefined {
-    return this.history.ledgerOrders.ledgerOrder(orderId);
-  }
-
-  /** Two agents may have prepared something for one order: the change of the one can make a new order of it. */
-  newestOrderId(orderId: string): string {
-    return this.history.ledgerOrders.newestOrderId(orderId);
-  }
-
-  isExit(orderId: string): boolean {
-    return this.history.ledgerOrders.isExit(orderId);
-  }
-
-  /** For an exit, the order that has to fill before it protects anything. Undefined once that one waits no more. */
-  pendingEntryOrderId(orderId: string): string | undefined {
-    return this.history.ledgerOrders.pendingEntryOrderId(orderId);
-  }
-
-  /** Orders that have ended, and of which the broker may still tell something else. */
-  getEndedOrders(): EndedOrder[] {
-    return this.history.ledgerOrders.endedOrders();
-  }
-
-  /** The broker has told of an order that has ended what it can. */
-  settleEndedOrder(orderId: string): void {
-    this.history.ledgerOrders.settleEnded(orderId);
+    return this.orders.pendingOrReplacedSince(this.#uncountedFillStart);
   }
 
   /** Those that ended a short while ago, and whose fill the broker has not told yet. */
   getUnpricedOrders(): EndedOrder[] {
-    return this.getEndedOrders().filter(({ endedAt, result }) => endedAt >= this.#uncountedFillStart && isUnpriced(result));
+    return this.orders.endedOrders().filter(({ endedAt, result }) => endedAt >= this.#uncountedFillStart && isUnpriced(result));
   }
 
-  /** An order that has ended as far as the ledger knows. */
-  getEndedOrder(orderId: string): EndedOrder | undefined {
-    return this.history.ledgerOrders.endedOrder(orderId);
-  }
-
-  /** What `recomputeCostBasisFromCommits` gives for the whole ledger, without reading it again. */
+  /** Null when no fill of the instrument is known. */
   costBasis(contract: Partial<Contract>): CostBasis | null {
-    return this.history.costBook.get(contract);
+    return this.history.ledgerOrders.fills.costBook.get(contract);
   }
 
   /** Names what a trade of the instrument changes. */
   holdingKey(contract: Partial<Contract>): string {
-    return this.history.costBook.holdingKey(contract);
+    return this.history.ledgerOrders.fills.costBook.holdingKey(contract);
   }
 
   exportState(): GitExportState {
@@ -118,23 +72,23 @@ export class LedgerReader {
 
   /** Newest first, and only what is older than `before`. */
   orderHistory(limit = 50, before?: string): OrderHistoryEntry[] {
-    return newestFirst(this.history.ledgerOrders.history, limit, before).map(historyRow);
+    return newestFirst(this.orders.history, limit, before).map(historyRow);
   }
 
   tradeHistory(limit = 50, before?: string): TradeHistoryEntry[] {
-    return this.history.tradeHistory.rows(limit, before, unpricedTrades(this.history.ledgerOrders.history));
+    return tradeRows(this.history.ledgerOrders, limit, before);
   }
 
   /** Without what the account held from the beginning. */
   countTrades(since: string): number {
-    return this.history.tradeHistory.countSince(since);
+    return this.history.ledgerOrders.fills.countSince(since);
   }
 
   log(options: LogOptions = {}, commits = this.history.commits): CommitLogEntry[] {
     return commitLog(commits, {
       ...options,
-      orderOf: (named) => this.history.ledgerOrders.orderOf(named),
-      outcomeOf: (operation, result) => this.history.ledgerOrders.outcomeOf(operation, result),
+      orderOf: (named) => this.orders.orderOf(named),
+      outcomeOf: (operation, result) => this.orders.outcomeOf(operation, result),
     });
   }
 
@@ -185,7 +139,7 @@ export class LedgerReader {
   #refusedOutcome(operation: Operation<WireOrder> | undefined, result: OperationResult): RefusedOutcome | undefined {
     if (!operation) return undefined;
     if (isLostStop(result)) return this.history.lostStops.isOpen(result) ? 'stopEnded' : undefined;
-    const newest = this.history.ledgerOrders.outcomeOf(operation, result);
+    const newest = this.orders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
     return newest.status === 'unknown' ? 'unknown' : 'refused';
   }

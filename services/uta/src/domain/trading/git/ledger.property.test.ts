@@ -149,7 +149,7 @@ const commands = [
   ),
 ];
 
-test('whatever is done in whatever order: one push an operation, a history that only grows, and trades that add up', async () => {
+test('whatever is done in whatever order: one push an operation, a history that only grows, trades that add up, and true costs', async () => {
   await fc.assert(
     fc.asyncProperty(fc.commands(commands, { size: '+1' }), async (steps) => {
       const broker = new MockBroker();
@@ -169,7 +169,10 @@ test('whatever is done in whatever order: one push an operation, a history that 
       const positions = await broker.getPositions();
       const trades = real.git.tradeHistory(0);
       for (const name of symbols) {
-        const held = positions.find(({ contract }) => contract.symbol === name)?.quantity.toFixed() ?? '0';
+        const position = positions.find(({ contract }) => contract.symbol === name);
+        const held = position?.quantity.toFixed() ?? '0';
+        const cost = real.git.costBasis({ nerithId: `sim|${name}` });
+        expect([name, Number(cost?.avgCost ?? 0)]).toEqual([name, expect.closeTo(Number(position?.avgCost ?? 0), 9)]);
         const traded = trades.filter(({ contract }) => contract.symbol === name);
         const sum = traded.reduce(
           (total, { side, quantity: units = 'unknown' }) => (side === 'BUY' ? total.add(units) : total.sub(units)),

@@ -3,15 +3,18 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { OrderHistoryEntry, Side } from '@corvask/uta-protocol/history.ts';
 import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
+import type { CountedFills } from './fills.ts';
 
 /** What an order trades and on which terms: as it was placed or found, with what was changed since. */
 export type LedgerOrder = Pick<Extract<Operation<WireOrder>, { action: 'placeOrder' }>, 'contract' | 'order' | 'tpsl'>;
 
-/** What stays the same, whatever becomes of an order. */
+/** What a change of an order doesn't touch. */
 export interface OrderOrigin {
   contract: Contract;
-  /** As far as it was known when the order went out: a close doesn't say it. Missing where nobody tells it of an order from elsewhere. */
+  /** Missing where nobody tells it of an order from elsewhere. */
   side: Side | undefined;
+  /** It was to close a position. */
+  isClose: boolean;
   /** What a close is for that doesn't end the whole position. */
   closedQuantity?: Decimal;
   /** It was found at the broker, and did not come from here. */
@@ -20,7 +23,7 @@ export interface OrderOrigin {
 
 /** One order. Where a venue changes an order by placing a new one, that one has its own record, to which `replacedBy` leads. */
 export interface OrderRecord {
-  /** By the first appearance of the order. */
+  /** Where it came into the ledger: after so many results. */
   readonly place: number;
   /** What the broker is asked with. The id is empty as long as no answer has named it. */
   ref: PendingOrderRef;
@@ -37,7 +40,11 @@ export interface OrderRecord {
   /** The newest answer about it, or news. Missing for an exit that waits since it came with its order. */
   result: OperationResult | undefined;
   /** Of each of these the newest that was told. */
-  fill: Pick<OperationResult, 'side' | 'filledQty' | 'filledPrice'> | undefined;
+  told: Pick<OperationResult, 'filledQty' | 'filledPrice'> | undefined;
+  /** What is counted of its fills. */
+  fills: CountedFills | undefined;
+  /** The place in the ledger up to which it is known to have waited: what it has filled since came after that. */
+  waitedUntil: number;
   /** The commit that told of its end. */
   endedIn: GitCommit<WireOrder> | undefined;
   /** The order that has taken its place, and since when. */
@@ -50,6 +57,8 @@ export interface OrderRecord {
   /** A cancellation has gone out for it. */
   wasCancelledHere?: true;
 }
+
+export const orderSide = (order: Partial<WireOrder>): Side => (order.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
 
 /** The order that goes on in the place of this one, or this one itself. */
 export function newestOf(order: OrderRecord): OrderRecord {

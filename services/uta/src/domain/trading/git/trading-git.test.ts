@@ -434,15 +434,15 @@ test('pending are the orders and legs whose newest status is "submitted", under 
   const { order } = placeOperation('BUY', 1);
   await git.record(observedOrdersCommit('found', [{ contract: stock('EXT'), order, orderId: 'outside' }]), state);
   expect(pending()).toEqual(['AAPL parent', 'AAPL stop', 'AAPL target', 'EXT outside']);
-  expect(git.pendingEntryOrderId('stop')).toBe('parent');
+  expect(git.orders.pendingEntryOrderId('stop')).toBe('parent');
   await git.sync([orderUpdate('parent', 'AAPL', 'cancelled'), orderUpdate('stop', 'AAPL')], state);
   expect(pending()).toEqual(['AAPL target', 'EXT outside']);
-  expect(git.pendingEntryOrderId('target')).toBeUndefined(); // its order waits no more
+  expect(git.orders.pendingEntryOrderId('target')).toBeUndefined(); // its order waits no more
   await pushAll(git, { action: 'modifyOrder', orderId: 'parent', changes: { lmtPrice: new Decimal(3) } });
   expect(pending()).toEqual(['AAPL target', 'EXT outside', 'AAPL parent-2']);
   await pushAll(git, { action: 'cancelOrder', orderId: 'parent-2' });
   expect(pending()).toEqual(['AAPL target', 'EXT outside']);
-  expect([...git.getKnownOrderIds()]).toEqual(['parent', 'stop', 'target', 'outside', 'parent-2']);
+  expect([...git.orders.orderIds]).toEqual(['parent', 'stop', 'target', 'outside', 'parent-2']);
 });
 
 test('closing lets the running operation end, sends none after it, and refuses everything later', async () => {
