@@ -69,11 +69,14 @@ export function Notices() {
   );
 }
 
-/** The system's notices about the owner's files, until he confirms that he has read them. */
-export function FileNotices() {
-  const { data } = useGet<{ notices: OwnerNotice[]; tradingAllowedAt?: number }>(['notices'], '/notices', {
+export const useStoredNotices = () =>
+  useGet<{ notices: OwnerNotice[]; tradingAllowedAt?: number; isDiskFull: boolean }>(['notices'], '/notices', {
     refetchInterval: every(60_000),
   });
+
+/** The system's notices about the owner's files, until he confirms that he has read them. */
+export function FileNotices() {
+  const { data } = useStoredNotices();
   const { notices: all = [], tradingAllowedAt } = data ?? {};
   const { data: closed = [] } = useClosedAccounts();
   const idle = useStartFailures();

@@ -64,6 +64,17 @@ export interface Trouble extends WaitingLine {
   help?: { reconnect: string } | { start: IssueWithWorkspace } | { ask: string } | { href: string; label: string };
 }
 
+export const diskTrouble: Trouble = {
+  subject: 'disk',
+  state: 'full',
+  icon: 'waits',
+  isTrouble: true,
+  title: 'The disk of this computer is full',
+  short: 'the disk is full',
+  about: 'You can still cancel orders and sell whole positions. For all else, delete something that you no longer need.',
+  href: '/',
+};
+
 export const accountSettings = (id: string): string => `/portfolio/${encodeURIComponent(id)}/settings`;
 
 /** An account that is not as it should be. */

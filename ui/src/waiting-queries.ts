@@ -6,6 +6,7 @@ import type { ListPart } from './long-list.tsx';
 import { useAgentRequests } from './conversation/conversation-queries.ts';
 import { allIssues, isOver, troubleOf, unreadIssues, useIssues } from './issues/issue-queries.ts';
 import { agentWaits, useOfficeFloor } from './office/floor-queries.ts';
+import { useStoredNotices } from './notices.tsx';
 import { useTakeovers } from './sessions/takeover-queries.ts';
 import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
 import {
@@ -13,6 +14,7 @@ import {
   accountTrouble,
   agentTrouble,
   closedTrouble,
+  diskTrouble,
   failedTrouble,
   startTrouble,
   unreadTrouble,
@@ -64,9 +66,11 @@ function useTroubles() {
   const [{ data: accounts }, { data: closed }, { data: board }] = parts;
   const accountTroubles = useAccountTroubles();
   const floor = useOfficeFloor().data;
+  const isDiskFull = useStoredNotices().data?.isDiskFull === true;
   const failed = board && allIssues(board).filter((issue) => !isOver(issue) && troubleOf(issue) !== undefined);
   return {
     troubles: [
+      ...(isDiskFull ? [diskTrouble] : []),
       ...closedTrouble(closed ?? []),
       ...accountTroubles,
       ...(failed ?? []).map(failedTrouble),

@@ -1,42 +1,64 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { rm, statfs, writeFile } from 'node:fs/promises';
+import { lstat, rm, statfs, truncate, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from './error-code.ts';
 
-/** Some lists are written anew beside the old ones. */
 const SPARE_BYTES = 4 * 1024 * 1024;
+/** What one task gets of it. Some lists are written anew beside the old ones. */
+const PART_BYTES = SPARE_BYTES / 8;
 
+const freeBytes = async (directory: string): Promise<number> => {
+  const { bavail, bsize } = await statfs(directory);
+  return bavail * bsize;
+};
+
+/** Whether hardly anything can be stored there any more. */
+export const isNearlyFull = async (directory: string): Promise<boolean> => (await freeBytes(directory)) < SPARE_BYTES;
+
+/** Whether something failed for this reason. */
 export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(errorCode(error) ?? '');
 
 /**
- * A file that only takes up room, for what must go on when the disk is full: `use` then deletes it and does its task a second time. The next
- * `reserve` creates it again.
+ * A file that only takes up room, for what must go on when the disk is full: each `use` gives up a part of it, since whatever has filled the
+ * disk fills that as well. The next `reserve` makes it whole again.
  */
 export function diskReserve(root: string) {
   const file = join(root, 'state', 'spare-room');
+  const sizeLeft = () =>
+    lstat(file).then(
+      ({ size }) => size,
+      () => 0,
+    );
+  /** False when there is nothing left to give up. */
+  const giveUpPart = async (): Promise<boolean> => {
+    const size = await sizeLeft();
+    if (size > PART_BYTES) await truncate(file, size - PART_BYTES);
+    else await rm(file, { force: true });
+    return size > 0;
+  };
   return {
     /** Whether there is room for what must go on. */
     isKept: (): boolean => existsSync(file),
     /** Creates the file, unless the disk is nearly full already. */
     async reserve(): Promise<void> {
-      if (existsSync(file)) return;
+      if ((await sizeLeft()) === SPARE_BYTES) return;
       try {
-        const { bavail, bsize } = await statfs(dirname(file));
         // Some file systems store what repeats itself in no room at all.
-        if (bavail * bsize > 10 * SPARE_BYTES) await writeFile(file, randomBytes(SPARE_BYTES));
+        if ((await freeBytes(dirname(file))) > 10 * SPARE_BYTES) await writeFile(file, randomBytes(SPARE_BYTES));
       } catch {
         await rm(file, { force: true });
       }
     },
-    /** Does a task a second time, with the room given up, when the disk was full. */
+    /** Does a task for which there must be room, also for what follows it: the last free bytes may be enough for the task alone. */
     async use<T>(task: () => Promise<T>): Promise<T> {
-      try {
-        return await task();
-      } catch (error) {
-        if (!isDiskFull(error)) throw error;
-        await rm(file, { force: true }); // another task may have given it up a moment ago
-        return task();
+      if ((await freeBytes(dirname(file)).catch(() => Infinity)) < PART_BYTES) await giveUpPart();
+      for (;;) {
+        try {
+          return await task();
+        } catch (error) {
+          if (!isDiskFull(error) || !(await giveUpPart())) throw error;
+        }
       }
     },
   };

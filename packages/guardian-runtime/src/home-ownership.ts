@@ -12,7 +12,13 @@ import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { diskReserve } from '@corvask/base/disk-reserve.ts';
 import { makeDataHome } from './data-home.ts';
 import { isOrphanedServer, readLockRecord, elsewhereWarning } from './lock-record.ts';
-import { acquireRuntimeLock, RuntimeAlreadyRunningError, runtimeOwner, type RuntimeLockOptions } from './runtime-lock.ts';
+import {
+  acquireRuntimeLock,
+  lockOptionsFromEnv,
+  RuntimeAlreadyRunningError,
+  runtimeOwner,
+  type RuntimeLockOptions,
+} from './runtime-lock.ts';
 
 export interface OwnershipOptions extends RuntimeLockOptions {
   userDataHome: string;
@@ -37,6 +43,10 @@ export const accountServiceLock = (home: string): string => resolve(home, 'data/
 
 /** Held by the connector service of a home for as long as it may answer for the owner's bots and write what waits in them. */
 export const connectorServiceLock = (home: string): string => resolve(home, 'data/state/connector.lock');
+
+/** Takes the lock of such a service, also on a full disk: without trading and chats the owner could not get out. */
+export const acquireServiceLock = (home: string, lock: string, env: Record<string, string | undefined>): Promise<DirectoryLock> =>
+  diskReserve(home).use(() => acquireRuntimeLock(lock, lockOptionsFromEnv(env)));
 
 /** Whether this process was started to take the home over from its present owner. */
 export const takeoverRequested = (env: Record<string, string | undefined>): boolean => env['BRIVORA_TAKEOVER'] === '1';

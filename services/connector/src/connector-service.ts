@@ -1,8 +1,7 @@
 // The life of the connector service: it builds its parts in order, serves, starts the bots, and stops in order.
 import { CHAT_KEY_VARIABLE, DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
-import { connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { acquireServiceLock, connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
-import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { readConnectorConfig, updateConnectorAdapterSettings } from '#src/core/connector-config.ts';
 import { createInboxReader, type InboxReader } from '#src/core/inbox-store.ts';
 import { loopbackService } from '#src/core/loopback-service.ts';
@@ -42,7 +41,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
   const port = portFromEnv(env, 'BRIVORA_CONNECTOR_PORT', DEFAULT_CONNECTOR_PORT);
   const { home } = rootsFromEnv(env);
   const project = resolveNerithProjectIdentity({ home, env }).id;
-  const lock = await acquireRuntimeLock(connectorServiceLock(home), lockOptionsFromEnv(env));
+  const lock = await acquireServiceLock(home, connectorServiceLock(home), env);
   stops.add('lock', () => lock.release());
   const configuration = await readConnectorConfig(home);
   const proxy = await installConnectorProxyTransport(env);

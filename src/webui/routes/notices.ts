@@ -1,3 +1,4 @@
+import { isNearlyFull } from '@corvask/base/disk-reserve.ts';
 import { Hono } from 'hono';
 import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
 import { unconfirmedPermissionSince } from '../../core/trading-permission.ts';
@@ -8,7 +9,13 @@ import { unconfirmedPermissionSince } from '../../core/trading-permission.ts';
  */
 export const noticeRoutes = (notices: Pick<OwnerNotices, 'list' | 'clear'>, home: string) =>
   new Hono()
-    .get('/', async (c) => c.json({ notices: await notices.list(), tradingAllowedAt: (await unconfirmedPermissionSince(home))?.getTime() }))
+    .get('/', async (c) =>
+      c.json({
+        notices: await notices.list(),
+        tradingAllowedAt: (await unconfirmedPermissionSince(home))?.getTime(),
+        isDiskFull: await isNearlyFull(home),
+      }),
+    )
     .delete('/', async (c) => {
       await notices.clear();
       return c.body(null, 204);

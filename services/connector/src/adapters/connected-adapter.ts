@@ -7,7 +7,7 @@ import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment
 import type { ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
-import { FILE_NOT_SENT, NoChat } from '../core/adapter-error.ts';
+import { failureReply, FILE_NOT_SENT, NoChat } from '../core/adapter-error.ts';
 import { AdapterHealthTracker } from '../core/adapter-health.ts';
 import { decodeConnectorAttachment, decodeInboxAttachments, type DecodedAttachment } from '../core/attachment-content.ts';
 import type {
@@ -231,7 +231,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
       if (bot.context.signal.aborted) return;
       this.#health.degraded(error);
       console.warn(`[connector] ${this.id}: ${failure} ${this.#health.describe(error)}`);
-      await reply(failure).catch(() => undefined);
+      await reply(failureReply(error, failure)).catch(() => undefined);
     }
   }
 

@@ -1,6 +1,7 @@
 // The pages on which the owner reads his Inbox, asks for files, and switches the push of new entries. Looking at an entry here
 // doesn't mark it as read.
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { plainInChat } from '@corvask/base/plain-words.ts';
 import type { InboxReader } from '#src/core/inbox-store.ts';
 import type { ConnectorAdapterContext } from '../core/connector-adapter.ts';
 import type { TelegramChat } from './telegram-chat.ts';
@@ -88,7 +89,7 @@ export class TelegramInboxPages {
       await this.#options.enqueue(request);
       return undefined;
     } catch (error) {
-      return errorMessage(error) || 'Could not request that file. Try again.';
+      return plainInChat(errorMessage(error)) || 'Could not request that file. Try again.';
     }
   }
 }

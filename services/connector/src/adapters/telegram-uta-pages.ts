@@ -1,6 +1,7 @@
 // The pages on which the owner decides about trades. What they show, and what becomes of a decision, comes from the runtime some
 // seconds after it was asked.
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { plainInChat } from '@corvask/base/plain-words.ts';
 import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
 import type { ConnectorAdapterContext } from '../core/connector-adapter.ts';
 import type { TelegramChat } from './telegram-chat.ts';
@@ -72,7 +73,7 @@ export class TelegramUtaPages {
       addNewest(this.#pending, await enqueue(request), page);
       return true;
     } catch (error) {
-      await chat.edit(page, notice(errorMessage(error) || failure));
+      await chat.edit(page, notice(plainInChat(errorMessage(error)) || failure));
       return false;
     }
   }

@@ -11,7 +11,7 @@ import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/con
 import type { Api } from 'grammy';
 import type { CallbackQuery, Message, Update } from 'grammy/types';
 import type { InboxReader } from '#src/core/inbox-store.ts';
-import { NoChat } from '../core/adapter-error.ts';
+import { failureReply, NoChat } from '../core/adapter-error.ts';
 import { AdapterHealthTracker } from '../core/adapter-health.ts';
 import { decodeConnectorAttachment } from '../core/attachment-content.ts';
 import type {
@@ -386,7 +386,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     } catch (error) {
       this.#markDegraded(error);
       this.#warn(failure, error);
-      if (chatId !== undefined) await this.#chat.reply(String(chatId), failure).catch(() => undefined);
+      if (chatId !== undefined) await this.#chat.reply(String(chatId), failureReply(error, failure)).catch(() => undefined);
     }
   }
 

@@ -3,6 +3,8 @@
 import type { ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { isDiskFull } from '@corvask/base/disk-reserve.ts';
+import { plainInChat } from '@corvask/base/plain-words.ts';
 import { causeOf, CAPTIVE_PORTAL } from '@corvask/base/never-sent.ts';
 import { redact } from '@corvask/base/redact.ts';
 
@@ -19,6 +21,9 @@ export const secretsOf = ({ fields }: ConnectorDefinition, { settings }: Connect
     .map(({ key }) => settings[key])
     .filter((value): value is string => typeof value === 'string' && value.trim() !== '')
     .map((value) => value.trim());
+
+/** What the owner reads in his chat when something has failed there. */
+export const failureReply = (error: unknown, failure: string): string => (isDiskFull(error) ? plainInChat(errorMessage(error)) : failure);
 
 /** What went wrong and up to three causes of it, without the adapter's secrets or anything else that looks like one. */
 export function formatAdapterError(error: unknown, secrets: readonly string[] = []): string {

@@ -2,6 +2,7 @@
 // for a time, and comes back by itself when its taker does not settle it.
 import { randomUUID } from 'node:crypto';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { isDiskFull } from '@corvask/base/disk-reserve.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { dataPath } from '#src/core/paths.ts';
@@ -35,13 +36,18 @@ export function createConnectorWorkQueue({ home, clock = systemClock }: { home: 
   const writes = new WriteQueue();
   let entries: readonly ConnectorWorkItem[] | undefined;
 
-  /** `apply` gives the list as it is to be, or the very same one to leave the file alone. */
-  const change = (apply: (current: readonly ConnectorWorkItem[]) => readonly ConnectorWorkItem[]) =>
+  /**
+   * `apply` gives the list as it is to be, or the very same one to leave the file alone. While the disk is full, changes stay in memory: the
+   * owner can approve a sale also then. Only what `mustLast` fails.
+   */
+  const change = (apply: (current: readonly ConnectorWorkItem[]) => readonly ConnectorWorkItem[], mustLast = false) =>
     writes.run(async () => {
       entries ??= (await readStored(path, parse, ownerNoticeLog(home)))?.entries ?? [];
       const next = apply(entries);
       if (next === entries) return;
-      await writeSealedJson(path, { version: 1, entries: next }, home);
+      await writeSealedJson(path, { version: 1, entries: next }, home).catch((error: unknown) => {
+        if (mustLast || !isDiskFull(error)) throw error;
+      });
       entries = next;
     });
   /** Items that do not belong to the claim are skipped. */
@@ -62,7 +68,7 @@ export function createConnectorWorkQueue({ home, clock = systemClock }: { home: 
           throw new Error(`Connector ${kind} queue is full. Try again.`);
         }
         return [...current, { id, kind, payload: payload as ConnectorWorkItem['payload'], enqueuedAt: clock.now() }];
-      }),
+      }, kind === 'inbound'),
 
     /**
      * Lends the oldest items that are not lent already. A taker who names himself also gets what was lent under another name: that one has
