@@ -29,7 +29,13 @@ const hyperliquidWallet =
 
 const exchangeAccounts: ExchangeAccount[] = [
   { exchange: 'kraken', keys: { apiKey: 'KRAKEN_KEY', secret: 'KRAKEN_SECRET' } },
-  { exchange: 'binance', keys: { apiKey: 'BINANCE_KEY', secret: 'BINANCE_SECRET' } },
+  {
+    exchange: 'binance',
+    keys: { apiKey: 'BINANCE_KEY', secret: 'BINANCE_SECRET' },
+    questions: {
+      'markets that the account may trade': async (exchange) => ((await exchange['privateGetAccount']!()) as Rows[number])['permissions'],
+    },
+  },
   {
     exchange: 'coinbase',
     keys: { apiKey: 'COINBASE_KEY', secret: 'COINBASE_SECRET' },
@@ -66,7 +72,32 @@ const exchangeAccounts: ExchangeAccount[] = [
         values(await exchange['privateSpotGetAccounts']!(), 'currency'),
     },
   },
-  { exchange: 'cryptocom', keys: { apiKey: 'CRYPTOCOM_KEY', secret: 'CRYPTOCOM_SECRET' } },
+  {
+    exchange: 'cryptocom',
+    keys: { apiKey: 'CRYPTOCOM_KEY', secret: 'CRYPTOCOM_SECRET' },
+    questions: {
+      'kinds of its open orders; is a stop among them that was placed there before?': async (exchange) => {
+        const { result } = (await exchange['v1PrivatePostPrivateGetOpenOrders']!()) as { result: { data: Rows } };
+        return values(result.data, 'order_type');
+      },
+    },
+  },
+  {
+    exchange: 'bitstamp',
+    keys: { apiKey: 'BITSTAMP_KEY', secret: 'BITSTAMP_SECRET' },
+    questions: {
+      'what it tells of one order; the engine takes the side and the price from those that wait': async (exchange) => {
+        const trades = (await exchange['privatePostUserTransactions']!()) as Rows;
+        const id = trades.find((trade) => trade['order_id'])?.['order_id'];
+        return id === undefined ? 'no order yet' : exchange['privatePostOrderStatus']!({ id });
+      },
+      'what it tells of those that wait; is a stop among them that was placed there before?': (exchange) =>
+        exchange['privatePostOpenOrdersAll']!(),
+    },
+  },
+  { exchange: 'bitfinex', keys: { apiKey: 'BITFINEX_KEY', secret: 'BITFINEX_SECRET' } },
+  { exchange: 'bitvavo', keys: { apiKey: 'BITVAVO_KEY', secret: 'BITVAVO_SECRET' } },
+  { exchange: 'htx', keys: { apiKey: 'HTX_KEY', secret: 'HTX_SECRET' } },
   { exchange: 'mexc', keys: { apiKey: 'MEXC_KEY', secret: 'MEXC_SECRET' } },
   {
     exchange: 'hyperliquid',

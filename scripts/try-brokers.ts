@@ -89,6 +89,7 @@ const trials: Trial[] = [
   { ...bitget, instrument: 'BTC/USDT:USDT', addsToPosition: true },
   { ...exchangeTrial('binance', { apiKey: 'BINANCE_DEMO_KEY', secret: 'BINANCE_DEMO_SECRET' }), buysForMoney: true },
   { ...exchangeTrial('gate', { apiKey: 'GATE_TESTNET_KEY', secret: 'GATE_TESTNET_SECRET' }), buysForMoney: true },
+  { ...exchangeTrial('gemini', { apiKey: 'GEMINI_SANDBOX_KEY', secret: 'GEMINI_SANDBOX_SECRET' }), instrument: 'BTC/USD' },
   exchangeTrial('cryptocom', { apiKey: 'CRYPTOCOM_SANDBOX_KEY', secret: 'CRYPTOCOM_SANDBOX_SECRET' }),
   {
     preset: 'hyperliquid',

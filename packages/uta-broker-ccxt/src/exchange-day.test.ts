@@ -83,14 +83,21 @@ describe.for(exchangeRows)('$exchange', (row) => {
     await expect(broker.getOrder(orderId.replace(/^[^!@]+/, '77'))).resolves.toBeUndefined();
   });
 
-  test('an order whose answer is lost is found, and sent once', async () => {
+  test('an order of any kind whose answer is lost is found, or its outcome is not known, and it is sent once', async () => {
     const { broker, book, contract, place, faults } = await open(row);
-    faults.push(...[1, 2].map(() => ({ arrives: true, answer: foreignAnswers[0]! })));
+    const lose = (arrives: boolean) => faults.push({ arrives, answer: foreignAnswers[0]! });
+    lose(true);
     const placed = await place('BUY', limit, '0123456789ab4def0123456789abcdef');
     expect(placed).toMatchObject({ success: true, orderState: { status: 'Submitted' } });
     expect(await broker.findSentOrder!('0123456789ab4def0123456789abcdef', contract)).toEqual([placed.orderId]);
-    expect(await place('SELL', { totalQuantity: '1' })).toMatchObject({ success: true, orderState: { status: 'Filled' } });
-    expect(book.orders).toHaveLength(2);
+    const atMarket = [['SELL', { totalQuantity: '1' }] as const, ...(row.takesNoMoney ? [] : [['BUY', { cashQty: '50' }] as const])];
+    for (const [index, [action, amounts]] of atMarket.entries()) {
+      lose(true);
+      expect(await place(action, amounts)).toMatchObject({ success: true, orderState: { status: 'Filled' } });
+      lose(false);
+      await expect(place(action, amounts)).rejects.toThrow('answer to the order was lost');
+      expect(book.orders).toHaveLength(index + 2);
+    }
   });
 
   test('whatever a proxy answers in its place, no order is refused or cancelled that lives', async () => {
@@ -157,12 +164,13 @@ describe.for(exchangeRows)('$exchange', (row) => {
     expect(book.orders).toEqual([]);
   });
 
-  test('all coins are sold once the order that holds them is cancelled', async () => {
+  test('all coins are sold once the stop that holds them is cancelled', async () => {
     const { broker, book, contract } = await open(row);
     if (contract.secType !== 'CRYPTO') return; // nothing holds a perpetual
-    book.place({ side: 'sell', price: '120', quantity: '2', market: row.bookMarket });
+    book.place({ side: 'sell', quantity: '2', market: row.bookMarket, ...(row.stop ? { words: row.stop } : { price: '120' }) });
     const [holding, ...others] = (await broker.getOpenOrders!(contract)) ?? [];
     expect(others).toEqual([]);
+    expect([holding?.order.action, holding?.order.orderType]).toEqual(['SELL', expect.stringMatching(row.stop ? /^STP/ : /^LMT$/)]);
     expect(await broker.closePosition(contract)).toMatchObject({ success: false, error: expect.stringContaining('cancel the orders') });
     expect(await broker.cancelOrder(holding!.orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
     expect(await broker.closePosition(contract)).toMatchObject({ success: true, orderState: { status: 'Filled' } });

@@ -17,7 +17,7 @@ import { krakenAnswers } from './kraken-fixture.ts';
 import { kucoinAnswers, oldKucoinAnswers, unifiedKucoinAnswers } from './kucoin-fixture.ts';
 import { mexcAnswers } from './mexc-fixture.ts';
 import { unifiedBitgetAnswers } from './bitget-unified-fixture.ts';
-import type { ExchangeBook } from './exchange-book-fixture.ts';
+import type { ExchangeBook, Fields } from './exchange-book-fixture.ts';
 
 const keys = { apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=', password: 'a-password' };
 const { privateKey } = generateKeyPairSync('ec', {
@@ -33,6 +33,8 @@ export interface ExchangeRow {
   key?: string;
   keys: object;
   worth?: string;
+  /** How it tells of a stop that the owner has placed there himself. Without it, a limit holds his coins in the day of this exchange. */
+  stop?: Fields;
   /** The status and the answer by which it refuses an order for more than there is. */
   refusal: [status: number, answer: object];
   /** The name of the book that the orders are in. */
@@ -43,57 +45,88 @@ export interface ExchangeRow {
   takesNoMoney?: true;
 }
 
-/** What each says to an order for more than there is. */
-const tooMuch = {
-  binance: [400, { code: -2010, msg: 'Account has insufficient balance for requested action.' }],
-  kraken: [200, { error: ['EOrder:Insufficient funds'] }],
-  coinbase: [200, { success: false, error_response: { error: 'INSUFFICIENT_FUND', message: 'Insufficient balance in source account' } }],
-  kucoin: [200, { code: '200004', msg: 'Balance insufficient!' }],
-  gate: [400, { label: 'BALANCE_NOT_ENOUGH', message: 'Not enough balance' }],
-  mexc: [400, { code: 30_004, msg: 'Insufficient position' }],
-  bybit: [200, { retCode: 170_131, retMsg: 'Insufficient balance.', result: {} }],
-  bitget: [400, { code: '43012', msg: 'Insufficient balance', data: null }],
-  hyperliquid: [
-    200,
-    { status: 'ok', response: { type: 'order', data: { statuses: [{ error: 'Insufficient margin to place order. asset=0' }] } } },
-  ],
-  cryptocom: [400, { id: 1, method: 'private/create-order', code: 306, message: 'INSUFFICIENT_AVAILABLE_BALANCE' }],
-  bitstamp: [400, { status: 'error', reason: { __all__: ['You have only 10.00 USD available. Check your account balance for details.'] } }],
-  bitfinex: [500, ['error', 10_001, 'Invalid order: not enough exchange balance for 1.0 SOLUSD at 90.0']],
-  gemini: [406, { result: 'error', reason: 'InsufficientFunds', message: 'Failed to place buy order: insufficient funds' }],
-  bitvavo: [400, { errorCode: 216, error: 'You do not have sufficient balance to complete this operation.' }],
-  htx: [
-    200,
-    {
-      status: 'error',
-      'err-code': 'account-frozen-balance-insufficient-error',
-      'err-msg': 'trade account balance is not enough, left: `0.0027`',
-      data: null,
+/** What each says to an order for more than there is, and of a stop that the owner has placed there himself. */
+const words = {
+  binance: {
+    refusal: [400, { code: -2010, msg: 'Account has insufficient balance for requested action.' }],
+    stop: { type: 'STOP_LOSS_LIMIT', stopPrice: '80', price: '79' },
+  },
+  kraken: { refusal: [200, { error: ['EOrder:Insufficient funds'] }], stop: { ordertype: 'stop-loss', price: '80' } },
+  coinbase: {
+    refusal: [200, { success: false, error_response: { error: 'INSUFFICIENT_FUND', message: 'Insufficient balance in source account' } }],
+    stop: {
+      order_type: 'STOP_LIMIT',
+      order_configuration: { stop_limit_stop_limit_gtc: { base_size: '2', limit_price: '79', stop_price: '80' } },
     },
-  ],
-} satisfies Record<string, ExchangeRow['refusal']>;
+  },
+  kucoin: { refusal: [200, { code: '200004', msg: 'Balance insufficient!' }] },
+  gate: { refusal: [400, { label: 'BALANCE_NOT_ENOUGH', message: 'Not enough balance' }] },
+  mexc: { refusal: [400, { code: 30_004, msg: 'Insufficient position' }] },
+  bybit: { refusal: [200, { retCode: 170_131, retMsg: 'Insufficient balance.', result: {} }] },
+  bitget: { refusal: [400, { code: '43012', msg: 'Insufficient balance', data: null }] },
+  hyperliquid: {
+    refusal: [
+      200,
+      { status: 'ok', response: { type: 'order', data: { statuses: [{ error: 'Insufficient margin to place order. asset=0' }] } } },
+    ],
+  },
+  cryptocom: {
+    refusal: [400, { id: 1, method: 'private/create-order', code: 306, message: 'INSUFFICIENT_AVAILABLE_BALANCE' }],
+    stop: { order_type: 'STOP_LOSS', ref_price: '80', limit_price: '0' },
+  },
+  bitstamp: {
+    refusal: [
+      400,
+      { status: 'error', reason: { __all__: ['You have only 10.00 USD available. Check your account balance for details.'] } },
+    ],
+  },
+  bitfinex: {
+    refusal: [500, ['error', 10_001, 'Invalid order: not enough exchange balance for 1.0 SOLUSD at 90.0']],
+    stop: { 8: 'EXCHANGE STOP', 16: 80 },
+  },
+  gemini: {
+    refusal: [406, { result: 'error', reason: 'InsufficientFunds', message: 'Failed to place buy order: insufficient funds' }],
+    stop: { type: 'exchange stop limit', stop_price: '80.00', price: '79.00' },
+  },
+  bitvavo: {
+    refusal: [400, { errorCode: 216, error: 'You do not have sufficient balance to complete this operation.' }],
+    stop: { orderType: 'stopLoss', triggerPrice: '80' },
+  },
+  htx: {
+    refusal: [
+      200,
+      {
+        status: 'error',
+        'err-code': 'account-frozen-balance-insufficient-error',
+        'err-msg': 'trade account balance is not enough, left: `0.0027`',
+        data: null,
+      },
+    ],
+    stop: { type: 'sell-stop-limit', 'stop-price': '80', operator: 'lte', price: '79' },
+  },
+} satisfies Record<string, Pick<ExchangeRow, 'refusal' | 'stop'>>;
 
 export const exchangeRows: ExchangeRow[] = [
-  { exchange: 'binance', keys, answers: binanceAnswers, refusal: tooMuch.binance },
-  { exchange: 'binanceus', keys, answers: binanceAnswers, refusal: tooMuch.binance },
-  { exchange: 'kraken', keys, answers: krakenAnswers, key: 'SOL/USD', refusal: tooMuch.kraken },
+  { exchange: 'binance', keys, answers: binanceAnswers, ...words.binance },
+  { exchange: 'binanceus', keys, answers: binanceAnswers, ...words.binance },
+  { exchange: 'kraken', keys, answers: krakenAnswers, key: 'SOL/USD', ...words.kraken },
   {
     exchange: 'coinbase',
     answers: coinbaseAnswers,
     key: 'SOL/USDC',
     keys: { apiKey: 'organizations/a/apiKeys/b', secret: privateKey },
-    refusal: tooMuch.coinbase,
+    ...words.coinbase,
   },
-  { exchange: 'kucoin', keys, answers: kucoinAnswers, refusal: tooMuch.kucoin },
-  { exchange: 'kucoin', keys, answers: oldKucoinAnswers, refusal: tooMuch.kucoin },
-  { exchange: 'kucoin', keys, answers: unifiedKucoinAnswers, listsByMarket: true, refusal: tooMuch.kucoin },
-  { exchange: 'gate', keys, answers: gateAnswers, refusal: tooMuch.gate },
-  { exchange: 'gateeu', keys, answers: gateAnswers, refusal: tooMuch.gate },
-  { exchange: 'mexc', keys, answers: mexcAnswers, listsByMarket: true, refusal: tooMuch.mexc },
-  { exchange: 'bybit', keys, answers: bybitAnswers(), worth: '1230', bookMarket: 'spot', refusal: tooMuch.bybit },
-  { exchange: 'bybiteu', keys, answers: bybitAnswers(), bookMarket: 'spot', refusal: tooMuch.bybit },
-  { exchange: 'bitget', keys, answers: bitgetAnswers, worth: '1230', refusal: tooMuch.bitget },
-  { exchange: 'bitget', keys, answers: unifiedBitgetAnswers, worth: '1230', refusal: tooMuch.bitget },
+  { exchange: 'kucoin', keys, answers: kucoinAnswers, ...words.kucoin },
+  { exchange: 'kucoin', keys, answers: oldKucoinAnswers, ...words.kucoin },
+  { exchange: 'kucoin', keys, answers: unifiedKucoinAnswers, listsByMarket: true, ...words.kucoin },
+  { exchange: 'gate', keys, answers: gateAnswers, ...words.gate },
+  { exchange: 'gateeu', keys, answers: gateAnswers, ...words.gate },
+  { exchange: 'mexc', keys, answers: mexcAnswers, listsByMarket: true, ...words.mexc },
+  { exchange: 'bybit', keys, answers: bybitAnswers(), worth: '1230', bookMarket: 'spot', ...words.bybit },
+  { exchange: 'bybiteu', keys, answers: bybitAnswers(), bookMarket: 'spot', ...words.bybit },
+  { exchange: 'bitget', keys, answers: bitgetAnswers, worth: '1230', ...words.bitget },
+  { exchange: 'bitget', keys, answers: unifiedBitgetAnswers, worth: '1230', ...words.bitget },
   {
     exchange: 'hyperliquid',
     answers: hyperliquidAnswers,
@@ -101,21 +134,36 @@ export const exchangeRows: ExchangeRow[] = [
     keys: wallet,
     worth: '1230',
     takesNoMoney: true,
-    refusal: tooMuch.hyperliquid,
+    ...words.hyperliquid,
   },
-  { exchange: 'cryptocom', keys, answers: cryptocomAnswers, takesNoMoney: true, refusal: tooMuch.cryptocom },
-  { exchange: 'bitfinex', keys, answers: bitfinexAnswers, key: 'SOL/USD', takesNoMoney: true, refusal: tooMuch.bitfinex },
+  { exchange: 'cryptocom', keys, answers: cryptocomAnswers, takesNoMoney: true, ...words.cryptocom },
+  {
+    exchange: 'bitfinex',
+    keys,
+    answers: bitfinexAnswers,
+    key: 'SOL/USD',
+    takesNoMoney: true,
+    ...words.bitfinex,
+  },
   {
     exchange: 'gemini',
     answers: geminiAnswers,
     key: 'SOL/USD',
     keys: { apiKey: 'account-key', secret: 'a-secret' },
     takesNoMoney: true,
-    refusal: tooMuch.gemini,
+    ...words.gemini,
   },
-  { exchange: 'bitvavo', keys, answers: bitvavoAnswers, key: 'SOL/EUR', worth: '1500', takesNoMoney: true, refusal: tooMuch.bitvavo },
-  { exchange: 'htx', keys, answers: htxAnswers, refusal: tooMuch.htx },
-  { exchange: 'bitstamp', keys, answers: bitstampAnswers, key: 'SOL/USD', takesNoMoney: true, refusal: tooMuch.bitstamp },
+  {
+    exchange: 'bitvavo',
+    keys,
+    answers: bitvavoAnswers,
+    key: 'SOL/EUR',
+    worth: '1500',
+    takesNoMoney: true,
+    ...words.bitvavo,
+  },
+  { exchange: 'htx', keys, answers: htxAnswers, ...words.htx },
+  { exchange: 'bitstamp', keys, answers: bitstampAnswers, key: 'SOL/USD', takesNoMoney: true, ...words.bitstamp },
 ];
 
 const failOnTheWay = (): never => {
