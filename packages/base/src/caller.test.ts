@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net';
 import { expect, test } from 'vitest';
@@ -96,3 +97,22 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('only this
   for (const { client } of [owner, ...others]) client.destroy();
   server.close();
 });
+
+test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
+  'where a container shows all users as one, none is the owner',
+  async () => {
+    const script = `
+    import { createServer } from 'node:http';
+    import { identifyCaller } from ${JSON.stringify(import.meta.resolve('./caller.ts'))};
+    createServer(async (request, response) => response.end(await identifyCaller(request)))
+      .listen(0, '127.0.0.1', function () { console.log(this.address().port) });`;
+    const asNobody = ['--user', '--map-user=65534', '--map-group=65534'];
+    const server = spawn('unshare', [...asNobody, process.execPath, '--input-type=module', '--eval', script]);
+    try {
+      const [port] = (await once(server.stdout, 'data')) as [Buffer];
+      expect(await (await fetch(`http://127.0.0.1:${Number(port)}`)).text()).toBe('stranger');
+    } finally {
+      server.kill();
+    }
+  },
+);

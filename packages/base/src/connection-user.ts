@@ -1,9 +1,10 @@
 // Whose program is at the other end of a connection. Only Linux tells, and takes some milliseconds for it.
+import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from './error-code.ts';
 import { isLoopbackIp, normalizeIp } from './ip-address.ts';
-import { isHiddenProcessError } from './process-identity.ts';
+import { isHiddenProcessError, readUnlessHidden } from './process-identity.ts';
 import { sharedReading } from './shared-reading.ts';
 import { turn } from './turns.ts';
 
@@ -77,8 +78,27 @@ export async function isOwnService(connection: Connection & { destroyed: boolean
 
 function isOwn(end: OtherEnd): boolean {
   if (end === 'not told') warnOnce('This system hides whose programs connect, so each program of this machine counts as the owner’s.');
-  return typeof end === 'string' ? end === 'not told' : end.uid === '0' || end.uid === String(process.getuid?.());
+  if (typeof end === 'string') return end === 'not told';
+  return end.uid === '0' || (end.uid === String(process.getuid?.()) && !isSharedByStrangers());
 }
+
+/** Whether this process runs in a container that shows all users whom it does not know under this user's own id. */
+function isSharedByStrangers(): boolean {
+  isOwnIdShared ??= !knowsAllUsers() && String(process.getuid?.()) === idOfUnknownUsers();
+  if (isOwnIdShared) warnOnce('This container does not tell users apart, so all programs have to log in.');
+  return isOwnIdShared;
+}
+
+let isOwnIdShared: boolean | undefined;
+
+/** Each line of the map ends with the number of users that it holds. */
+const knowsAllUsers = (): boolean =>
+  readFileSync('/proc/self/uid_map', 'utf8')
+    .split('\n')
+    .reduce((sum, line) => sum + Number(line.trim().split(/\s+/)[2] ?? 0), 0) >=
+  2 ** 32 - 1;
+
+const idOfUnknownUsers = (): string => readUnlessHidden(() => readFileSync('/proc/sys/kernel/overflowuid', 'utf8').trim()) ?? '65534';
 
 const warnings = new Set<string>();
 
