@@ -2,7 +2,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { systemClock } from '@corvask/base/clock.ts';
 import { createConnectorClient, resolveConnectorUrl } from '@corvask/connector-protocol/connector-client.ts';
-import { CHAT_KEY_VARIABLE } from '@corvask/connector-protocol/connector-service.ts';
+import { SERVER_KEY_VARIABLE, socketFromEnv } from '@corvask/base/server-address.ts';
 import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { logBlockedProcess } from './core/tracked-work.ts';
@@ -26,7 +26,7 @@ import { startNews } from './domain/news/news.ts';
 import { policyCommands } from './server/cli-commands.ts';
 import { publishCliEndpoint } from './server/cli-endpoint.ts';
 import { createConnectorSupportRoutes } from './server/connector-support.ts';
-import { chooseToolAddresses } from './server/tool-addresses.ts';
+import { openToolPort } from './server/tool-addresses.ts';
 import { createToolGateway } from './server/tool-gateway.ts';
 import { createWorkspaceTools } from './server/workspace-tools.ts';
 import { scheduleInstalledBrokerPackReconciliation } from './services/broker-packs/auto-updater.ts';
@@ -99,11 +99,15 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   console.log(`tool-center: ${toolCenter.list().length} tools registered`);
 
   const context: PluginContext = { config, toolCenter, toolCallLog, market, newsProvider: news?.archive, ...trading };
-  const { localCliOnWeb, toolBaseUrl, mcpBaseUrl } = chooseToolAddresses(config, env);
+  const { localCliOnWeb, toolBaseUrl, mcpBaseUrl, serveToolPort } = await openToolPort({ config, env, stops, notices, log });
   const toolSocketPath = env['BRIVORA_TOOL_SOCKET'] || undefined;
   const proofs = createCallerProofs();
   const entities = createEntityStore({ home, log });
-  const connectorAddress = { baseUrl: resolveConnectorUrl(env), project: project.id };
+  const connectorAddress = {
+    baseUrl: resolveConnectorUrl(env),
+    project: project.id,
+    socket: socketFromEnv(env, 'BRIVORA_CONNECTOR_SOCKET'),
+  };
   const connector = createConnectorClient(connectorAddress);
   const workspaces = await createWorkspaceService({
     roots,
@@ -147,20 +151,10 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     project: project.id,
     toolCenter,
     workspaceTools,
-    connectorSupport: createConnectorSupportRoutes({ home, service: workspaces, toolCenter, chatKey: env[CHAT_KEY_VARIABLE] }),
+    connectorSupport: createConnectorSupportRoutes({ home, service: workspaces, toolCenter, serverKey: env[SERVER_KEY_VARIABLE] }),
     log,
   });
-  const takenMcpPort = env['BRIVORA_MCP_TAKEN'];
-  await notices.withdraw((text) => text.startsWith('MCP is off')); // the owner may have chosen another port
-  if (takenMcpPort !== undefined) {
-    const where = 'Choose another one in the settings of the tools, then start Brivora again.';
-    const holder = takenMcpPort === env['BRIVORA_WEB_PORT'] ? 'this page itself' : 'another program';
-    log.tellOwner('mcp.port_taken', `MCP is off, since ${holder} uses its port ${takenMcpPort}. ${where}`);
-  }
-  if (!localCliOnWeb || mcpBaseUrl !== undefined) {
-    const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins });
-    stops.add('tool listener', () => void listener.close());
-  }
+  serveToolPort(await tools.atOwnPort({ mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins }));
   await web.serve({
     context,
     notices,

@@ -57,7 +57,7 @@ const serverEnvironment = (name: ServerName, env: NodeJS.ProcessEnv, home: strin
   childEnvironment(name, {
     env,
     ports: { webPort: port, utaPort: port, connectorPort: port, utaUrl: 'http://127.0.0.1:1', connectorUrl: 'http://127.0.0.1:1' },
-    toolSocket: resolve(home, 'tools.sock'),
+    sockets: { tools: socketIn(home, 'tools'), uta: socketIn(home, 'uta'), connector: socketIn(home, 'connector') },
     webTransport: 'http',
     launcher: 'standalone',
     launcherRoot: resolve(home, 'workspaces'),
@@ -68,6 +68,8 @@ const serverEnvironment = (name: ServerName, env: NodeJS.ProcessEnv, home: strin
     managedRuntime: {},
     proxy: {},
   });
+
+const socketIn = (home: string, name: string) => ({ path: resolve(home, `${name}.sock`), key: 'key' });
 
 const requestOf = (port: number, path: string): string => `GET ${path} HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\n\r\n`;
 

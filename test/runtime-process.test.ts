@@ -49,7 +49,9 @@ test('that MCP found its port taken is told until it finds a free one', async ()
     await using runtime = await openRuntime(home.root, env);
     return (await runtime.get('/api/notices')).body.notices as { text: string }[];
   };
-  expect(await noticesWith({ BRIVORA_MCP_TAKEN: '3001' })).toMatchObject([{ text: expect.stringContaining('MCP is off') }]);
+  await using other = await httpPeer(() => undefined);
+  const taken = { BRIVORA_MCP_ENABLED: '1', BRIVORA_MCP_PORT: new URL(other.url).port };
+  expect(await noticesWith(taken)).toMatchObject([{ text: expect.stringContaining('MCP is off') }]);
   expect(await noticesWith({})).toEqual([]);
 });
 

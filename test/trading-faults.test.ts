@@ -32,7 +32,7 @@ async function openTrading<Service extends UTA>(ids: string[], open: (home: stri
     uta: service.uta,
     utaManager: tradingClient(service.uta),
     tradingModePolicy,
-    tradingAccountAdded: () => {},
+    tradingAccountAdded: () => false,
     restartUTA,
   };
   const api = new Hono()

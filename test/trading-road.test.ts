@@ -10,10 +10,10 @@ import { wrapToolExecute } from '#src/core/tool-execution.ts';
 import { createTradingTools } from '#src/tool/trading.ts';
 import { startSystem } from './servers.ts';
 import { tradingClient } from './trading-client.ts';
-import type { UTAAddress } from '#src/services/uta-supervision.ts';
+import type { ServerAddress } from '@corvask/base/server-address.ts';
 
 /** Calls a trading tool as the runtime offers it to agents. */
-async function callTool(uta: UTAAddress, name: string, args: Record<string, unknown>): Promise<unknown> {
+async function callTool(uta: ServerAddress, name: string, args: Record<string, unknown>): Promise<unknown> {
   const tools = new ToolCenter(async () => []);
   tools.register(createTradingTools(tradingClient(uta)), 'trading');
   const { content } = await wrapToolExecute(tools.get(name)!)(args);

@@ -36,7 +36,8 @@ export async function readOptionalJson(c: Context): Promise<unknown> {
   return text.trim() === '' ? undefined : parseJson(text);
 }
 
-async function readText(c: Context, maxBytes: number = MAX_BODY_BYTES): Promise<string> {
+/** The same for a body that is passed on as it is. */
+export async function readText(c: Context, maxBytes: number = MAX_BODY_BYTES): Promise<string> {
   const tooLarge = () => new HttpError(413, 'body_too_large', { message: `The request holds more than ${maxBytes >> 20} MB` });
   const length = c.req.header('content-length');
   if (Number(length) > maxBytes) throw tooLarge();

@@ -15,6 +15,8 @@ import { trackWork } from './tracked-work.ts';
  */
 export { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 
+export type Served = Pick<Hono, 'fetch'>;
+
 const serverOptions: ServerOptions = {
   /** Only WebSocket requests are upgraded. Some clients offer HTTP/2 with each request, and want a plain answer all the same. */
   shouldUpgradeCallback: ({ headers }) => headers.upgrade?.toLowerCase() === 'websocket',
@@ -25,28 +27,42 @@ const serverOptions: ServerOptions = {
 };
 
 /** Serves an application there. Settles once the listener is open; a port or path that cannot be had throws. */
-export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Promise<Server> {
+export async function listen(app: Served, where: ListenOptions & { fd?: number }): Promise<Server> {
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
   const server = createAdaptorServer({ fetch: handleInTurn(app), serverOptions }) as Server;
   clearOversizedCookies(server);
   // The kernel's queue of new connections: a client that finds it full tries again after a second.
-  server.listen({ backlog: 4096, ...where });
+  server.listen(where, 4096);
   try {
     await once(server, 'listening');
     // Writing to the socket file is enough to connect, so only the owner's processes may.
     if (where.path !== undefined && process.platform !== 'win32') await chmod(where.path, 0o600);
   } catch (cause) {
     if (errorCode(cause) !== 'EADDRINUSE') throw cause;
-    throw new Error(`${where.path ?? `Port ${where.port} on ${where.host}`} is already in use by another program`, { cause });
+    const error = new Error(`${where.path ?? `Port ${where.port} on ${where.host}`} is already in use by another program`, { cause });
+    throw Object.assign(error, { code: 'EADDRINUSE' });
   }
   return server;
+}
+
+/** The same, but undefined where another program has the port: for what the system can do without. */
+export const listenIfFree = (...door: Parameters<typeof listen>): Promise<Server | undefined> =>
+  listen(...door).catch((error: unknown) => {
+    if (errorCode(error) === 'EADDRINUSE') return undefined;
+    throw error;
+  });
+
+/** An application that is made after its listener is open. Requests wait for it. */
+export function laterApp(): { app: Served; serve: (app: Served) => void } {
+  const made = Promise.withResolvers<Served>();
+  return { app: { fetch: async (...request) => (await made.promise).fetch(...request) }, serve: made.resolve };
 }
 
 /**
  * The log can say then which request has held the process. What follows the path may be a secret. One connection can bring a thousand
  * requests at once: each waits for the answer to the one before it, as its own answer has to.
  */
-function handleInTurn(app: Pick<Hono, 'fetch'>) {
+function handleInTurn(app: Served) {
   const latest = new WeakMap<object, Promise<unknown>>();
   return (request: Request, env: HttpBindings | Http2Bindings): Response | Promise<Response> => {
     const { method, url = '', socket } = env.incoming;

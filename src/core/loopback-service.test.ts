@@ -1,6 +1,8 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
-import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { callLoopback, callServer } from '@corvask/base/loopback-client.ts';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
+import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { Hono } from 'hono';
@@ -11,10 +13,10 @@ import { StopList } from './stop-list.ts';
 test('a service that ends answers the request at work, and does not wait for connections without one', async () => {
   await using home = await tempHome();
   const [stops, port] = [new StopList(), (await freePorts(1))[0]!];
-  const serve = loopbackService({ name: 'service', home: home.root, project: 'own', port, stops });
+  const serve = await loopbackService({ name: 'service', home: home.root, port, stops });
   const asked = Promise.withResolvers<void>();
   const answer = Promise.withResolvers<Response>();
-  await serve(
+  serve(
     new Hono().get('/', () => {
       asked.resolve();
       return answer.promise;
@@ -27,4 +29,19 @@ test('a service that ends answers the request at work, and does not wait for con
   answer.resolve(new Response('"whole"'));
   expect((await call).body).toBe('whole');
   await stopped;
+});
+
+test('our own servers get through while another program has the port, and agents don’t get in by the socket', async () => {
+  await using home = await tempHome({ 'state/.keep': '' });
+  await using other = await httpPeer((_request, response) => response.end('"other"'));
+  const socket = { path: home.path('state/x.sock'), key: 'key' };
+  const stops = new StopList();
+  const serve = await loopbackService({ name: 'service', home: home.root, port: Number(new URL(other.url).port), socket, stops });
+  const address = { baseUrl: other.url, project: 'own', socket };
+  const early = callServer(address, '/');
+  serve(new Hono().get('/', (c) => c.json('ours')));
+  expect((await early).body).toBe('ours');
+  expect((await callServer({ ...address, socket: { ...socket, key: 'guess' } }, '/')).status).toBe(403);
+  expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringContaining('is taken by another program') }]);
+  await stops.stop(Promise.resolve(), 60_000);
 });

@@ -2,7 +2,7 @@
 import { basename, normalize } from 'node:path/posix';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { MAX_CONNECTOR_ATTACHMENT_BYTES } from '@corvask/connector-protocol/attachment.ts';
-import { CHAT_KEY_HEADER } from '@corvask/connector-protocol/connector-service.ts';
+import { SERVER_KEY_HEADER } from '@corvask/base/server-address.ts';
 import { MARKET_REFERENCE_COUNT, parseMarketReference } from '@corvask/connector-protocol/content-references.ts';
 import { Hono } from 'hono';
 import { HttpError, readJson } from '../core/http-error.ts';
@@ -13,8 +13,11 @@ import { createConnectorModel, type ConnectorModelOptions } from './connector-mo
 
 export interface ConnectorSupportOptions extends ConnectorModelOptions {
   toolCenter: Pick<ToolCenter, 'get'>;
-  /** What the service shows before it changes something. Absent where the runtime was started alone. */
-  chatKey?: string | undefined;
+  /**
+   * What the service shows before it changes something for the owner, since agents come through this door, too. Absent where the runtime was
+   * started alone.
+   */
+  serverKey?: string | undefined;
 }
 
 const fileProblems = new Map<string | undefined, string>([
@@ -24,11 +27,12 @@ const fileProblems = new Map<string | undefined, string>([
 ]);
 
 /** To be mounted beside the agents' commands, below `/cli`. */
-export function createConnectorSupportRoutes({ toolCenter, chatKey, ...options }: ConnectorSupportOptions): Hono {
+export function createConnectorSupportRoutes({ toolCenter, serverKey, ...options }: ConnectorSupportOptions): Hono {
   const model = createConnectorModel(options);
   return new Hono()
     .post('/connector-model/:connectorId', async (c) => {
-      if (chatKey !== undefined && c.req.header(CHAT_KEY_HEADER) !== chatKey) throw new HttpError(403, 'Only the owner chooses this model');
+      if (serverKey !== undefined && c.req.header(SERVER_KEY_HEADER) !== serverKey)
+        throw new HttpError(403, 'Only the owner chooses this model');
       const answer = async () => model(c.req.param('connectorId'), await readJson(c));
       return c.json(
         await answer().catch((error: unknown) => {

@@ -3,7 +3,7 @@ import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { PROOF_HEADER, RUN_HEADER, SESSION_HEADER } from '../core/caller-proof.ts';
 import { errorHandler } from '../core/http-error.ts';
-import { listen } from '../core/listen.ts';
+import type { Served } from '../core/listen.ts';
 import { ownerOnly, ownHomeOnly } from '../core/owner-access.ts';
 import type { ToolCenter } from '../core/tool-center.ts';
 import { createMcpRoutes } from './mcp.ts';
@@ -36,17 +36,15 @@ export function createToolGateway(options: ToolGatewayOptions) {
     /** What those of a workspace can do, for the owner's page. */
     manifestRoutes: workspaceCli.manifestRoutes,
 
-    /** Serves the tools on a port of their own. */
-    async listen({ port, mcp, trustedOrigins }: { port: number; mcp: boolean; trustedOrigins: string[] }) {
+    /** What a port of their own serves. */
+    async atOwnPort({ mcp, trustedOrigins }: { mcp: boolean; trustedOrigins: string[] }): Promise<Served> {
       const app = new Hono().onError(errorHandler('tools'));
       if (mcp) {
         const readers = cors({ origin: trustedOrigins, allowHeaders: mcpHeaders, exposeHeaders: mcpHeaders });
         app.use('/mcp/*', readers, ownHomeOnly(project)).route('/mcp', await createMcpRoutes(options));
       }
       app.route('/cli', cli);
-      const server = await listen(ownerOnly('tool listener', app, { trustedOrigins }), { host: '127.0.0.1', port });
-      console.log(`tools listening on http://127.0.0.1:${port}/cli${mcp ? ', /mcp and /mcp/:wsId' : ''}`);
-      return server;
+      return ownerOnly('tool listener', app, { trustedOrigins });
     },
   };
 }

@@ -2,8 +2,8 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { callLoopback, hasServiceDied, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
-import { projectHeaders } from '@corvask/base/project-header.ts';
+import { callServer, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+import { wasServerKilled, type ServerAddress } from '@corvask/base/server-address.ts';
 import { limitBefore } from '@corvask/base/time-limit.ts';
 
 const DEFAULT_TIMEOUT_MS = 1000;
@@ -13,7 +13,7 @@ export interface OptionalCarrierProbe<Health> {
   checkedAt: string;
   latencyMs: number;
   phase: 'disabled' | 'degraded' | 'healthy';
-  /** A service that is "unreachable" may be about to start; one that has "stopped" has ended without having been asked to. */
+  /** A service that is "unreachable" may be about to start; one that has "stopped" was killed. */
   reason?: 'not_configured' | 'http_error' | 'invalid_response' | 'timeout' | 'unreachable' | 'stopped';
   detail?: string;
   body?: Health;
@@ -22,9 +22,7 @@ export interface OptionalCarrierProbe<Health> {
 export interface CarrierProbeOptions<Health> {
   id: string;
   enabled: boolean;
-  baseUrl: string;
-  /** The home that the service must be of. */
-  project: string;
+  address: ServerAddress;
   healthPath: string;
   timeoutMs?: number | undefined;
   /** Gives the health answer as a value, or throws. */
@@ -33,7 +31,7 @@ export interface CarrierProbeOptions<Health> {
 
 /** Asks a service once how it is; whatever goes wrong stands in the result. */
 export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<Health>): Promise<OptionalCarrierProbe<Health>> {
-  const { id, enabled, project, healthPath, timeoutMs = DEFAULT_TIMEOUT_MS, decode } = options;
+  const { id, enabled, address, healthPath, timeoutMs = DEFAULT_TIMEOUT_MS, decode } = options;
   const checkedAt = new Date().toISOString();
   const began = performance.now();
   const result = (outcome: Omit<OptionalCarrierProbe<Health>, 'id' | 'checkedAt' | 'latencyMs'>) => ({
@@ -45,19 +43,19 @@ export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<
   const degraded = (reason: OptionalCarrierProbe<Health>['reason'] & string, detail: string) =>
     result({ phase: 'degraded', reason, detail });
 
-  const baseUrl = options.baseUrl.replace(/\/+$/, '');
   if (!enabled) return result({ phase: 'disabled' });
-  if (baseUrl === '') return degraded('not_configured', 'Carrier URL is not configured.');
+  if (address.baseUrl === '') return degraded('not_configured', 'Carrier URL is not configured.');
   const signal = AbortSignal.timeout(timeoutMs);
   let answer: LoopbackAnswer;
   try {
-    answer = await callLoopback(baseUrl + healthPath, { headers: projectHeaders(project), signal });
+    answer = await callServer(address, healthPath, { signal });
   } catch (error) {
     if (signal.aborted) return degraded('timeout', `Health probe timed out after ${timeoutMs}ms.`);
-    return degraded(hasServiceDied(error) ? 'stopped' : 'unreachable', errorMessage(error));
+    return degraded(wasServerKilled(address, error) ? 'stopped' : 'unreachable', errorMessage(error));
   }
   if (answer.status < 200 || answer.status > 299) return degraded('http_error', `Health endpoint returned HTTP ${answer.status}.`);
-  if (!isRecord(answer.body) || answer.body['project'] !== project) return degraded('invalid_response', 'Another program answers there.');
+  if (!isRecord(answer.body) || answer.body['project'] !== address.project)
+    return degraded('invalid_response', 'Another program answers there.');
   try {
     return result({ phase: 'healthy', body: decode(answer.body) });
   } catch (error) {

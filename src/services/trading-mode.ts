@@ -38,8 +38,10 @@ export function followTradingMode(initial: TradingModePolicy, readMode: () => Pr
       const mode = start.envLocked ? undefined : await readMode();
       return mode === undefined ? start : { ...start, mode, source: 'config' };
     },
-    accountAdded: (): void => {
+    accountAdded: (): boolean => {
+      const isFirst = start.source === 'auto' && start.mode === 'lite';
       start = { ...start, hasUTAConfig: true, ...(start.source === 'auto' && { mode: 'pro' }) };
+      return isFirst;
     },
   };
 }

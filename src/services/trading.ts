@@ -5,8 +5,9 @@ import { readTradingSection } from '../core/config.ts';
 import { ownerNoticeLog } from '../core/stored-file.ts';
 import type { ConfigSections } from '../core/config-sections.ts';
 import { followTradingMode, liteUnavailableReason, readonlyMutationReason, resolveTradingModePolicy } from './trading-mode.ts';
+import { socketFromEnv, type ServerAddress } from '@corvask/base/server-address.ts';
 import { UTAManagerSDK } from './uta-client/uta-manager-sdk.ts';
-import { probeUTA, resolveUTAUrl, triggerUTARestart, waitForUTAReady, type UTAAddress, type UTARestartResult } from './uta-supervision.ts';
+import { probeUTA, resolveUTAUrl, triggerUTARestart, waitForUTAReady, type UTARestartResult } from './uta-supervision.ts';
 
 interface TradingOptions {
   home: string;
@@ -27,7 +28,7 @@ export async function startTrading({ home, projectId, env, config }: TradingOpti
     initialMode,
     async () => (await readTradingSection(home, config.trading)).mode,
   );
-  const uta = { baseUrl: resolveUTAUrl(env), project: projectId };
+  const uta = { baseUrl: resolveUTAUrl(env), project: projectId, socket: socketFromEnv(env, 'BRIVORA_UTA_SOCKET') };
   const restartUTA = (): Promise<UTARestartResult> => triggerUTARestart({ home, env, address: uta });
   const utaManager = new UTAManagerSDK({
     client: createUTAClient(uta),
@@ -41,7 +42,7 @@ export async function startTrading({ home, projectId, env, config }: TradingOpti
   return { tradingModePolicy, tradingAccountAdded, uta, utaManager, restartUTA, utaRuns };
 }
 
-async function reportUTA(disabled: boolean, address: UTAAddress): Promise<void> {
+async function reportUTA(disabled: boolean, address: ServerAddress): Promise<void> {
   if (disabled) {
     console.warn('uta: disabled by trading mode lite — continuing without trading carrier');
     return;

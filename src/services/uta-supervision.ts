@@ -1,6 +1,7 @@
 // Where the trading account service is, whether it is up, and how to have its supervisor restart it.
 import { resolve } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import type { ServerAddress } from '@corvask/base/server-address.ts';
 import { isUTADisabled } from '@corvask/guardian-runtime/trading-mode.ts';
 import { DEFAULT_UTA_PORT, UTA_HEALTH_PATH, UTA_RESTART_FLAG } from '@corvask/uta-protocol/uta-service.ts';
 import * as z from 'zod';
@@ -39,19 +40,13 @@ export function decodeUTAHealth(value: unknown): UTAHealth {
 /** All that a restart looks at. */
 const decodeStart = (value: unknown) => healthSchema.pick({ startedAt: true }).parse(value).startedAt;
 
-/** Where the service listens, and which home it must be of. */
-export interface UTAAddress {
-  baseUrl: string;
-  project: string;
-}
+const carrier = (address: ServerAddress) => ({ id: 'uta', enabled: true, address, healthPath: UTA_HEALTH_PATH, decode: decodeUTAHealth });
 
-const carrier = (address: UTAAddress) => ({ id: 'uta', enabled: true, ...address, healthPath: UTA_HEALTH_PATH, decode: decodeUTAHealth });
-
-export const probeUTA = (address: UTAAddress, timeoutMs?: number): Promise<OptionalCarrierProbe<UTAHealth>> =>
+export const probeUTA = (address: ServerAddress, timeoutMs?: number): Promise<OptionalCarrierProbe<UTAHealth>> =>
   probeOptionalCarrier({ ...carrier(address), timeoutMs });
 
 /** The health answer of a service that is up in time. */
-export async function waitForUTAReady(address: UTAAddress, timeoutMs = 15_000, intervalMs = 200): Promise<UTAHealth | undefined> {
+export async function waitForUTAReady(address: ServerAddress, timeoutMs = 15_000, intervalMs = 200): Promise<UTAHealth | undefined> {
   return (await waitForOptionalCarrier({ ...carrier(address), waitTimeoutMs: timeoutMs, intervalMs })).body;
 }
 
@@ -69,7 +64,7 @@ export async function triggerUTARestart({
 }: {
   home: string;
   env: Env;
-  address: UTAAddress;
+  address: ServerAddress;
   timeoutMs?: number;
   intervalMs?: number;
   probeMs?: number;

@@ -5,7 +5,8 @@ import type { MarketData } from '../domain/market-data/market-data.ts';
 import type { NewsProvider } from '../domain/news/news-archive.ts';
 import type { TradingModePolicy } from '../services/trading-mode.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import type { UTAAddress, UTARestartResult } from '../services/uta-supervision.ts';
+import type { ServerAddress } from '@corvask/base/server-address.ts';
+import type { UTARestartResult } from '../services/uta-supervision.ts';
 
 /** The services that several routers share. A subsystem that lands adds its field here and its step in `runtime.ts`. */
 export interface PluginContext {
@@ -16,11 +17,12 @@ export interface PluginContext {
   /** The mode in force now; ask at each use. */
   tradingModePolicy: () => Promise<TradingModePolicy>;
   /** To be told when the owner has added a trading account. */
-  tradingAccountAdded: () => void;
+  /** True for the first account, for which the trading service has to be started. */
+  tradingAccountAdded: () => boolean;
   market: MarketData;
   newsProvider: NewsProvider | undefined;
   /** Where the trading service answers. */
-  uta: UTAAddress;
+  uta: ServerAddress;
   utaManager: UTAManagerSDK;
   /** Has the supervisor start the trading service anew. */
   restartUTA: () => Promise<UTARestartResult>;

@@ -2,6 +2,7 @@ import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
+import { PAGE_LISTENER_VARIABLE } from '@corvask/base/web-port.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { Hono } from 'hono';
 import { listen } from '../core/listen.ts';
@@ -74,7 +75,8 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
   let current = starting.app;
   const served: WebApp = { fetch: (...request) => current.fetch(...request) };
   const isHttp = env['BRIVORA_WEB_TRANSPORT'] !== 'ipc';
-  const server = isHttp ? await listen(served, { host: settings.bindHost, port }) : undefined;
+  const inherited = env[PAGE_LISTENER_VARIABLE];
+  const server = isHttp ? await listen(served, inherited ? { fd: Number(inherited) } : { host: settings.bindHost, port }) : undefined;
   stops.add('web listener', () => void server?.close()); // after the workspaces, whose last news the page still gets
   if (!isHttp && channel !== undefined) {
     const requests = attachWebIpc(served, channel);

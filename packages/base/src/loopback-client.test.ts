@@ -1,12 +1,9 @@
-import { execFile, spawn } from 'node:child_process';
-import { once } from 'node:events';
+import { execFile } from 'node:child_process';
 import type { RequestListener } from 'node:http';
-import { Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { expect, test } from 'vitest';
-import { callLoopback, releaseHeldPort, requestLoopback, SERVICE_DOWN_HEADER } from './loopback-client.ts';
-import { projectHeaders } from './project-header.ts';
+import { callLoopback } from './loopback-client.ts';
 
 const echo: RequestListener = (request, response) => {
   response.statusCode = 418;
@@ -22,8 +19,6 @@ test('a value goes out as JSON, and an answer of any status comes back', async (
     status: 418,
     body: { method: 'POST', type: 'application/json', body: { a: 1 } },
   });
-  const streamed = await requestLoopback(server.url, { method: 'PUT', body: Readable.from(['[1', ',2]']) });
-  expect(await streamed.toArray().then((parts) => Buffer.concat(parts).toString())).toContain('"body":[1,2]');
 });
 
 test('an answer that is cut off, or does not come in time, is a failure', async () => {
@@ -34,16 +29,6 @@ test('an answer that is cut off, or does not come in time, is a failure', async 
   await expect(callLoopback(cut.url)).rejects.toThrow('aborted');
   await using silent = await httpPeer(() => undefined);
   await expect(callLoopback(silent.url, { signal: AbortSignal.timeout(20) })).rejects.toThrow('aborted');
-});
-
-test('a service asks for its port until the supervisor has found out whose program that is', async () => {
-  let asked = 0;
-  await using supervisor = await httpPeer((_request, response) => {
-    asked += 1;
-    response.writeHead(asked < 3 ? 503 : 204, asked < 3 ? { [SERVICE_DOWN_HEADER]: 'starting' } : {}).end();
-  });
-  await releaseHeldPort(Number(new URL(supervisor.url).port), 'own');
-  expect(asked).toBe(3);
 });
 
 test('a proxy named in the environment sees nothing', async () => {
@@ -80,31 +65,6 @@ test('what only reads goes over a kept connection, also when the server lets go 
   expect([seen, known.size]).toEqual([['GET', 'GET', 'GET'], 2]);
   await callLoopback(server.url, { method: 'POST', json: {} });
   expect([seen.length, known.size]).toEqual([4, 3]);
-});
-
-const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
-const impostors = [
-  ['another user', { uid: 1001 }, asRoot],
-  ['an agent', { env: { BRIVORA_HOME: '/', BRIVORA_RESUME_ID: 'resume-agent' } }, process.platform === 'linux'],
-] as const;
-
-test.for(impostors)('a program of %s that has got the port of a service is asked nothing', async ([, options, isTold]) => {
-  if (!isTold) return;
-  const script = `require('http').createServer(({ url }, response) => response.end('"' + url + '"'))
-    .on('request', ({ url }) => console.log(url)).listen(0, '127.0.0.1', function () { console.log(this.address().port) })`;
-  const impostor = spawn(process.execPath, ['-e', script], options);
-  try {
-    const [port] = (await once(impostor.stdout, 'data')) as [Buffer];
-    const url = `http://127.0.0.1:${Number(port)}`;
-    const asked = once(impostor.stdout, 'data');
-    const headers = projectHeaders('own');
-    const claim = callLoopback(`${url}/claim`, { method: 'POST', headers });
-    await expect(claim).rejects.toMatchObject({ code: 'ECONNREFUSED' });
-    await callLoopback(`${url}/open`); // asked of whoever is there
-    expect(String((await asked)[0]).trim()).toBe('/open');
-  } finally {
-    impostor.kill();
-  }
 });
 
 test('who answers a short question without end is broken off', async () => {

@@ -1,5 +1,5 @@
-// A service that starts anew leaves its port for a moment. Another program that waits for that could take orders and keys in
-// its place, and say what the owner has decided.
+// The page for all systems passes on what the owner enters there. A system that has ended leaves its port, and another program could take
+// orders and keys in its place.
 import { once } from 'node:events';
 import type { ClientRequest, OutgoingHttpHeaders } from 'node:http';
 import type { Socket } from 'node:net';

@@ -1,9 +1,10 @@
 // The runtime's way to the connector service.
 import { randomUUID } from 'node:crypto';
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { callLoopback } from '@corvask/base/loopback-client.ts';
-import { projectHeaders } from '@corvask/base/project-header.ts';
+import { callServer } from '@corvask/base/loopback-client.ts';
+import { wasNeverSent } from '@corvask/base/never-sent.ts';
+import type { ServerAddress } from '@corvask/base/server-address.ts';
 import * as z from 'zod';
 import { DEFAULT_CONNECTOR_PORT, KEPT_BY_RUNTIME_HEADER, REMAINING_HEADER } from './connector-service.ts';
 import {
@@ -61,8 +62,7 @@ export type ConnectorClient = ReturnType<typeof createConnectorClient>;
  * Each call settles once the service has accepted, and within its own time limit; a signal only ends it sooner. A refusal
  * throws `ConnectorRefusedError`, anything else leaves open what the service has done.
  */
-export function createConnectorClient({ baseUrl, project }: { baseUrl: string; project: string }) {
-  const root = baseUrl.replace(/\/+$/, '');
+export function createConnectorClient(address: ServerAddress) {
   /** By which the service knows what it has lent to a runtime that has ended. */
   const taker = randomUUID();
 
@@ -75,15 +75,15 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
   ): Promise<Record<string, unknown>> => {
     const limit = AbortSignal.timeout(limitMs);
     const ending = signal === undefined ? limit : AbortSignal.any([signal, limit]);
-    const { status, body } = await callLoopback(root + path, {
+    const { status, body } = await callServer(address, path, {
       method: 'POST',
       json,
-      headers: { ...projectHeaders(project), ...headers },
+      headers,
       signal: ending,
       repeatable: json === undefined,
     }).catch((cause: unknown) => {
       const stopped = limit.aborted ? `did not answer within ${limitMs / 1000} s` : `stopped answering: ${errorMessage(cause)}`;
-      throw new Error(`The connector service ${errorCode(cause) === 'ECONNREFUSED' ? 'is not running' : stopped}`, { cause });
+      throw new Error(`The connector service ${wasNeverSent(cause) ? 'is not running' : stopped}`, { cause });
     });
     if (status < 200 || status > 299) throw new ConnectorRefusedError(status, body);
     if (!isRecord(body)) throw new Error('The connector service gave an answer that is not its own');

@@ -8,12 +8,6 @@ export const KEPT_BY_RUNTIME_HEADER = 'x-brivora-kept';
 export const REMAINING_HEADER = 'x-brivora-remaining';
 /** How the service refuses what may not wait there, while there is no way to the chat. */
 export const CUT_OFF_STATUS = 503;
-/**
- * In the environment of the runtime and the service, and nowhere else: with this key the service shows that the owner asks from his chat. It
- * comes over a door that agents have, too.
- */
-export const CHAT_KEY_VARIABLE = 'BRIVORA_CHAT_KEY';
-export const CHAT_KEY_HEADER = 'x-brivora-chat-key';
 /** Below the home. Writing this file asks the supervisor to restart the service. */
 export const CONNECTOR_RESTART_FLAG = 'data/control/restart-connector.flag';
 /** Below the home: whether the owner has switched the service on. */

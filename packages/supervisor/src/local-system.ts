@@ -10,14 +10,13 @@ import { withSocksBridges } from '@corvask/guardian-runtime/socks-bridge.ts';
 import { resolveGuardianTradingMode, type GuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { buildInterface } from './interface-build.ts';
 import { serverPrograms } from './program-build.ts';
-import { portClaims } from './port-claims.ts';
 import { selectPorts, webUrlOf, type SelectedPorts } from './ports.ts';
 import { startRuntimeControl, type RuntimeControlOptions } from './runtime-control.ts';
 import { serverChildren, type ServerChildren, type ServerChildrenOptions } from './server-children.ts';
 import { readConnectorServiceEnabled, ServerProcesses } from './server-processes.ts';
 import { SettingsHistory } from './settings-history.ts';
 import { startServers } from './start-servers.ts';
-import { openToolSocket, type ToolSocket } from './tool-socket.ts';
+import { openServerSockets } from './server-sockets.ts';
 
 export const READY_TIMEOUT_MS = 30_000;
 
@@ -84,11 +83,10 @@ export function localSystem(options: LocalSystemOptions) {
   const { home, launcherRoot, appHome, cache, project, env, managedRuntime, launcher, web, note = console.log } = options;
   let ownership: OwnershipLock | undefined;
   let stopControl: (() => Promise<void>) | undefined;
-  const claims = portClaims({ log: note, signal: () => period.signal });
   /** The step that acquires the home or its ports just now: `release` waits for it, and gives them back. */
   let acquisition: Promise<unknown> | undefined;
   let ports: SelectedPorts | undefined;
-  let toolSocket: ToolSocket | undefined;
+  let serverSockets: Awaited<ReturnType<typeof openServerSockets>> | undefined;
   let socksBridges: Awaited<ReturnType<typeof withSocksBridges>> | undefined;
   let children: ServerChildren | undefined;
   let servers: ServerProcesses | undefined;
@@ -125,9 +123,9 @@ export function localSystem(options: LocalSystemOptions) {
   const prepare = async (): Promise<{ trading: GuardianTradingMode; ports: SelectedPorts; toolSocket: string }> => {
     const trading = await resolveGuardianTradingMode(env, home);
     const isHttp = web.transport === 'http';
-    const selectedPorts = await runStartStep(() => selectPorts({ home, env, tradingMode: trading.mode, web: isHttp, claims }));
-    ports = selectedPorts;
-    const tools = await runStartStep(async () => (toolSocket = await openToolSocket(home)));
+    const { signal } = period;
+    const selectedPorts = await runStartStep(async () => (ports = await selectPorts({ home, env, web: isHttp, log: note, signal })));
+    const { sockets } = await runStartStep(async () => (serverSockets = await openServerSockets(home)));
     const proxies = await runStartStep(async () => (socksBridges = await withSocksBridges(await web.proxyEnv())));
     const [programOf] = await Promise.all([serverPrograms(appHome), buildInterface(appHome)]);
     children = serverChildren({
@@ -136,7 +134,7 @@ export function localSystem(options: LocalSystemOptions) {
       shared: {
         env,
         ports: selectedPorts,
-        toolSocket: tools.path,
+        sockets,
         managedRuntime,
         proxy: proxies.env,
         webTransport: web.transport,
@@ -148,7 +146,7 @@ export function localSystem(options: LocalSystemOptions) {
         cache,
       },
     });
-    return { trading, ports: selectedPorts, toolSocket: tools.path };
+    return { trading, ports: selectedPorts, toolSocket: sockets.tools.path };
   };
 
   /** The runtime watches the locks of the home too, and ends when they are lost: that is no exit to report. */
@@ -158,8 +156,10 @@ export function localSystem(options: LocalSystemOptions) {
 
   /** Comes back once the runtime answers. */
   const run = async (): Promise<void> => {
-    if (children === undefined || ports === undefined) throw new Error('The servers of this system have not been prepared.');
+    if (children === undefined || ports === undefined || serverSockets === undefined)
+      throw new Error('The servers of this system have not been prepared.');
     const { spawn, lastLines } = children;
+    const { uta, connector } = serverSockets.sockets;
     const { signal } = period;
     const { mode } = await resolveGuardianTradingMode(env, home);
     settings = await SettingsHistory.open(home);
@@ -168,8 +168,8 @@ export function localSystem(options: LocalSystemOptions) {
     const started = new ServerProcesses({
       spawn: { ...spawn, nerith: () => (runtime = spawn.nerith()) },
       project: project.id,
-      utaUrl: ports.utaUrl,
-      connectorUrl: ports.connectorUrl,
+      uta: { baseUrl: ports.utaUrl, project: project.id, socket: uta },
+      connector: { baseUrl: ports.connectorUrl, project: project.id, socket: connector },
       lastLines,
       log: note,
       tellOwner: (text) => void ownerNotices(home).tell(text),
@@ -201,12 +201,12 @@ export function localSystem(options: LocalSystemOptions) {
   /** Releases the home and its ports. A failure is only logged. */
   const release = async (): Promise<void> => {
     await acquisition?.catch(() => undefined);
-    const acquired = { ownership, stopControl, toolSocket };
-    ownership = stopControl = toolSocket = undefined;
+    const acquired = { ownership, stopControl, serverSockets };
+    ownership = stopControl = serverSockets = undefined;
     try {
       socksBridges?.close();
-      await claims.release();
-      await acquired.toolSocket?.release();
+      ports?.page?.close();
+      await acquired.serverSockets?.release();
       await acquired.stopControl?.();
       await acquired.ownership?.release();
     } catch (error) {

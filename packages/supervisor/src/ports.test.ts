@@ -1,21 +1,17 @@
 import { connect, createServer, type AddressInfo } from 'node:net';
 import { once } from 'node:events';
 import { resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { portClaims } from './port-claims.ts';
 import { parseEnabledEnv, selectPorts, webUrlOf } from './ports.ts';
 import { isPortFree, probeFreePort } from './probe-port.ts';
 
-const select = async (home: string, env: Record<string, string> = {}, tradingMode: 'lite' | 'pro' = 'pro') => {
-  const claims = portClaims();
-  try {
-    return await selectPorts({ home, env, tradingMode, web: true, claims });
-  } finally {
-    await claims.release();
-  }
-};
+/** The ports of one start, whose page ends again. */
+async function select(home: string, env: Record<string, string> = {}) {
+  const { page, ...ports } = await selectPorts({ home, env, web: true, log: () => undefined });
+  page?.close();
+  return ports;
+}
 
 async function holder(host: string) {
   const server = createServer().listen(0, host);
@@ -53,47 +49,25 @@ test('ports that nobody pinned differ from each other and follow the switch for 
   expect([parseEnabledEnv('yes'), parseEnabledEnv(''), parseEnabledEnv('1')]).toEqual([false, undefined, true]);
 });
 
-test('systems that start at the same moment get different ports, also before any of them listens', async () => {
+test('systems that start at the same moment get pages of their own, and nobody gets between', async () => {
   await using home = await tempHome();
-  const systems = [portClaims(), portClaims(), portClaims()];
-  const start = { home: home.root, env: {}, tradingMode: 'pro', web: true } as const;
-  const chosen = await Promise.all(systems.map((claims) => selectPorts({ ...start, claims })));
-  expect(new Set(chosen.flatMap(({ webPort, utaPort, connectorPort }) => [webPort, utaPort, connectorPort])).size).toBe(9);
-
-  for (const claims of systems) await claims.release();
-
-  const [port] = await freePorts(1);
-  const [pinned, claims] = [{ BRIVORA_UTA_PORT: String(port) }, portClaims()];
-  await selectPorts({ ...start, env: pinned, claims });
-  await expect(select(home.root, pinned)).rejects.toThrow('already in use');
-  expect((await select(home.root, { BRIVORA_CONNECTOR_PORT: String(port) })).connectorPort).toBe(port);
-  await claims.release();
-  expect((await select(home.root, pinned)).utaPort).toBe(port);
+  const start = () => selectPorts({ home: home.root, env: {}, web: true, log: () => undefined });
+  const systems = await Promise.all([start(), start(), start()]);
+  expect(new Set(systems.map(({ webPort }) => webPort)).size).toBe(3);
+  for (const { page, webPort } of systems) {
+    await expect(select(home.root, { BRIVORA_WEB_PORT: String(webPort) })).rejects.toThrow('already in use');
+    page?.close();
+  }
 });
 
-test('a pinned port that is taken ends the start, unless nothing will use it', async () => {
+test('of the ports that the owner has set, only the page’s has to be free', async () => {
   await using taken = await holder('127.0.0.1');
-  await using home = await tempHome({ 'data/config/ports.json': { uta: taken.port } });
-  await expect(select(home.root)).rejects.toThrow(
-    `port ${taken.port} (uta, from data/config/ports.json) is already in use — free it or configure another port`,
+  const { port } = taken;
+  await using home = await tempHome({ 'data/config/ports.json': { uta: port }, 'data/config/mcp.json': { enabled: true, port } });
+  expect(await select(home.root)).toMatchObject({ utaPort: port, mcpPort: port });
+  await expect(select(home.root, { BRIVORA_WEB_PORT: ` ${port} ` })).rejects.toThrow(
+    `port ${port} (web, from BRIVORA_WEB_PORT) is already in use — free it or configure another port`,
   );
-  expect((await select(home.root, {}, 'lite')).utaPort).toBe(taken.port);
-  await expect(select(home.root, { BRIVORA_UTA_PORT: ` ${taken.port} ` })).rejects.toThrow('from BRIVORA_UTA_PORT');
-});
-
-test('another program on the MCP port of the settings costs MCP alone', async () => {
-  await using taken = await holder('127.0.0.1');
-  await using home = await tempHome({ 'data/config/mcp.json': { enabled: true, port: taken.port } });
-  const { mcpPort, takenMcpPort, webPort } = await select(home.root);
-  expect([mcpPort, takenMcpPort, webPort === undefined]).toEqual([undefined, taken.port, false]);
-  await expect(select(home.root, { BRIVORA_MCP_PORT: String(taken.port) })).rejects.toThrow('from BRIVORA_MCP_PORT');
-});
-
-test('the page’s own port, entered for MCP, costs MCP alone', async () => {
-  const [port = 0] = await freePorts(1);
-  await using home = await tempHome({ 'data/config/mcp.json': { enabled: true, port } });
-  const { mcpPort, takenMcpPort, webPort } = await select(home.root, { BRIVORA_WEB_PORT: String(port) });
-  expect([mcpPort, takenMcpPort, webPort]).toEqual([undefined, port, port]);
 });
 
 test('a damaged file of settings keeps nobody from starting', async () => {
@@ -104,15 +78,6 @@ test('a damaged file of settings keeps nobody from starting', async () => {
   });
   expect((await select(home.root)).utaPort).toBeGreaterThan(0);
   expect(await resolveGuardianTradingMode({}, home.root)).toMatchObject({ mode: 'lite', source: 'auto' });
-});
-
-test('a home without trading gets a trading port of its own too', async () => {
-  await using home = await tempHome();
-  const { utaPort } = await select(home.root, {}, 'lite');
-  const server = createServer().listen(utaPort, '127.0.0.1');
-  await once(server, 'listening').catch(() => undefined); // then some other program has it by now
-  expect((await select(home.root, {}, 'lite')).utaPort).not.toBe(utaPort);
-  server.close();
 });
 
 test.for([

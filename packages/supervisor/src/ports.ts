@@ -1,11 +1,11 @@
-// A port that the owner set must be free, or the start ends with a sentence that names it; any other moves up to the next free one.
+// A port that the owner has set stays as it is; any other moves up to the next free one.
+import type { AddressInfo, Server } from 'node:net';
 import { resolve } from 'node:path';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
 import { DEFAULT_WEB_PORT } from '@corvask/base/web-port.ts';
-import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import type { PortClaims } from './port-claims.ts';
+import { awaitPagePort, listenForPage, openListener, type PagePortOptions } from './page-port.ts';
 import { isPortFree, probeFreePort } from './probe-port.ts';
 
 type Env = Record<string, string | undefined>;
@@ -65,79 +65,49 @@ export function selectPort(
   return { value: fallback };
 }
 
-export async function claimPort(
-  name: PortNames,
-  variable: string,
-  env: Env,
-  fileValue: number | undefined,
-  fallback: number,
-  claims: PortClaims,
-): Promise<number> {
-  const { value, explicitOrigin } = selectPort(variable, env, fileValue, fallback);
-  if (explicitOrigin === undefined) return probeFreePort(value, value + 100, (port) => claims.claim(port));
-  // The owner may give one port to two services of which he uses one.
-  if (claims.has(value) || (await claims.claim(value))) return value;
-  // Homes that are copies of each other share this port as long as one of them at most runs the service.
-  if (name === 'connector' && (await isPortFree(value))) return value;
-  throw new Error(`[guardian] port ${value} (${name}, from ${explicitOrigin}) is already in use — free it or configure another port`);
-}
-
 export interface SelectedPorts {
   /** Only when the runtime is reached over TCP. */
   webPort?: number;
+  /** Listens at the web port until the runtime does. */
+  page?: Server;
   /** Only when MCP is on. */
   mcpPort?: number;
-  /** MCP stays off, since the page or another program has this port. */
-  takenMcpPort?: number;
   utaPort: number;
   connectorPort: number;
   utaUrl: string;
   connectorUrl: string;
 }
 
-/** Fixes the ports of one start, which the children bind later. */
-export async function selectPorts({
-  home,
-  env,
-  tradingMode,
-  web,
-  claims,
-}: {
+export interface PortOptions extends Omit<PagePortOptions, 'host'> {
   home: string;
   env: Env;
-  tradingMode: TradingMode;
   /** Whether the runtime needs a web port of its own. */
   web: boolean;
-  claims: PortClaims;
-}): Promise<SelectedPorts> {
+}
+
+/**
+ * Fixes the ports of one start. The page's must be free. At the others only programs of the owner's own ask: a server that finds its port
+ * taken tells him, and does its work.
+ */
+export async function selectPorts({ home, env, web, ...options }: PortOptions): Promise<SelectedPorts> {
   const file = readPortsFile(home);
   const mcp = readMcpConfigFile(home);
-  const mcpOn = parseEnabledEnv(env['BRIVORA_MCP_ENABLED']) ?? mcp.enabled;
-  const webPort = web ? await claimPort('web', 'BRIVORA_WEB_PORT', env, file.web, DEFAULT_WEB_PORT, claims) : undefined;
-  const isMcpPinned = Boolean(env['BRIVORA_MCP_PORT']) || file.mcp !== undefined;
-  // The port of the settings may be the page's own, or one that other programs use. It must not keep the owner from the page where he
-  // changes it.
-  const takenMcpPort =
-    mcpOn && !isMcpPinned && mcp.port !== undefined && (mcp.port === webPort || !(claims.has(mcp.port) || (await claims.claim(mcp.port))))
-      ? mcp.port
-      : undefined;
-  const mcpPort =
-    mcpOn && takenMcpPort === undefined
-      ? await claimPort('mcp', 'BRIVORA_MCP_PORT', env, file.mcp ?? mcp.port, DEFAULT_WEB_PORT + 1, claims)
-      : undefined;
-  const utaDefault = (mcpPort ?? DEFAULT_WEB_PORT) + 1;
-  const uta = selectPort('BRIVORA_UTA_PORT', env, file.uta, utaDefault);
-  // Without trading nothing uses the port yet. But the first account starts it, and must not meet the service of another home.
-  const utaPort =
-    tradingMode === 'lite' && uta.explicitOrigin !== undefined
-      ? uta.value
-      : await claimPort('uta', 'BRIVORA_UTA_PORT', env, file.uta, utaDefault, claims);
-  const connectorDefault = Math.max(47_334, utaPort + 1);
-  const connectorPort = await claimPort('connector', 'BRIVORA_CONNECTOR_PORT', env, file.connector, connectorDefault, claims);
+  const page = web ? await openPage(selectPort('BRIVORA_WEB_PORT', env, file.web, DEFAULT_WEB_PORT), env, options) : undefined;
+  const selected = new Set<number>();
+  const choose = async (variable: string, fileValue: number | undefined, fallback: number): Promise<number> => {
+    const { value, explicitOrigin } = selectPort(variable, env, fileValue, fallback);
+    const isFree = async (port: number) => !selected.has(port) && isPortFree(port);
+    const port = explicitOrigin === undefined ? await probeFreePort(value, value + 100, isFree).catch(() => value) : value;
+    selected.add(port);
+    return port;
+  };
+  const isMcpOn = parseEnabledEnv(env['BRIVORA_MCP_ENABLED']) ?? mcp.enabled;
+  const mcpPort = isMcpOn ? await choose('BRIVORA_MCP_PORT', file.mcp ?? mcp.port, DEFAULT_WEB_PORT + 1) : undefined;
+  const utaPort = await choose('BRIVORA_UTA_PORT', file.uta, (mcpPort ?? DEFAULT_WEB_PORT) + 1);
+  const connectorPort = await choose('BRIVORA_CONNECTOR_PORT', file.connector, Math.max(47_334, utaPort + 1));
   return {
-    ...(webPort !== undefined && { webPort }),
+    ...(page && { page, webPort: (page.address() as AddressInfo).port }),
     ...(mcpPort !== undefined && { mcpPort }),
-    ...(takenMcpPort !== undefined && { takenMcpPort }),
     utaPort,
     connectorPort,
     utaUrl: `http://127.0.0.1:${utaPort}`,
@@ -145,8 +115,24 @@ export async function selectPorts({
   };
 }
 
+async function openPage(
+  { value, explicitOrigin }: ReturnType<typeof selectPort>,
+  env: Env,
+  options: Omit<PagePortOptions, 'host'>,
+): Promise<Server> {
+  const host = bindHost(env);
+  let page = await awaitPagePort(value, { ...options, host });
+  if (page === undefined && explicitOrigin !== undefined) {
+    throw new Error(`[guardian] port ${value} (web, from ${explicitOrigin}) is already in use — free it or configure another port`);
+  }
+  for (let port = value + 1; page === undefined && port <= value + 100; port += 1) page = await listenForPage(port, host);
+  return page ?? openListener(0, host); // the system gives one, should somebody have taken them all
+}
+
+const bindHost = (env: Env): string => env['BRIVORA_BIND_HOST']?.trim() || '127.0.0.1';
+
 /** Where this machine reaches the web API, which the owner may have bound to one address only. */
 export function webUrlOf({ webPort = DEFAULT_WEB_PORT }: Pick<SelectedPorts, 'webPort'>, env: Env): string {
-  const host = env['BRIVORA_BIND_HOST']?.trim() || '127.0.0.1';
+  const host = bindHost(env);
   return httpOrigin(['0.0.0.0', '::', 'localhost'].includes(host) ? '127.0.0.1' : host, webPort);
 }

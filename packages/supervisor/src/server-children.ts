@@ -1,6 +1,8 @@
 // How the servers of a home are started, under `npm start` and under the desktop shell alike.
-import { spawn, type ChildProcess } from 'node:child_process';
+import { spawn, type ChildProcess, type StdioOptions } from 'node:child_process';
 import type { Writable } from 'node:stream';
+import { PAGE_LISTENER_VARIABLE } from '@corvask/base/web-port.ts';
+import { inheritedListener } from './page-port.ts';
 import { childEnvironment, type ServerName, type SharedEnvironment } from './server-environment.ts';
 import { prefixLines } from './line-prefix.ts';
 
@@ -38,15 +40,22 @@ export function serverChildren({
   const spawnServer = (name: ServerName) => () => {
     last[name].length = 0;
     const hasChannel = name === 'nerith' && shared.webTransport === 'ipc';
-    const child = spawn(process.execPath, [largeHeaders, programOf(name)], {
+    const page = name === 'nerith' ? shared.ports.page : undefined;
+    const listener = page && inheritedListener(page);
+    if (listener === undefined) page?.close();
+    const stdio: StdioOptions = ['ignore', 'pipe', 'pipe'];
+    if (hasChannel) stdio.push('ipc');
+    if (listener !== undefined) stdio.push(listener);
+    const child: ChildProcess = spawn(process.execPath, [largeHeaders, programOf(name)], {
       cwd: shared.appHome,
-      env: childEnvironment(name, shared),
-      stdio: ['ignore', 'pipe', 'pipe', ...(hasChannel ? (['ipc'] as const) : [])],
+      env: { ...childEnvironment(name, shared), [PAGE_LISTENER_VARIABLE]: listener === undefined ? undefined : String(stdio.length - 1) },
+      stdio,
       serialization: 'advanced', // bytes arrive as bytes
       // Ctrl-C reaches the whole foreground group; the servers are to be told in order, by this process.
       detached: process.platform !== 'win32',
       windowsHide: true,
     });
+    page?.close(); // this process's own end
     const prefix = `${name.padEnd(9)} | `;
     const isRuntime = name === 'nerith';
     const { stdout, stderr } = child;

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { childEnvironment } from './server-environment.ts';
 
+const socket = { path: '/home/state/x.sock', key: 'key' };
 const shared = {
   ports: { utaPort: 1, connectorPort: 2, utaUrl: 'http://127.0.0.1:1', connectorUrl: 'http://127.0.0.1:2' },
-  toolSocket: '/home/state/tools.sock',
+  sockets: { tools: socket, uta: socket, connector: socket },
   webTransport: 'http' as const,
   launcher: 'standalone',
   launcherRoot: '/home/workspaces',

@@ -1,9 +1,9 @@
-import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { basename, delimiter, join } from 'node:path';
-import { CHAT_KEY_VARIABLE } from '@corvask/connector-protocol/connector-service.ts';
 import { isInside } from '@corvask/base/inside-directory.ts';
+import { SERVER_KEY_VARIABLE } from '@corvask/base/server-address.ts';
 import type { SelectedPorts } from './ports.ts';
+import type { ServerSockets } from './server-sockets.ts';
 
 export type ServerName = 'uta' | 'connector' | 'nerith';
 
@@ -11,8 +11,7 @@ export interface SharedEnvironment {
   /** The supervisor's own environment, which the children's are made from. */
   env: Record<string, string | undefined>;
   ports: SelectedPorts;
-  /** Where the runtime listens for agents' commands and for the owner's chats. */
-  toolSocket: string;
+  sockets: ServerSockets;
   /** How the runtime is reached: over TCP by a browser, or only over its message channel by a window. */
   webTransport: 'http' | 'ipc';
   launcher: string;
@@ -59,33 +58,36 @@ function withoutNpmPaths(path: string): string {
 const checkoutEngineVariables = (appHome: string): Record<string, string> =>
   existsSync(join(appHome, 'packages/uta-broker-ccxt/src/index.ts')) ? { BRIVORA_BROKER_PACK_ALLOW_WORKSPACE: '1' } : {};
 
-const chatKey = { [CHAT_KEY_VARIABLE]: randomUUID() };
-
 /** The environment of one server process: where everything lies and how the processes reach each other. */
 export function childEnvironment(name: ServerName, shared: SharedEnvironment): Record<string, string | undefined> {
-  const { ports, toolSocket, webTransport } = shared;
+  const { ports, sockets, webTransport } = shared;
   const own: Record<ServerName, Record<string, string>> = {
-    uta: { BRIVORA_UTA_PORT: String(ports.utaPort) },
-    connector: { BRIVORA_CONNECTOR_PORT: String(ports.connectorPort), BRIVORA_TOOL_SOCKET: toolSocket, ...chatKey },
+    uta: { BRIVORA_UTA_PORT: String(ports.utaPort), BRIVORA_UTA_SOCKET: sockets.uta.path },
+    connector: {
+      BRIVORA_CONNECTOR_PORT: String(ports.connectorPort),
+      BRIVORA_CONNECTOR_SOCKET: sockets.connector.path,
+      BRIVORA_TOOL_SOCKET: sockets.tools.path,
+    },
     nerith: {
-      BRIVORA_TOOL_SOCKET: toolSocket,
-      ...chatKey,
+      BRIVORA_TOOL_SOCKET: sockets.tools.path,
       BRIVORA_WEB_TRANSPORT: webTransport,
       ...(ports.webPort !== undefined && { BRIVORA_WEB_PORT: String(ports.webPort) }),
       ...(ports.mcpPort !== undefined && { BRIVORA_MCP_PORT: String(ports.mcpPort) }),
       BRIVORA_MCP_ENABLED: ports.mcpPort === undefined ? '0' : '1',
-      ...(ports.takenMcpPort !== undefined && { BRIVORA_MCP_TAKEN: String(ports.takenMcpPort) }),
       BRIVORA_LOCAL_CLI_ON_WEB: '1',
       // Without a port only the tool socket is left to name; else the runtime gives its whole address.
       ...(webTransport === 'ipc' && { BRIVORA_TOOL_BASE_URL: '/cli' }),
       BRIVORA_UTA_URL: ports.utaUrl,
+      BRIVORA_UTA_SOCKET: sockets.uta.path,
       BRIVORA_CONNECTOR_URL: ports.connectorUrl,
+      BRIVORA_CONNECTOR_SOCKET: sockets.connector.path,
     },
   };
   return {
     ...checkoutEngineVariables(shared.appHome),
     ...ownersShellEnvironment(shared.env),
     ...own[name],
+    [SERVER_KEY_VARIABLE]: sockets.tools.key,
     BRIVORA_LAUNCHER: shared.launcher,
     BRIVORA_GUARDIAN_PID: String(process.pid),
     BRIVORA_GUARDIAN_STARTED_AT: String(shared.guardianStartedAt),

@@ -1,23 +1,17 @@
-import { execFile, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
-import { promisify } from 'node:util';
-import { callLoopback, hasServiceDied, isServiceDown } from '@corvask/base/loopback-client.ts';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
-import { isPortFree } from './probe-port.ts';
 import { watchRestartFlags } from './restart-flags.ts';
 import { ServerProcesses } from './server-processes.ts';
 
-/** Takes its time before it asks for its port. */
-const healthy = `setTimeout(async () => {
-  await fetch('http://127.0.0.1:' + process.argv[1] + '/__release-port', { method: 'POST', headers: { 'x-brivora-project': 'own' } });
-  require('node:http').createServer((q, r) => r.end('{"project":"own"}')).listen(+process.argv[1], '127.0.0.1');
-}, 200)`;
+const healthy = `require('node:http').createServer((q, r) => r.end('{"project":"own"}')).listen(+process.argv[1], '127.0.0.1')`;
 
 async function servers(program = healthy) {
   const [port] = await freePorts(1);
@@ -34,8 +28,8 @@ async function servers(program = healthy) {
   const processes = new ServerProcesses({
     spawn: { uta: start, connector: start, nerith: start },
     project: 'own',
-    utaUrl: url,
-    connectorUrl: url,
+    uta: { baseUrl: url, project: 'own' },
+    connector: { baseUrl: url, project: 'own' },
     log: (line) => lines.push(line),
     onRuntimeExit,
     clock,
@@ -47,10 +41,6 @@ test('flags bring the account service in line with the newest mode, one restart 
   await using it = await servers();
   await it.processes.reconcileUTA('lite');
   expect(it.pids).toHaveLength(0);
-  await eventually(async () => expect(await isPortFree(Number(new URL(it.url).port))).toBe(false));
-  // The sender of an order then has to learn that it did not arrive.
-  const order = { method: 'POST', json: { text: 'x'.repeat(1_000_000) } };
-  await expect(callLoopback(it.url, order)).rejects.toMatchObject({ code: 'ECONNREFUSED' });
   await it.processes.reconcileUTA('pro');
   expect(it.lines).toEqual(['[guardian] trading mode pro — starting UTA', '[guardian] UTA online']);
   await Promise.all([it.processes.reconcileUTA('pro'), it.processes.reconcileUTA('readonly'), it.processes.reconcileUTA('lite')]);
@@ -58,28 +48,9 @@ test('flags bring the account service in line with the newest mode, one restart 
   expect(it.lines.filter((line) => line.includes('exited unexpectedly'))).toEqual([]);
 });
 
-test('no other program gets the port of a service that starts, and callers learn whether it is about to come', async () => {
-  await using it = await servers();
-  const port = Number(new URL(it.url).port);
-  const ask = () => callLoopback(it.url).catch((error: unknown) => isServiceDown(error));
-  await it.processes.reconcileUTA('lite');
-  await eventually(async () => expect(await ask()).toBe(true));
-  const release = `fetch('${it.url}/__release-port', { method: 'POST', headers: { 'x-brivora-project': 'own' } })`;
-  const env = { BRIVORA_HOME: '/', BRIVORA_RESUME_ID: 'resume-agent' };
-  if (process.platform === 'linux') await promisify(execFile)(process.execPath, ['-e', release], { env });
-  expect(await isPortFree(port)).toBe(false);
-  const starting = it.processes.reconcileUTA('pro');
-  await eventually(async () => expect(await ask()).toBe(false));
-  expect(await isPortFree(port)).toBe(false);
-  await starting;
-  expect(await ask()).toMatchObject({ status: 200 });
-});
-
-test('a connector service that is switched off keeps its port, and does not stay on when it was about to start', async () => {
+test('a connector service that is switched off does not stay on when it was about to start', async () => {
   await using it = await servers();
   const { processes } = it;
-  await processes.reconcileConnector(false);
-  await eventually(async () => expect(await isPortFree(Number(new URL(it.url).port))).toBe(false));
   await Promise.all([processes.reconcileConnector(true), processes.reconcileConnector(true), processes.reconcileConnector(false)]);
   expect([it.pids.length, processes.isRunning('connector')]).toEqual([1, false]);
   await processes.reconcileConnector(true);
@@ -136,11 +107,9 @@ test('a runtime that answers nobody is told of, and told of again when it does',
 
 test('a service that has died is started again as the owner wants it, also when it dies while it starts', async () => {
   await using it = await servers('process.exit(1)');
-  const ask = () => callLoopback(it.url).catch((error: unknown) => [isServiceDown(error), hasServiceDied(error)]);
   const [uta, connector] = [vi.fn<() => void>(), vi.fn<() => void>()];
   it.processes.setReconcilers({ uta, connector });
   await it.processes.reconcileUTA('pro');
-  expect(await ask()).toEqual([true, true]);
   it.processes.start('connector');
   await eventually(() => expect(it.clock.waiting()).toHaveLength(2));
   await it.clock.advance(5000);
@@ -148,7 +117,7 @@ test('a service that has died is started again as the owner wants it, also when 
   await it.processes.reconcileUTA('pro');
   await eventually(() => expect(it.clock.waiting()).toEqual([10_000]));
   await it.processes.reconcileUTA('lite');
-  expect([it.clock.waiting(), await ask()]).toEqual([[], [true, false]]);
+  expect(it.clock.waiting()).toEqual([]);
 });
 
 test('a service that was ended cleanly stays away', async () => {

@@ -4,16 +4,15 @@ import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Clock } from '@corvask/base/clock.ts';
-import { callLoopback, type HeldPortState, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
-import { projectHeaders } from '@corvask/base/project-header.ts';
+import { callServer, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
 import { growingLimit } from '@corvask/base/time-limit.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import type { ServerAddress } from '@corvask/base/server-address.ts';
 import { CONNECTOR_HEALTH_PATH, CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
 import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
 import type { ServerName } from './server-environment.ts';
 import { childIsRunning, stopChild } from './child-shutdown.ts';
-import { HeldPort } from './hold-port.ts';
 import { ServiceRevival } from './service-revival.ts';
 
 /** Shows whether the runtime serves its web API. Without the last part it would first ask the release feed, over the network. */
@@ -38,8 +37,8 @@ export interface ServerProcessesOptions {
   spawn: Record<ServerName, () => ChildProcess>;
   /** The home whose processes these are. */
   project: string;
-  utaUrl: string;
-  connectorUrl: string;
+  uta: ServerAddress;
+  connector: ServerAddress;
   log?: (line: string) => void;
   /** Called once when the runtime ends without having been asked to. */
   onRuntimeExit: (message: string) => void;
@@ -58,8 +57,6 @@ export class ServerProcesses {
   readonly #restarting = { uta: false, connector: false };
   /** The newest pass that waits for a running one. */
   readonly #pending: { uta?: () => Promise<void>; connector?: () => Promise<void> } = {};
-  /** The ports of services that are down, kept so that the service of another home can't answer there. */
-  readonly #heldPorts: Partial<Record<ServerName, HeldPort>> = {};
   readonly #revivals: Record<'uta' | 'connector', ServiceRevival>;
   /** Bring a service in line with what the owner wants now. */
   #reconcilers: Record<'uta' | 'connector', () => void> = { uta: () => undefined, connector: () => undefined };
@@ -110,10 +107,9 @@ export class ServerProcesses {
 
   /** Logs when the runtime stops answering, and when it answers again, until it ends. A blocked runtime can't log that itself. */
   async watchNerith(webUrl: string, silenceMs: number = SILENCE_MS): Promise<void> {
-    const url = webUrl + READINESS_PATH;
     const isWatched = () => !this.#stopping && this.isRunning('nerith');
     const answers = () =>
-      callLoopback(url, { headers: projectHeaders(this.#options.project), signal: AbortSignal.timeout(silenceMs) }).then(
+      callServer({ baseUrl: webUrl, project: this.#options.project }, READINESS_PATH, { signal: AbortSignal.timeout(silenceMs) }).then(
         () => true,
         () => false,
       );
@@ -132,7 +128,6 @@ export class ServerProcesses {
 
   start(name: ServerName): ChildProcess {
     if (name !== 'nerith') this.#revivals[name].onStart();
-    this.#holdPort(name, 'starting'); // it asks for the port when it is ready to listen
     const child = this.#options.spawn[name]();
     this.#children[name] = child;
     child.once('exit', (code, signal) => this.#handleExit(name, child, { code, signal }));
@@ -142,7 +137,6 @@ export class ServerProcesses {
 
   #handleExit(name: ServerName, child: ChildProcess, { code, signal }: { code: number | null; signal: string | null }): void {
     const isExpected = this.#stopping || this.#askedToEnd.has(child);
-    if (!this.isRunning(name)) this.#holdPort(name, isExpected ? 'off' : 'died');
     if (name === 'nerith') this.mayHaveLeftAgents = code !== 0;
     if (isExpected) return;
     const title = { uta: 'UTA', connector: 'Connector', nerith: 'Nerith' }[name];
@@ -189,7 +183,6 @@ export class ServerProcesses {
     }
     await this.#stop('uta');
     if (mode === 'lite') {
-      this.#holdPort('uta', 'off');
       this.#revivals.uta.stop();
       return;
     }
@@ -200,24 +193,12 @@ export class ServerProcesses {
     this.#log(ready ? '[guardian] UTA online' : '[guardian] UTA did not become ready');
   }
 
-  /** The runtime goes on calling the address of a service that is down: no other program may answer there. */
-  #holdPort(name: ServerName, state: HeldPortState): void {
-    if (this.#stopping || name === 'nerith') return;
-    const url = name === 'uta' ? this.#options.utaUrl : this.#options.connectorUrl;
-    let port = this.#heldPorts[name];
-    if (!port?.isHeld) port = this.#heldPorts[name] = new HeldPort(Number(new URL(url).port), this.#options.project);
-    port.state = state;
-  }
-
   async #connectorPass(enabled: boolean): Promise<void> {
     if (this.isRunning('connector')) {
       this.#log(`[guardian] Connector ${enabled ? 'configuration changed — restarting' : 'disabled — stopping'} service`);
       await this.#stop('connector');
     }
-    if (!enabled) {
-      this.#holdPort('connector', 'off');
-      this.#revivals.connector.stop();
-    }
+    if (!enabled) this.#revivals.connector.stop();
     if (!enabled || this.#stopping) return;
     this.start('connector');
     const ready = await this.waitForConnector();
@@ -235,15 +216,14 @@ export class ServerProcesses {
   }
 
   waitForUTA(timeoutMs: number = UTA_READY_TIMEOUT_MS): Promise<boolean> {
-    return this.#waitFor('uta', this.#options.utaUrl + UTA_HEALTH_PATH, timeoutMs, this.#isOwnHealth);
+    return this.#waitFor('uta', this.#options.uta, UTA_HEALTH_PATH, timeoutMs, this.#isOwnHealth);
   }
 
   readonly #isOwnHealth = ({ status, body }: LoopbackAnswer): boolean =>
     status >= 200 && status < 300 && isRecord(body) && body['project'] === this.#options.project;
 
   waitForConnector(): Promise<boolean> {
-    const url = `${this.#options.connectorUrl}${CONNECTOR_HEALTH_PATH}`;
-    return this.#waitFor('connector', url, UTA_READY_TIMEOUT_MS, this.#isOwnHealth);
+    return this.#waitFor('connector', this.#options.connector, CONNECTOR_HEALTH_PATH, UTA_READY_TIMEOUT_MS, this.#isOwnHealth);
   }
 
   /**
@@ -251,12 +231,14 @@ export class ServerProcesses {
    * reports a step of its start, the wait goes on, however long it takes.
    */
   waitForNerith(webUrl: string, timeoutMs: number): Promise<boolean> {
-    return this.#waitFor('nerith', webUrl + READINESS_PATH, timeoutMs, ({ status }) => status < 500 && status !== 409, startupStepInAnswer);
+    const address = { baseUrl: webUrl, project: this.#options.project };
+    return this.#waitFor('nerith', address, READINESS_PATH, timeoutMs, isRuntimesAnswer, startupStepInAnswer);
   }
 
   async #waitFor(
     name: ServerName,
-    url: string,
+    address: ServerAddress,
+    path: string,
     timeoutMs: number,
     ready: (answer: LoopbackAnswer) => boolean,
     startupStepIn: (answer: LoopbackAnswer) => string | undefined = () => undefined,
@@ -265,9 +247,7 @@ export class ServerProcesses {
     let loggedStep = '';
     const nextLimit = growingLimit(() => deadline - performance.now());
     while (performance.now() < deadline && !this.#stopping && this.isRunning(name)) {
-      const answer = await callLoopback(url, { headers: projectHeaders(this.#options.project), signal: nextLimit() }).catch(
-        () => undefined,
-      );
+      const answer = await callServer(address, path, { signal: nextLimit() }).catch(() => undefined);
       if (answer !== undefined && ready(answer)) {
         if (name !== 'nerith') this.#revivals[name].onReady();
         return true;
@@ -285,7 +265,6 @@ export class ServerProcesses {
   async stopAll(): Promise<void> {
     this.#stopping = true;
     for (const revival of Object.values(this.#revivals)) revival.stop();
-    for (const port of Object.values(this.#heldPorts)) if (port.isHeld) port.release();
     const running = Object.values(this.#children).filter(childIsRunning);
     if (running.length === 0) return;
     this.#log(`[guardian] shutting down — SIGTERM → ${running.length} child(ren)`);
@@ -299,6 +278,8 @@ export class ServerProcesses {
     );
   }
 }
+
+const isRuntimesAnswer = ({ status }: LoopbackAnswer): boolean => status < 500 && status !== 409;
 
 /** What a runtime answers that it is doing, while it starts and serves no pages yet. */
 export const startupStepInAnswer = ({ body }: Pick<LoopbackAnswer, 'body'>): string | undefined =>

@@ -1,6 +1,7 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
-import { projectHeaders } from '@corvask/base/project-header.ts';
+import { callServer, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+import { wasNeverSent } from '@corvask/base/never-sent.ts';
+import type { ServerAddress } from '@corvask/base/server-address.ts';
 import { UTAHttpError } from './uta-http-error.ts';
 import { validUntilHeader, isVenueWrite } from './venue-writes.ts';
 
@@ -16,31 +17,26 @@ const readLimitMs = 60_000;
 // A push answers after its last broker call, and giving up on it would leave the caller not knowing what was sent.
 const writeLimitMs = 15 * 60_000;
 
-export function createUTAClient({ baseUrl, project }: { baseUrl: string; project: string }): UTAClient {
-  const root = baseUrl.replace(/\/+$/, '');
-  const headers = projectHeaders(project);
+export function createUTAClient(address: ServerAddress): UTAClient {
   return {
     async get(path, query = {}) {
-      const url = new URL(root + path);
-      for (const [name, value] of Object.entries(query)) {
-        if (value !== undefined) url.searchParams.set(name, String(value));
-      }
-      return successBody(await callService(url, { headers, signal: AbortSignal.timeout(readLimitMs) }));
+      const search = new URLSearchParams();
+      for (const [name, value] of Object.entries(query)) if (value !== undefined) search.set(name, String(value));
+      const target = search.size > 0 ? `${path}?${search.toString()}` : path;
+      return successBody(await callService(address, target, { signal: AbortSignal.timeout(readLimitMs) }));
     },
     async post(path, body = {}) {
-      const writeHeaders = isVenueWrite('POST', path) ? { ...headers, ...validUntilHeader(Date.now()) } : headers;
-      return successBody(
-        await callService(root + path, { method: 'POST', json: body, headers: writeHeaders, signal: AbortSignal.timeout(writeLimitMs) }),
-      );
+      const headers = isVenueWrite('POST', path) ? validUntilHeader(Date.now()) : {};
+      const signal = AbortSignal.timeout(writeLimitMs);
+      return successBody(await callService(address, path, { method: 'POST', json: body, headers, signal }));
     },
   };
 }
 
-const callService: typeof callLoopback = (url, options) =>
-  callLoopback(url, options).catch((cause: unknown) => {
-    const code = errorCode(cause);
-    const failure = code === 'ECONNREFUSED' ? 'is not running' : `stopped answering: ${errorMessage(cause)}`;
-    throw Object.assign(new Error(`The trading service ${failure}`, { cause }), { code });
+const callService: typeof callServer = (...call) =>
+  callServer(...call).catch((cause: unknown) => {
+    const failure = wasNeverSent(cause) ? 'is not running' : `stopped answering: ${errorMessage(cause)}`;
+    throw Object.assign(new Error(`The trading service ${failure}`, { cause }), { code: errorCode(cause) });
   });
 
 function successBody({ status, body }: LoopbackAnswer): unknown {

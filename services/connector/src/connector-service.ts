@@ -1,5 +1,6 @@
 // The life of the connector service: it builds its parts in order, serves, starts the bots, and stops in order.
-import { CHAT_KEY_VARIABLE, DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
+import { socketFromEnv } from '@corvask/base/server-address.ts';
+import { DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
 import { acquireServiceLock, connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { readConnectorConfig, updateConnectorAdapterSettings } from '#src/core/connector-config.ts';
@@ -54,12 +55,12 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     warn: (text) => console.warn(`[connector] ${text}`),
   });
   stops.add('journal', () => journal.flush());
-  const serve = loopbackService({ name: 'connector service', home, project, port, stops });
+  const socket = socketFromEnv(env, 'BRIVORA_CONNECTOR_SOCKET');
+  const serve = await loopbackService({ name: 'connector service', home, port, socket, stops });
   const runtime = createRuntimeClient({
-    toolSocket: env['BRIVORA_TOOL_SOCKET'] || undefined,
-    toolPort: portFromEnv(env, 'BRIVORA_MCP_PORT', defaultToolPort),
+    baseUrl: `http://127.0.0.1:${portFromEnv(env, 'BRIVORA_MCP_PORT', defaultToolPort)}`,
     project,
-    chatKey: env[CHAT_KEY_VARIABLE],
+    socket: socketFromEnv(env, 'BRIVORA_TOOL_SOCKET'),
   });
   const manager = createDeliveryManager({
     registry,
@@ -75,7 +76,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
   stops.add('bots', () => manager.stop());
   surviveStrayErrors(manager);
   manager.host.installEnabled(); // so that the first answer about them names them all
-  await serve(
+  serve(
     createConnectorApp({
       project,
       manager,

@@ -20,7 +20,7 @@ async function runtime(status: number, answer: unknown) {
     calls.push(`${request.method} ${request.url} ${Buffer.concat(await request.toArray()).toString()}`.trim());
     response.writeHead(status).end(typeof answer === 'string' ? answer : JSON.stringify(answer));
   });
-  const client = createRuntimeClient({ toolSocket: undefined, toolPort: Number(new URL(peer.url).port), project: 'own' });
+  const client = createRuntimeClient({ baseUrl: peer.url, project: 'own' });
   return Object.assign(client, { calls, [Symbol.asyncDispose]: peer[Symbol.asyncDispose] });
 }
 
@@ -67,7 +67,11 @@ test.skipIf(process.platform === 'win32')('the tool socket is taken where there 
   await using home = await tempHome();
   const server = createServer((_, response) => response.end(JSON.stringify(toolResult(series(null))))).listen(home.path('tools.sock'));
   await once(server, 'listening');
-  const client = createRuntimeClient({ toolSocket: home.path('tools.sock'), toolPort: 1, project: 'own' });
+  const client = createRuntimeClient({
+    baseUrl: 'http://127.0.0.1:1',
+    project: 'own',
+    socket: { path: home.path('tools.sock'), key: 'key' },
+  });
   expect(await client.readMarketSeries('market/y|A/1d')).toEqual(series(null));
   server.close();
 });

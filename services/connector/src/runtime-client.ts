@@ -2,10 +2,9 @@
 import { hash } from 'node:crypto';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
-import { projectHeaders } from '@corvask/base/project-header.ts';
+import { requestTo, type ServerAddress } from '@corvask/base/server-address.ts';
 import { connectorAttachmentSchema, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { MARKET_REFERENCE_COUNT } from '@corvask/connector-protocol/content-references.ts';
-import { CHAT_KEY_HEADER } from '@corvask/connector-protocol/connector-service.ts';
 import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connector-protocol/session-model.ts';
 import * as z from 'zod';
 
@@ -61,27 +60,18 @@ const marketSeriesSchema = z.object({
 });
 export type MarketSeries = z.infer<typeof marketSeriesSchema>;
 
-export interface RuntimeAddress {
-  /** The local socket or named pipe of the runtime's tools, which is taken when there is one. */
-  toolSocket: string | undefined;
-  toolPort: number;
-  /** The home whose runtime it must be. */
-  project: string;
-  /** Shows that the owner asks. */
-  chatKey?: string | undefined;
-}
-
 /** Each call is made once; a runtime that is busy or gone fails it within ten seconds. */
-export function createRuntimeClient({ toolSocket, toolPort, project, chatKey }: RuntimeAddress) {
+export function createRuntimeClient(address: ServerAddress) {
   const call = async (route: string, json?: unknown): Promise<{ status: number; text: string }> => {
     const signal = AbortSignal.timeout(limitMs);
     try {
-      const response = await requestLoopback(`http://127.0.0.1:${toolPort}${route}`, {
+      const { url, headers, socketPath } = requestTo(address, route);
+      const response = await requestLoopback(url, {
         method: json === undefined ? 'GET' : 'POST',
-        headers: { ...projectHeaders(project), 'content-type': 'application/json', ...(chatKey && { [CHAT_KEY_HEADER]: chatKey }) },
-        ...(json !== undefined && { body: JSON.stringify(json) }),
+        headers: { ...headers, 'content-type': 'application/json' },
+        body: json === undefined ? undefined : JSON.stringify(json),
         signal,
-        socketPath: toolSocket,
+        socketPath,
       });
       const chunks: Buffer[] = [];
       let size = 0;

@@ -3,6 +3,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { parseDuration } from '@corvask/base/duration.ts';
 import { errorMessage, fatalText } from '@corvask/base/error-code.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
+import { socketFromEnv } from '@corvask/base/server-address.ts';
 import { accountServiceLock, acquireServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { DEFAULT_UTA_PORT, notStartedText } from '@corvask/uta-protocol/uta-service.ts';
@@ -60,7 +61,8 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
     await endsWithin(Promise.all(runningSnapshots), 1000, systemClock);
   });
   const project = resolveNerithProjectIdentity({ home, env }).id;
-  const serve = loopbackService({ name: 'trading service', home, project, port, stops });
+  const socket = socketFromEnv(env, 'BRIVORA_UTA_SOCKET');
+  const serve = await loopbackService({ name: 'trading service', home, port, socket, stops });
   const fxService = new FxService({
     hub: config.marketData.hub,
     currencyClient: createCurrencyRates({ config: config.marketData, fetch }),
@@ -113,7 +115,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   const catalogRefresh = setInterval(() => refreshCatalogs(utaManager), CATALOG_REFRESH_MS).unref();
   stops.add('catalogue refresh', () => clearInterval(catalogRefresh));
 
-  await serve(createUTAApp({ startedAt, project, utaManager, fxService, snapshotService, loadBrokerEngine }));
+  serve(createUTAApp({ startedAt, project, utaManager, fxService, snapshotService, loadBrokerEngine }));
   console.log(`[uta] listening on http://127.0.0.1:${port}`);
 }
 

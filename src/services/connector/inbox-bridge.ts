@@ -1,5 +1,6 @@
 // Sends each new Inbox entry to the owner's chats, once, as soon as their service runs. When that fails, the entry is still in the Inbox.
 import { errorMessage } from '@corvask/base/error-code.ts';
+import type { ServerAddress } from '@corvask/base/server-address.ts';
 import { MAX_CONNECTOR_ATTACHMENTS, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { connectorServiceHealthSchema, type ConnectorServiceHealth } from '@corvask/connector-protocol/connector-health.ts';
@@ -29,7 +30,7 @@ export interface InboxBridgeOptions {
   inboxStore: Pick<InboxStore, 'onAppended'>;
   workspaces: ReportWorkspaces;
   /** Where the connector service listens, and which home it must be of. */
-  address: { baseUrl: string; project: string };
+  address: ServerAddress;
   client: Pick<ConnectorClient, 'pushInbox'>;
   /** Where the owner opens the interface from elsewhere. */
   publicUrl?: string | undefined;
@@ -122,7 +123,7 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
       const { checkedAt, latencyMs, body, reason, detail } = await probeOptionalCarrier({
         id: 'connector',
         enabled: true,
-        ...address,
+        address,
         healthPath: CONNECTOR_HEALTH_PATH,
         timeoutMs: 2000,
         decode: (answer) => connectorServiceHealthSchema.parse(answer),

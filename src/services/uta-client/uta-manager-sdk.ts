@@ -1,7 +1,6 @@
 // The runtime's way to the trading accounts, which live in the trading service. It keeps nothing between calls.
 import { setTimeout as delay } from 'node:timers/promises';
-import { errorMessage } from '@corvask/base/error-code.ts';
-import { isServiceDown } from '@corvask/base/loopback-client.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { UTASummary, ReconnectResult } from '@corvask/uta-protocol/account-summary.ts';
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
@@ -135,7 +134,6 @@ export class UTAManagerSDK {
     if (error !== undefined) return { success: false, error };
     const askedAt = Date.now();
     let silentSince: number | undefined;
-    let wasDown = false;
     for (;;) {
       // To connect an account anew that has just been taken in would cut off what the owner does with it.
       if (silentSince !== undefined && (await this.#hasStartedSince(askedAt))) return successfulRestart;
@@ -147,9 +145,8 @@ export class UTAManagerSDK {
           if (failure.message !== 'Reconnect already in progress') return { success: false, error: failure.message };
         } else {
           silentSince ??= performance.now();
-          const isDown = isServiceDown(failure);
-          if ((isDown && wasDown) || performance.now() - silentSince >= (this.#options.startingMs ?? 8000)) return this.#restart();
-          wasDown = isDown;
+          const wasKilled = errorCode(failure) === 'ECONNREFUSED';
+          if (wasKilled || performance.now() - silentSince >= (this.#options.startingMs ?? 8000)) return this.#restart();
         }
       }
       await delay(reloadRetryMs);

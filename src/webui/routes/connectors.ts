@@ -1,8 +1,8 @@
 // The owner's settings for his chat bots, and the desk behind each chat.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
-import { projectHeaders } from '@corvask/base/project-header.ts';
+import { callServer, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+import type { ServerAddress } from '@corvask/base/server-address.ts';
 import {
   BUILTIN_CONNECTOR_DEFINITIONS,
   builtinConnector,
@@ -26,7 +26,7 @@ import { safeJson } from './session-request.ts';
 export interface ConnectorRouteOptions {
   home: string;
   /** Where the connector service listens, and which home it must be of. */
-  address: { baseUrl: string; project: string };
+  address: ServerAddress;
   bridge: Pick<InboxConnectorBridge, 'health'>;
   service: Pick<
     WorkspaceService,
@@ -39,9 +39,8 @@ const callLimitMs = 10_000;
 export function createConnectorRoutes({ home, address, bridge, service }: ConnectorRouteOptions): Hono {
   /** The service's answer, whatever its status; an error when there is none. */
   const callConnector = (id: string, what: 'test' | 'reconnect' | 'reconcile'): Promise<LoopbackAnswer | Error> =>
-    callLoopback(`${address.baseUrl.replace(/\/+$/, '')}/v1/connectors/${encodeURIComponent(id)}/${what}`, {
+    callServer(address, `/v1/connectors/${encodeURIComponent(id)}/${what}`, {
       method: 'POST',
-      headers: projectHeaders(address.project),
       signal: AbortSignal.timeout(callLimitMs),
     }).catch((error: unknown) => new Error(errorMessage(error)));
 

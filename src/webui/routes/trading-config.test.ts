@@ -30,7 +30,10 @@ async function openAccounts({
         config: { trading: tradingSchema.parse({ keylessDataSources: ['okx'] }) },
         uta: { baseUrl: utaUrl, project: 'own' },
         tradingModePolicy: async () => ({ mode, source: 'config', envLocked: false, hasUTAConfig: true }),
-        tradingAccountAdded: () => void calls.push('added'),
+        tradingAccountAdded() {
+          calls.push('added');
+          return false;
+        },
         restartUTA: () => Promise.reject(new Error('nobody supervises it')),
         utaManager: {
           async reconnectUTA(id) {

@@ -1,8 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage, errorText } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { callLoopback } from '@corvask/base/loopback-client.ts';
-import { projectHeaders } from '@corvask/base/project-header.ts';
+import { callServer } from '@corvask/base/loopback-client.ts';
 import { exchangeProblem } from '@corvask/uta-protocol/exchange-names.ts';
 import {
   BUILTIN_BROKER_PRESETS,
@@ -47,8 +46,9 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
   };
   /** Throwaway accounts that were only just made. When the trading service has to start for one, it deletes it together with the old ones. */
   const newThrowaways = new Set<string>();
-  const startAccount = async (account: UTAConfig): Promise<void> => {
-    await reconnect(account.id);
+  const startAccount = async (account: UTAConfig, isFirst: boolean): Promise<void> => {
+    if (isFirst) await context.restartUTA();
+    else await reconnect(account.id);
     if (!newThrowaways.has(account.id)) return;
     let isRemoved = false;
     await writeUTAsConfig((accounts) => {
@@ -58,8 +58,8 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
     if (isRemoved) await reconnect(account.id);
   };
   const startAccountInBackground = (account: UTAConfig): void => {
-    tradingAccountAdded();
-    void startAccount(account).catch((error: unknown) => console.warn('[trading-config]', errorMessage(error)));
+    const isFirst = tradingAccountAdded();
+    void startAccount(account, isFirst).catch((error: unknown) => console.warn('[trading-config]', errorMessage(error)));
   };
   /** All accounts that the list has had. A new one was not added here: it came back with its key or a restored file, and must be started. */
   let knownAccountIds: Set<string> | undefined;
@@ -121,13 +121,8 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
       // Without its id: a gateway would take the trial for a second connection of the running account.
       const json = isRecord(form) && stored ? withStoredKeys({ ...form, id: undefined }, stored) : form;
       try {
-        const options = {
-          method: 'POST',
-          headers: projectHeaders(uta.project),
-          json,
-          signal: AbortSignal.timeout(TEST_TIMEOUT_MS),
-        };
-        const { status, body } = await callLoopback(`${uta.baseUrl.replace(/\/$/, '')}/api/trading/test-connection`, options);
+        const signal = AbortSignal.timeout(TEST_TIMEOUT_MS);
+        const { status, body } = await callServer(uta, '/api/trading/test-connection', { method: 'POST', json, signal });
         if (!isRecord(body)) throw new Error('The trading service gave an answer that is not JSON');
         return Response.json(body, { status });
       } catch (error) {

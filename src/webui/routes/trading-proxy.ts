@@ -1,18 +1,18 @@
 import { Readable } from 'node:stream';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { connectionHeaders } from '@corvask/base/forward-request.ts';
-import { hasServiceDied, requestLoopback } from '@corvask/base/loopback-client.ts';
-import { projectHeaders } from '@corvask/base/project-header.ts';
+import { requestLoopback } from '@corvask/base/loopback-client.ts';
+import { requestTo, wasServerKilled, type ServerAddress } from '@corvask/base/server-address.ts';
 import { validUntilHeader, isVenueWrite, VALID_UNTIL_HEADER } from '@corvask/uta-protocol/venue-writes.ts';
 import { Hono, type Context } from 'hono';
 import { getPath } from 'hono/utils/url';
-import { HttpError } from '../../core/http-error.ts';
+import { HttpError, readText } from '../../core/http-error.ts';
 import { describeTradingMode, type TradingModePolicy } from '../../services/trading-mode.ts';
 import { mayHaveArrived, outcomeUnknownText } from '../../services/uta-client/lost-answer.ts';
-import { probeUTA, type UTAAddress } from '../../services/uta-supervision.ts';
+import { probeUTA } from '../../services/uta-supervision.ts';
 
 interface TradingProxyOptions {
-  uta: UTAAddress;
+  uta: ServerAddress;
   getPolicy: () => Promise<TradingModePolicy>;
   /** How long the service may take to begin its answer. Requests to a venue take as long as they take. */
   timeoutMs?: number;
@@ -26,18 +26,16 @@ const PASSTHROUGH_HEADERS = [
   'accept',
   'accept-language',
   'content-type',
-  'content-length',
   'user-agent',
   'cache-control',
   'pragma',
   'x-request-id',
   VALID_UNTIL_HEADER,
 ];
-const notReachableText = 'Trading service is not reachable. Nerith is running in lite mode.';
+const notReachableText = 'Trading does not answer at the moment. Nothing was sent to a broker.';
 
 /** Hands the requests of the web interface to the trading service, as far as the trading mode allows them. */
 export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIMEOUT_MS, probeMs }: TradingProxyOptions) {
-  const baseUrl = uta.baseUrl.replace(/\/$/, '');
   return new Hono()
     .get('/status', async (c) => c.json(await readStatus(uta, await getPolicy(), probeMs)))
     .all('*', async (c) => {
@@ -45,8 +43,8 @@ export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIM
       // Checked in the form in which the service will read the path, however it was encoded.
       const changesVenue = isVenueWrite(c.req.method, getPath(new Request(url)));
       assertAllowed((await getPolicy()).mode, changesVenue);
-      if (baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachableText });
-      return forwardToTrading(c, uta.project, baseUrl + url.pathname + url.search, changesVenue, changesVenue ? undefined : timeoutMs);
+      if (uta.baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachableText });
+      return forwardToTrading(c, uta, url.pathname + url.search, changesVenue, changesVenue ? undefined : timeoutMs);
     });
 }
 
@@ -60,24 +58,24 @@ function assertAllowed(mode: TradingModePolicy['mode'], changesVenue: boolean): 
 
 async function forwardToTrading(
   c: Context,
-  project: string,
-  target: string,
+  uta: ServerAddress,
+  path: string,
   changesVenue: boolean,
   timeoutMs: number | undefined,
 ): Promise<Response> {
   const { method } = c.req;
-  const hasBody = method !== 'GET' && method !== 'HEAD';
-  const headers = { ...projectHeaders(project), ...(changesVenue && validUntilHeader(Date.now())) };
+  const body = method === 'GET' || method === 'HEAD' ? undefined : await readText(c);
+  const { url, socketPath, headers: ownHeaders } = requestTo(uta, path);
+  const headers: Record<string, string> = { ...ownHeaders, ...(changesVenue && validUntilHeader(Date.now())) };
   for (const name of PASSTHROUGH_HEADERS) {
     const value = c.req.header(name);
-    if (value !== undefined && (hasBody || name !== 'content-length')) headers[name] = value;
+    if (value !== undefined) headers[name] = value;
   }
   const late = new AbortController();
   const timer =
     timeoutMs === undefined ? undefined : setTimeout(() => late.abort(new Error(`No answer within ${timeoutMs / 1000}s`)), timeoutMs);
   try {
-    const body = hasBody && c.req.raw.body ? { body: Readable.fromWeb(c.req.raw.body) } : {};
-    const answer = await requestLoopback(target, { method, headers, signal: late.signal, ...body });
+    const answer = await requestLoopback(url, { method, headers, signal: late.signal, body, socketPath });
     const answerHeaders = new Headers();
     for (const [name, values = []] of Object.entries(answer.headersDistinct)) {
       if (connectionHeaders.includes(name)) continue;
@@ -90,7 +88,7 @@ async function forwardToTrading(
   } catch (error) {
     const detail = errorMessage(late.signal.aborted ? late.signal.reason : error);
     if (timeoutMs !== undefined || !mayHaveArrived(error)) {
-      const reason = late.signal.aborted ? 'timeout' : hasServiceDied(error) ? 'stopped' : undefined;
+      const reason = late.signal.aborted ? 'timeout' : wasServerKilled(uta, error) ? 'stopped' : undefined;
       throw new HttpError(502, 'UTA unavailable', { detail, hint: notReachableText, ...(reason && { reason }) });
     }
     throw new HttpError(502, outcomeUnknownText, { detail, hint: 'The trading service stopped answering while it was at work.' });
@@ -99,7 +97,7 @@ async function forwardToTrading(
   }
 }
 
-async function readStatus(uta: UTAAddress, { mode, source: modeSource, envLocked, hasUTAConfig }: TradingModePolicy, probeMs?: number) {
+async function readStatus(uta: ServerAddress, { mode, source: modeSource, envLocked, hasUTAConfig }: TradingModePolicy, probeMs?: number) {
   const policy = { mode, modeSource, envLocked, hasUTAConfig };
   const unavailable = { available: false, state: 'unavailable', ...policy };
   if (mode === 'lite') return { ...unavailable, reason: 'lite_mode', hint: describeTradingMode(mode) };

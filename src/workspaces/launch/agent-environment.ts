@@ -2,7 +2,8 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { CHAT_KEY_VARIABLE } from '@corvask/connector-protocol/connector-service.ts';
+import { SERVER_KEY_VARIABLE } from '@corvask/base/server-address.ts';
+import { PAGE_LISTENER_VARIABLE } from '@corvask/base/web-port.ts';
 import { NO_SESSION } from '@corvask/base/started-for-home.ts';
 import { filledVariable, pathListSeparator, runtimeProfileFromEnv, splitPathList } from '#src/core/runtime-profile.ts';
 import { isRegularFile } from './agent-detection.ts';
@@ -31,9 +32,12 @@ const STRIP_EXACT = [
   // Agents reach the trading accounts and the owner's chat through the runtime.
   'BRIVORA_UTA_URL',
   'BRIVORA_UTA_PORT',
+  'BRIVORA_UTA_SOCKET',
   'BRIVORA_CONNECTOR_URL',
   'BRIVORA_CONNECTOR_PORT',
-  CHAT_KEY_VARIABLE,
+  'BRIVORA_CONNECTOR_SOCKET',
+  SERVER_KEY_VARIABLE,
+  PAGE_LISTENER_VARIABLE,
   // They tie git to one repository, wherever it is called: what agents commit would land there.
   'GIT_DIR',
   'GIT_WORK_TREE',

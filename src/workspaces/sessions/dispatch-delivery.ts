@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
-import { errorCode, errorText } from '@corvask/base/error-code.ts';
+import { errorText } from '@corvask/base/error-code.ts';
+import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { plainInChat } from '@corvask/base/plain-words.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts';
@@ -129,7 +130,7 @@ function missingAnswerText({ output }: HeadlessTaskRecord): string {
 
 function deliveryStateAfter(error: unknown): TerminalDelivery['state'] {
   if (error instanceof ConnectorRefusedError) return error.status === CUT_OFF_STATUS ? 'pending' : 'closed';
-  return error instanceof Error && errorCode(error.cause) === 'ECONNREFUSED' ? 'pending' : 'uncertain';
+  return wasNeverSent(error) ? 'pending' : 'uncertain';
 }
 
 /** Undefined for a turn that no chat carries. */

@@ -3,13 +3,13 @@ import { tmpdir } from 'node:os';
 import { dirname } from 'node:path';
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { openToolSocket } from './tool-socket.ts';
+import { openServerSockets } from './server-sockets.ts';
 
 test('the socket lies in the home, and only what killed systems have left there is removed', async () => {
   const other = `tools-${process.ppid}.sock`;
   await using home = await tempHome({ 'state/tools-999999999.sock': '', [`state/${other}`]: '' });
-  const { path, release } = await openToolSocket(home.root);
-  expect(path).toBe(home.path(`state/tools-${process.pid}.sock`));
+  const { sockets, release } = await openServerSockets(home.root);
+  expect(sockets.tools.path).toBe(home.path(`state/tools-${process.pid}.sock`));
   expect(await readdir(home.path('state'))).toEqual([other]);
   await release();
   expect(await readdir(home.path('state'))).toEqual([other]);
@@ -21,10 +21,11 @@ test.for([
 ] as const)('of a home %s it lies in a temporary directory of its own', async ([, below, obstacle]) => {
   await using home = await tempHome();
   if (obstacle) await mkdir(home.path(obstacle), { recursive: true });
-  const killed = await openToolSocket(home.path(below));
-  const { path, release } = await openToolSocket(home.path(below));
+  const killed = await openServerSockets(home.path(below));
+  const { sockets, release } = await openServerSockets(home.path(below));
+  const { path } = sockets.uta;
   expect([dirname(dirname(path)), (await stat(dirname(path))).mode & 0o777]).toEqual([tmpdir(), 0o700]);
-  await expect(stat(dirname(killed.path))).rejects.toThrow('ENOENT');
+  await expect(stat(dirname(killed.sockets.uta.path))).rejects.toThrow('ENOENT');
   await release();
   await expect(stat(dirname(path))).rejects.toThrow('ENOENT');
 });
