@@ -88,7 +88,7 @@ export const replacesCancelledExit = (index: number, results: readonly Operation
       bothAreExits &&
       placedIndex === index &&
       cancelledIndex < index &&
-      ['cancelled', 'unknown'].includes(results[cancelledIndex]?.status ?? ''),
+      ['cancelled', 'submitted', 'unknown'].includes(results[cancelledIndex]?.status ?? ''), // a slow broker is still busy with it
   );
 
 /** Whether a position has lost a stop for an order to come, and this operation belongs to the same change. */
