@@ -1,8 +1,10 @@
 // The lines for what waits for the owner, the same on all pages.
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
-import { moment, timeSince } from './format.ts';
+import { ordersSentence } from '@corvask/uta-protocol/order-words.ts';
+import { moment, timeSince, wordFormats } from './format.ts';
 import type { IconName } from './icon.tsx';
 import { issueHref, troubleOf, type IssueWithWorkspace } from './issues/issue-queries.ts';
+import type { JsonOrder } from './orders/order-queries.ts';
 import { plain, plainWords } from '@corvask/base/plain-words.ts';
 import { reportHref, titleOf } from './report-title.ts';
 import type { Account } from './trading-queries.ts';
@@ -111,6 +113,24 @@ export const startTrouble = (id: string, label: string, reason: string): Trouble
   href: `/portfolio/${encodeURIComponent(id)}`,
   help: { href: accountSettings(id), label: 'Settings' },
 });
+
+/** Stops that sell more than is held: they have outlived their position. */
+export const staleStopTrouble = ({ id, label }: Pick<Account, 'id' | 'label'>, stops: readonly JsonOrder[]): Trouble[] =>
+  stops.length === 0
+    ? []
+    : [
+        {
+          subject: `stops ${id}`,
+          state: stops.map(({ orderId }) => orderId).join(),
+          icon: 'waits',
+          isTrouble: true,
+          title: `A stop at ${label} sells more than you hold`,
+          short: `a stop sells more than you hold`,
+          about: `${ordersSentence(stops, wordFormats())}. If the price gets there, you owe shares that you do not have. Cancel it.`,
+          href: '/orders',
+          help: { href: '/orders', label: 'Look' },
+        },
+      ];
 
 /** Accounts whose key file is lost. */
 export const closedTrouble = (paths: readonly string[]): Trouble[] =>

@@ -101,6 +101,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them, or they open a new position: .*$/s,
     '$1Another order to sell still waits at the broker, for more than you have left. Cancel it under “Working orders”.',
   ],
+  [
+    /^(.*)Other orders to (?:buy|sell) still wait, for more than this one leaves\. Cancel them where they were placed, or they open a new position: .*$/s,
+    '$1Another order still waits at the broker, for more than you have left. It was placed in the broker’s app or by another program: cancel it there.',
+  ],
   [/^A UTA already exists for this broker identity$/, 'You have this account already. Open it on the page Trading to change its settings.'],
   [
     /^(\w+): using (?:default rate \S+ \(last updated |the rate \S+ of )([\d-]+)\)?$/,

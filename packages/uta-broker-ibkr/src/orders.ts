@@ -358,27 +358,37 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     return order && instruments.orderInQuotedUnit(order);
   }
 
+  /** Those that have an entry are told with it. */
+  async function listWorking(): Promise<OpenOrder[]> {
+    const open = await listOpen();
+    const entryOf = ({ libraryOrder: { parentId, clientId } }: GatewayOrder) =>
+      parentId ? open.find(({ libraryOrder: given }) => given.orderId === parentId && given.clientId === clientId) : undefined;
+    // The gateway lists rejected orders for the rest of the day.
+    const working = open.filter(({ status }) => status !== 'Inactive');
+    return Promise.all(
+      working.map(async (order) => {
+        const entry = entryOf(order);
+        const ending = entry && { endsWithPosition: true as const, cancelledWith: [idOf(entry)] };
+        return { ...(await instruments.orderInQuotedUnit(toOpenOrder(order))), ...ending };
+      }),
+    );
+  }
+
+  /** What still waits, as in the list of all open orders. */
+  async function readAll(orderIds: string[]): Promise<OpenOrder[]> {
+    const open = new Map(orderIds.length > 0 ? (await listWorking()).map((order) => [order.orderId, order]) : []);
+    const found = await Promise.all(orderIds.map(async (orderId) => open.get(orderId) ?? readOrderInQuotedUnit(orderId)));
+    return found.filter((order) => order !== undefined);
+  }
+
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
     sendAfterQuestions({ clock, act, countSent: () => sentCount });
 
   return {
     adoptOrderIds: orders.adoptOrderIds,
     read: readOrderInQuotedUnit,
-    readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(readOrderInQuotedUnit))).filter((order) => order !== undefined),
-    listOpen: async (): Promise<OpenOrder[]> => {
-      const open = await listOpen();
-      const entryOf = ({ libraryOrder: { parentId, clientId } }: GatewayOrder) =>
-        parentId ? open.find(({ libraryOrder: given }) => given.orderId === parentId && given.clientId === clientId) : undefined;
-      // The gateway lists rejected orders for the rest of the day.
-      const working = open.filter(({ status }) => status !== 'Inactive');
-      return Promise.all(
-        working.map(async (order) => {
-          const entry = entryOf(order);
-          const ending = entry && { endsWithPosition: true as const, cancelledWith: [idOf(entry)] };
-          return { ...(await instruments.orderInQuotedUnit(toOpenOrder(order))), ...ending };
-        }),
-      );
-    },
+    readAll,
+    listOpen: listWorking,
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
       withRefusalAsResult(() => place(contract, order, tpsl, clientId)),
     findSentOrder: async (ref: string): Promise<string[]> => {

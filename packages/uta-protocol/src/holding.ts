@@ -131,6 +131,17 @@ export const ordersOutliving = <O extends AnyOpenOrder>(
       (decimalIfSet(one.order.totalQuantity) === undefined || unfilledQuantity(one.order).gt(rest)),
   );
 
+/** The orders that sell more than is held: filled, they would open a short position. */
+export const ordersSellingTooMuch = <O extends AnyOpenOrder>(
+  orders: readonly O[],
+  positions: readonly Pick<HeldPosition, 'contract' | 'side' | 'quantity' | 'avgCostSource'>[],
+): O[] =>
+  orders.filter((order) => {
+    const position = positionOf(positions, order.contract);
+    const rest = position?.side === 'long' ? position.quantity : '0';
+    return ordersOutliving([order], { contract: order.contract, action: 'SELL', rest }).length > 0;
+  });
+
 /** The orders that end a position already, if the new one would end more of it than there is. Many brokers refuse that one. */
 export function exitsInTheWay<O extends AnyOpenOrder>(
   orders: readonly O[],
@@ -144,7 +155,7 @@ export function exitsInTheWay<O extends AnyOpenOrder>(
 }
 
 /** Whether an order of this type waits for a price before it is in the market. */
-const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL|MIT|LIT)/.test(orderType);
+export const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL|MIT|LIT)/.test(orderType);
 
 /** An order, new or open, with its type and limit, which tell what others it would trade with. */
 interface OpenOrderWithPrices extends AnyOpenOrder {

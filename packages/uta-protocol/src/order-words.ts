@@ -73,9 +73,9 @@ export function operationSentence(operation: WordedOperation, context?: WordsCon
 /** An order in one sentence, whatever an operation does with it. */
 export const orderSentence = (order: WordedOrder, formats = plainFormats): string => sentenceOf(orderWords(order, formats));
 
-/** Of each holding the first order in words, and how much its others are for. */
+/** Of each holding the first purchase and the first sale in words, and how much the others are for. */
 export const ordersSentence = (orders: readonly WordedOrder[], formats = plainFormats): string =>
-  [...Map.groupBy(orders, ({ contract }) => holdingKey(contract)).values()]
+  [...Map.groupBy(orders, ({ contract, order }) => `${order.action} ${holdingKey(contract)}`).values()]
     .map((ofHolding) => holdingOrdersSentence(ofHolding, formats))
     .join('; ');
 

@@ -1,6 +1,7 @@
 // What an order means for its account, from what the page has read of it.
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
 import { dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
+import { ordersSellingTooMuch, waitsForTrigger } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { accountReadingsOf, unreadAccount, type JsonOperation, type OperationReadings } from '@corvask/uta-protocol/account-readings.ts';
@@ -8,7 +9,7 @@ import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { every, get, post, serverTime, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
-import { accountPath, type Account } from '../trading-queries.ts';
+import { accountPath, type Account, type JsonPosition } from '../trading-queries.ts';
 import { useGet } from '../use-get.ts';
 
 export type JsonOrder = JsonForm<OpenOrder>;
@@ -25,6 +26,21 @@ export const workingOrdersQuery = (id: string) => ({
   refetchInterval: every(SOON),
 });
 export const useWorkingOrders = (id: string) => useQuery(workingOrdersQuery(id));
+
+/** The stops that sell more than is held, such as those of shares that were sold on the phone, or called away. */
+export const staleStopsQuery = (id: string) => ({
+  queryKey: ['trading', 'stale stops', id],
+  async queryFn(): Promise<JsonOrder[]> {
+    // In this order: a stop that is filled meanwhile is no longer among the orders.
+    const { positions } = await get<{ positions: JsonPosition[] }>(`${accountPath(id)}/positions`);
+    const { orders } = await get<{ orders: JsonOrder[] }>(`${accountPath(id)}/orders`);
+    return ordersSellingTooMuch(
+      orders.filter(({ order }) => waitsForTrigger(order.orderType)),
+      positions,
+    );
+  },
+  refetchInterval: every(60_000),
+});
 
 export const quoteQuery = (accountId: string, nerithId: string | undefined) => ({
   queryKey: ['quote', accountId, nerithId],

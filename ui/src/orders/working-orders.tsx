@@ -1,5 +1,5 @@
 // The orders that brokers have, and what the owner can do about them.
-import { ordersOutliving, positionOf } from '@corvask/uta-protocol/holding.ts';
+import { ordersSellingTooMuch } from '@corvask/uta-protocol/holding.ts';
 import { orderSentence } from '@corvask/uta-protocol/order-words.ts';
 import { useQueries } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
@@ -16,11 +16,8 @@ export function WorkingOrders({ account }: { account: Account }) {
   /** An order that the owner wants to cancel. It is kept here, since it disappears from the list. */
   const [cancelled, setCancelled] = useState<string>();
   const { data: holdings } = usePositions(account.id);
-  const sellsTooMuch = (order: JsonOrder): boolean => {
-    const position = holdings && positionOf(holdings.positions, order.contract);
-    const rest = position?.side === 'long' ? position.quantity : '0';
-    return holdings !== undefined && ordersOutliving([order], { contract: order.contract, action: 'SELL', rest }).length > 0;
-  };
+  const sellsTooMuch = (order: JsonOrder): boolean =>
+    holdings !== undefined && ordersSellingTooMuch([order], holdings.positions).length > 0;
   return (
     <>
       <Answer of={useWorkingOrders(account.id)}>
@@ -36,13 +33,17 @@ export function WorkingOrders({ account }: { account: Account }) {
                     <InstrumentName of={order.contract} />
                     {sellsTooMuch(order) && <span class="needs"> · sells more than you hold</span>}
                   </span>
-                  <button
-                    type="button"
-                    aria-label={`Cancel ${orderSentence(order, wordFormats())}`}
-                    onClick={() => setCancelled(order.orderId)}
-                  >
-                    Cancel
-                  </button>
+                  {order.notCancellableHere ? (
+                    <span class="quiet">Placed in the broker’s app or by another program: cancel it there</span>
+                  ) : (
+                    <button
+                      type="button"
+                      aria-label={`Cancel ${orderSentence(order, wordFormats())}`}
+                      onClick={() => setCancelled(order.orderId)}
+                    >
+                      Cancel
+                    </button>
+                  )}
                 </li>
               ))}
             </ul>
