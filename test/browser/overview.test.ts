@@ -42,11 +42,45 @@ browserTest('the line of worth ends at its right edge, also on a device whose cl
   await page.route('**/api/trading/snapshots/equity-curve?*', async (route) =>
     route.fulfill({ response: await route.fetch(), json: { points } }),
   );
+  // Its paper account has only begun, and has no past of its own.
+  await page.route('**/api/trading/uta', async (route) => {
+    const response = await route.fetch();
+    const { utas } = (await response.json()) as { utas: object[] };
+    await route.fulfill({ response, json: { utas: utas.map((account) => ({ ...account, startedAt: '' })), startFailures: {} } });
+  });
   for (const path of ['/', '/portfolio']) {
     await page.goto(path);
     const line = (await page.locator('.curve .stroke').getAttribute('d')) ?? '';
     expect(line.match(/[\d.]+(?= )/g)?.map(Number)).toEqual([0, expect.closeTo(992, -1), 1000]);
   }
+});
+
+const run = (issueId: string, minutesAgo: number, fields: object = { status: 'done', finding: 'Nothing new' }) => {
+  const startedAt = Date.now() - minutesAgo * 60_000;
+  return { taskId: `${issueId} ${minutesAgo}`, startedAt, finishedAt: startedAt, trigger: { workspaceId: 'ws', issueId }, ...fields };
+};
+
+browserTest('an Issue that ran all night is one line, and what failed is told beside it', async () => {
+  await using owner = await openInterface();
+  await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator' }); // past the welcome
+  const page = await owner.open('/market');
+  const tasks = [
+    ...Array.from({ length: 95 }, (_, index) => run('watch-the-price', 15 * index)),
+    run('morning-report', 300, { status: 'failed' }),
+    run('weekly', 700),
+    run('old', 3000),
+  ];
+  await page.route('**/api/headless?issues=1*', (route) => route.fulfill({ json: { tasks, page: { nextCursor: null } } }));
+  await page.goto('/');
+  const day = page
+    .getByRole('region', { name: 'Since yesterday' })
+    .or(page.locator('section', { hasText: 'Since yesterday' }))
+    .last();
+  await day.getByText('Ran 95 times · last: Nothing new').waitFor();
+  await day.getByText(/^Failed · /).waitFor();
+  expect(await day.getByRole('listitem').count()).toBe(3);
+  await pictured(page, 'night');
+  expect(owner.problems).toEqual([]);
 });
 
 browserTest('the first page stays although nothing of trading can be read', async () => {

@@ -112,13 +112,13 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     };
     const resumeId = workspaces.flatMap(({ sessions }) => sessions).find(({ agent }) => agent === 'claude')?.resumeId;
     const turn = owner.system.post(`/api/workspaces/${workspace.id}/headless`, { prompt: 'Look at the market', resumeId });
-    await page.getByRole('heading', { name: /^An agent wants to go on/ }).waitFor();
+    await page.getByRole('heading', { name: /^May an agent go on/ }).waitFor();
     await pictured(page, 'session-wanted');
     const told = page.waitForRequest((request) => request.url().endsWith('/activity'));
     await type(page, 'one moment');
     expect((await (await told).response())?.status()).toBe(200);
-    await page.getByRole('button', { name: 'Keep it' }).click();
-    await page.getByRole('heading', { name: /^An agent wants to go on/ }).waitFor({ state: 'hidden' });
+    await page.getByRole('button', { name: 'Not now' }).click();
+    await page.getByRole('heading', { name: /^May an agent go on/ }).waitFor({ state: 'hidden' });
     expect((await turn).body).toMatchObject({ error: 'resume_takeover_declined' });
 
     // The Issue of an open conversation says why "Run now" has not started it yet.
@@ -127,10 +127,10 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     await writeFile(path('.nerith/issues/morning.md'), issue);
     const issuePage = await owner.open(`/issue/${workspace.id}/morning`);
     await issuePage.getByRole('button', { name: 'Run now' }).click();
-    const question = issuePage.getByRole('article').filter({ hasText: 'The Issue “Morning” wants to go on in' }).last();
+    const question = issuePage.getByRole('article').filter({ hasText: 'May the agent work on “Morning”' }).last();
     await question.waitFor();
     await pictured(issuePage, 'issue-waits');
-    await question.getByRole('button', { name: 'Keep it' }).click();
+    await question.getByRole('button', { name: 'Not now' }).click();
     await question.waitFor({ state: 'detached' });
 
     await choose(page, 'Pause');

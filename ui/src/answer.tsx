@@ -5,6 +5,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { ApiError, StartingError } from './api.ts';
 import { clock } from './format.ts';
 import { useLate } from './late.ts';
+import { LinkedWords } from './linked-words.tsx';
 import { Warning } from './warning.tsx';
 
 /**
@@ -45,7 +46,11 @@ export const LoadingOutline = (): JSX.Element => <div class="outline" role="stat
 /** Stands beside what failed, with the server's own sentence. */
 export function Problem({ error }: { error: Error | null | undefined }): JSX.Element | null {
   if (!error) return null;
-  const message = <p role="alert">{error.message}</p>;
+  const message = (
+    <p role="alert">
+      <LinkedWords text={error.message} />
+    </p>
+  );
   return error instanceof StartingError ? <WhenLate title={error.title}>{message}</WhenLate> : message;
 }
 

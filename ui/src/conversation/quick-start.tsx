@@ -27,6 +27,7 @@ interface QuickStartProps {
 /** An agent at work, from what it is to do alone. */
 export function QuickStart({ template, path }: QuickStartProps) {
   const agents = useAgents();
+  const startIn = useLocation().query['in'];
   const recent = useGet<QuickChatPreferences>(['quick-chat'], '/preferences/quick-chat', { refetchInterval: false });
   return (
     <section aria-labelledby="quick-start">
@@ -38,7 +39,14 @@ export function QuickStart({ template, path }: QuickStartProps) {
             {(preferences) => {
               const installedAgents = all.filter(({ kind, installed }) => kind === 'agent' && installed);
               return installedAgents.length > 0 ? (
-                <QuickStartForm agents={installedAgents} preferences={preferences} template={template} path={path} />
+                <QuickStartForm
+                  key={startIn}
+                  agents={installedAgents}
+                  preferences={preferences}
+                  template={template}
+                  path={path}
+                  startIn={startIn}
+                />
               ) : (
                 <InstallAgent of={all.filter(({ kind }) => kind === 'agent')} />
               );
@@ -60,14 +68,16 @@ type Surface = keyof typeof surfaceNames;
 interface QuickStartFormProps extends QuickStartProps {
   agents: Agent[];
   preferences: QuickChatPreferences;
+  /** The workspace in which the owner has asked for a new conversation. */
+  startIn: string | undefined;
 }
 
-function QuickStartForm({ agents, preferences, template, path }: QuickStartFormProps) {
+function QuickStartForm({ agents, preferences, template, path, startIn }: QuickStartFormProps) {
   const { recentLaunch, recentChatWorkspaceId, lastCredentialByAgent } = preferences;
   const { route } = useLocation();
   const groups = useSessionGroups().data?.filter(({ isManager }) => !isManager) ?? [];
   const [agentId, setAgentId] = useState((agents.find(({ id }) => id === recentLaunch?.agent) ?? agents[0])?.id ?? '');
-  const [workspace, setWorkspace] = useState(recentChatWorkspaceId ?? '');
+  const [workspace, setWorkspace] = useState(startIn ?? recentChatWorkspaceId ?? '');
   const agent = agents.find(({ id }) => id === agentId);
   const isManager = workspace === MANAGER;
   const targetWsId = groups.some(({ id }) => id === workspace) ? workspace : ''; // the one of last time may be gone
@@ -79,7 +89,8 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
   const place = isManager ? 'Workspace Manager' : group ? workspaceName(group) : CHAT_WORKSPACE;
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
-    if (template === undefined && !hasTouchScreen() && !document.querySelector('dialog[open]')) field.current?.focus();
+    const mayFocus = startIn !== undefined || (template === undefined && !hasTouchScreen());
+    if (mayFocus && !document.querySelector('dialog[open]')) field.current?.focus();
   }, []);
 
   const start = useAction(

@@ -112,7 +112,7 @@ export async function readIssueRuns(query: { status?: HeadlessTaskStatus; before
 /** The Issue of a run: the list of open ones may lack it. */
 export function issueOfRun({ trigger: { workspaceId, issueId } }: IssueRun, open: readonly IssueWithWorkspace[]) {
   const issue = open.find(({ wsId, id }) => wsId === workspaceId && id === issueId);
-  return { title: issue?.title ?? titleFromId(issueId), href: issueHref(workspaceId, issueId), place: issue?.place };
+  return { issue, title: issue?.title ?? titleFromId(issueId), href: issueHref(workspaceId, issueId), place: issue?.place };
 }
 
 const runStates: Record<HeadlessTaskStatus, string> = {

@@ -19,6 +19,11 @@ test.for([
 test('intervals and single times are told as people say them', () => {
   expect(scheduleInWords({ kind: 'every', every: '15m' })).toBe('every 15 minutes');
   expect(scheduleInWords({ kind: 'every', every: '1h' })).toBe('every hour');
+  expect(['24h', '168h', '7d'].map((every) => scheduleInWords({ kind: 'every', every }))).toEqual([
+    'every day',
+    'every week',
+    'every week',
+  ]);
   expect(scheduleInWords({ kind: 'every', every: '1h30m' })).toBe('every 1h30m');
   expect(scheduleInWords({ kind: 'cron', cron: '0 9 * * *', timezone: 'Asia/Tokyo' })).toContain('(Asia/Tokyo)');
 });

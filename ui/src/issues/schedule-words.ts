@@ -12,8 +12,11 @@ export function scheduleInWords(schedule: NonNullable<IssueBoardRow['when']>): s
   return `${cronInWords(cron) ?? `at ${cron}`}${timezone === 'local' ? '' : ` (${timezone})`}`;
 }
 
+const usualIntervals: Record<string, string> = { '24h': 'day', '168h': 'week', '7d': 'week' };
+
 export function intervalInWords(text: string): string {
-  const [, count = '', unit = ''] = /^(\d{1,6})([smhd])$/.exec(text.trim()) ?? [];
+  const [interval = '', count = '', unit = ''] = /^(\d{1,6})([smhd])$/.exec(text.trim()) ?? [];
+  if (Object.hasOwn(usualIntervals, interval)) return usualIntervals[interval] ?? text;
   const name = units[unit];
   if (name === undefined) return text;
   return count === '1' ? name : `${count} ${name}s`;

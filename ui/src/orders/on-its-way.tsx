@@ -13,10 +13,12 @@ interface OnItsWayProps {
   hash: string;
   title: string;
   operations: readonly JsonOperation[];
+  /** What the owner has read of them: by now the position that they end may be gone. */
+  sentences?: readonly string[] | undefined;
 }
 
 /** A commit that the broker is about to answer: there is nothing to decide about. */
-export function OnItsWay({ account, hash, title, operations }: OnItsWayProps) {
+export function OnItsWay({ account, hash, title, operations, sentences = [] }: OnItsWayProps) {
   const orderOf = useOrderOf(account.id, operations);
   const id = `sending-${hash}`;
   return (
@@ -33,7 +35,8 @@ export function OnItsWay({ account, hash, title, operations }: OnItsWayProps) {
               const order = named && { contract: named.contract, order: named.order }; // its state changes at this moment
               return (
                 <p key={index} class="quiet">
-                  {sentenceOf(operationWords(operation, { order, formats: wordFormats(), isPaper: account.simulated }))}.
+                  {sentences[index] ?? sentenceOf(operationWords(operation, { order, formats: wordFormats(), isPaper: account.simulated }))}
+                  .
                 </p>
               );
             })}

@@ -28,7 +28,7 @@ import { OrderOutcome } from './order-outcome.tsx';
 import { OwnOrder } from './own-order.tsx';
 import { sendLabel, useOrderNote } from './send-button.tsx';
 import { sendAndFindCommit, sentNote } from './sending.ts';
-import { useWeighed, decisionFingerprint } from './order-queries.ts';
+import { sentencesOf, useWeighed, decisionFingerprint } from './order-queries.ts';
 
 /** Commits that the owner has decided on in this window. They are kept while he is on other pages, since the answer may come then. */
 const decidedKey = ['decided'];
@@ -172,8 +172,10 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   const weighed = useWeighed(account, staged);
   const { maySend, note } = useOrderNote(account);
 
+  const [sentences, setSentences] = useState<string[]>();
   const decision = useAction(
     async (verb: 'push' | 'reject') => {
+      setSentences(sentencesOf(weighed));
       const noteDecided = (one: string) =>
         changeDecidedCommits((commits) => [...commits.filter((other) => other.hash !== hash), { accountId: account.id, hash: one }]);
       if (hash) noteDecided(hash);
@@ -188,7 +190,7 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   const id = `commit-${hash}`;
   if (hash !== null && (sending?.hash === hash || (decision.isPending && decision.variables === 'push'))) {
     const title = sending?.hash === hash && sending.by === null ? ownOnItsWayNote : quotedText(pendingMessage ?? '');
-    return <OnItsWay account={account} hash={hash} title={title} operations={staged} />;
+    return <OnItsWay account={account} hash={hash} title={title} operations={staged} sentences={sentences} />;
   }
   return (
     <MoneyCard account={account} labelledBy={id} note={sentNote(decision.error)}>

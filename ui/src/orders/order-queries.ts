@@ -86,6 +86,8 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
   return weigh(operations, accountReadingsOf(readings, own));
 }
 
+export const sentencesOf = ({ operations }: Weighed): string[] => operations.map(({ words }) => sentenceOf(words));
+
 /** What must stay the same before the owner's click counts. Amounts move with the price, the words and warnings don't. */
 export const decisionFingerprint = ({ operations, isLoading, failedReadings }: Weighed): string =>
   JSON.stringify([

@@ -20,7 +20,7 @@ import { OrderSummary } from './order-summary.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { sendAndFindCommit, newOrderName, sentNote, UnansweredError } from './sending.ts';
 import { sendLabel, useOrderNote } from './send-button.tsx';
-import { useWeighed, decisionFingerprint } from './order-queries.ts';
+import { sentencesOf, useWeighed, decisionFingerprint } from './order-queries.ts';
 
 type OrderRequest = z.input<typeof placeOrderSchema>;
 /** What the owner's form asks for. All of it is sent, and nothing else is on the card. */
@@ -61,8 +61,10 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const { sending, first } = usePlacementState(account, operation, name);
   /** Of others the warning says where to cancel them. */
   const cancellable = weighed.operations.flatMap((one) => one.ordersInTheWay).filter((one) => !one.notCancellableHere);
+  const [sentences, setSentences] = useState<string[]>();
   const order = useAction(
     async () => {
+      setSentences(sentencesOf(weighed));
       // The position's quantity may be tied up in these orders, so they are cancelled first.
       const [verb, body] = requestFor(operation, name, cancelsFirst ? cancellable.map(({ orderId }) => orderId) : []);
       const send = () =>
@@ -96,7 +98,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
     // What the order would mean for the account may count it already, and would count it twice.
     return (
       <Dialog title="Your order" onClose={() => close(true)} isWide>
-        <OnItsWay account={account} hash={name} title={ownOnItsWayNote} operations={[toWeigh]} />
+        <OnItsWay account={account} hash={name} title={ownOnItsWayNote} operations={[toWeigh]} sentences={sentences} />
       </Dialog>
     );
   }

@@ -4,7 +4,7 @@ import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import { every, LATER } from '../api.ts';
 import { count, moment, money, number, price } from '../format.ts';
-import { issueOfRun, readIssueRuns, type IssueWithWorkspace } from '../issues/issue-queries.ts';
+import { issueOfRun, readIssueRuns, runWords, troubleOf, type IssueRun, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { useLate } from '../late.ts';
 import { plainExcerpt, reportHref, titleOf } from '../report-title.ts';
 import { countTrades, readTrades, useAccounts, useIsTradingOff, useWallets } from '../trading-queries.ts';
@@ -13,7 +13,7 @@ import { DAY_MS } from '../trading/worth-queries.ts';
 import { readReports } from '../waiting-queries.ts';
 import { Line, Lines } from '../line.tsx';
 import { refusedOrders } from './refused-orders.ts';
-import type { ListPart } from '../long-list.tsx';
+import { MAX_PART_SIZE, type ListPart } from '../long-list.tsx';
 
 const LINES_AT_FIRST = 6;
 
@@ -56,13 +56,17 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
       ({ ts }) => ts,
     ),
   );
-  const runs = useQuery(
-    dayQuery(
-      'runs',
-      (before) => readIssueRuns({ status: 'done', before, limit }),
-      ({ startedAt }) => startedAt,
-    ),
-  );
+  // All of them at once: an Issue that runs every few minutes is one line.
+  const runs = useQuery({
+    queryKey: ['runs', 'day'],
+    queryFn: () =>
+      readDay(
+        (before) => readIssueRuns({ before, limit: MAX_PART_SIZE }),
+        ({ startedAt }) => startedAt,
+        true,
+      ),
+    refetchInterval: every(60_000),
+  });
   const isKnown = isSuccess && [...trades, reports, runs].every(({ data }) => data !== undefined);
   const isLate = useLate();
   const isTradingOff = useIsTradingOff();
@@ -141,17 +145,7 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
           />
         ),
       })),
-    ...(runs.data?.items ?? []).map((run) => {
-      const { taskId, startedAt, finishedAt = startedAt, finding = 'Ran well' } = run;
-      const { title, href, place } = issueOfRun(run, issues);
-      const about = (
-        <>
-          <span class="clipped">{plainExcerpt(finding)}</span>
-          {[place, moment(finishedAt)].filter(Boolean).join(' · ')}
-        </>
-      );
-      return { at: finishedAt, line: <Line key={taskId} icon="done" title={title} href={href} about={about} /> };
-    }),
+    ...issueLines(runs.data?.items ?? [], issues),
   ];
   const ofDay = all.filter(isOfDay).toSorted((a, b) => Number(b.isRealMoney ?? false) - Number(a.isRealMoney ?? false) || b.at - a.at);
   const latest = isWhole ? ofDay : ofDay.slice(0, LINES_AT_FIRST);
@@ -175,6 +169,28 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
       {!isKnown && isLate && <Line title={<span class="quiet">Not all of it can be read now</span>} />}
     </Lines>
   );
+}
+
+/** A line for each Issue that ran, and one for what of it went wrong, unless it still waits for its owner: that stands elsewhere on the page. */
+function issueLines(runs: readonly IssueRun[], issues: readonly IssueWithWorkspace[]): DatedLine[] {
+  const ended = runs.filter(({ status }) => status !== 'running');
+  const byIssue = Map.groupBy(ended, ({ status, trigger }) => `${status === 'done'} ${trigger.workspaceId} ${trigger.issueId}`);
+  return [...byIssue].flatMap(([key, [last, ...earlier]]) => {
+    if (last === undefined) return [];
+    const { status, startedAt, finishedAt = startedAt, finding = 'Ran well' } = last;
+    const { issue, title, href, place } = issueOfRun(last, issues);
+    const isDone = status === 'done';
+    if (!isDone && issue && troubleOf(issue)) return [];
+    const times = earlier.length === 0 ? '' : `${count(earlier.length + 1)} times`;
+    const about = (
+      <>
+        {isDone && <span class="clipped">{`${times && `Ran ${times} · last: `}${plainExcerpt(finding)}`}</span>}
+        {[!isDone && `${runWords(status)} ${times}`.trim(), place, moment(finishedAt)].filter(Boolean).join(' · ')}
+      </>
+    );
+    const line = <Line key={key} icon={isDone ? 'done' : 'refused'} isTrouble={!isDone} title={title} href={href} about={about} />;
+    return [{ at: finishedAt, line }];
+  });
 }
 
 /** What an account held from the beginning is none. */

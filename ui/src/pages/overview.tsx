@@ -10,6 +10,7 @@ import { allIssues, useIssues, type IssueWithWorkspace } from '../issues/issue-q
 import { StartRun } from '../issues/start-run.tsx';
 import { useReady } from '../late.ts';
 import { Line, Lines, type LineProps } from '../line.tsx';
+import { LinkedWords } from '../linked-words.tsx';
 import { useOfficeFloor } from '../office/floor-queries.ts';
 import { OrderCards, OtherOrders } from '../orders/order-cards.tsx';
 import { AtWork } from '../overview/at-work.tsx';
@@ -101,6 +102,15 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: IssueWithWo
     error,
   } = waiting;
   if (!isKnown) return <LoadingOutline />;
+  const hasRealOrder = commits?.some(({ account }) => account.isReal) === true;
+  /** It comes before what waits on paper. */
+  const wrong = troubles.length > 0 && (
+    <Lines title="What is wrong">
+      {troubles.map((trouble) => (
+        <TroubleLine key={`${trouble.subject} ${trouble.state}`} trouble={trouble} />
+      ))}
+    </Lines>
+  );
   return (
     <>
       {total > 0 && (
@@ -108,6 +118,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: IssueWithWo
           <h2>Waiting for you</h2> <span class="count">{total}</span>
         </header>
       )}
+      {!hasRealOrder && wrong}
       <OrderCards isFirstOnly />
       {total === 0 && !error && (
         <div class="card calm">
@@ -128,13 +139,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: IssueWithWo
       <ul class="card lines">
         <OtherOrders />
       </ul>
-      {troubles.length > 0 && (
-        <Lines title="What is wrong">
-          {troubles.map((trouble) => (
-            <TroubleLine key={`${trouble.subject} ${trouble.state}`} trouble={trouble} />
-          ))}
-        </Lines>
-      )}
+      {hasRealOrder && wrong}
       {questions.length + takeovers.length + assigned.length > 0 && (
         <Lines title="What needs you">
           {questions.map(({ session, request }, index) => (
@@ -169,7 +174,13 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: IssueWithWo
 /** What is wrong, with the button that helps. */
 function TroubleLine({ trouble: { icon, isTrouble, title, about, href, help } }: { trouble: Trouble }) {
   return (
-    <Line icon={icon} isTrouble={isTrouble} title={title} about={about} href={href}>
+    <Line
+      icon={icon}
+      isTrouble={isTrouble}
+      title={title}
+      about={typeof about === 'string' ? <LinkedWords text={about} /> : about}
+      href={href}
+    >
       {help && 'reconnect' in help && <Reconnect accountId={help.reconnect} />}
       {help && 'start' in help && <StartRun issue={help.start} />}
       {help && 'ask' in help && <AskAgent wish={help.ask} />}

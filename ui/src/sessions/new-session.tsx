@@ -28,7 +28,7 @@ export function NewSession({ workspace, onClose, onStarted }: NewSessionProps) {
   const usual = installed.find(({ id }) => id === workspace.defaultAgent) ?? installed[0];
   const agent = agentChoice ?? usual?.id ?? '';
   return (
-    <Dialog title={`New conversation in ${workspaceName(workspace)}`} onClose={onClose}>
+    <Dialog title={`Open a terminal in ${workspaceName(workspace)}`} onClose={onClose}>
       <form onSubmit={formHandler(() => start.mutate(agent))}>
         <label>
           Agent
@@ -44,7 +44,7 @@ export function NewSession({ workspace, onClose, onStarted }: NewSessionProps) {
             Cancel
           </button>
           <button class="main" disabled={installed.length === 0 || start.isPending}>
-            Start
+            Open
           </button>
         </footer>
       </form>

@@ -1,7 +1,5 @@
-import { useLocation } from 'preact-iso';
-import { useRef, useState } from 'preact/hooks';
-import { NewSession } from './new-session.tsx';
-import { readSessions, sessionTitle, workspaceName, type Session, type SessionGroup } from './session-queries.ts';
+import { useRef } from 'preact/hooks';
+import { newChatHref, readSessions, sessionTitle, workspaceName, type Session, type SessionGroup } from './session-queries.ts';
 import { shortTime } from '../format.ts';
 import { useLongList } from '../long-list.tsx';
 
@@ -12,8 +10,6 @@ interface SessionListProps {
 }
 
 export function SessionList({ groups, openId, hrefOf }: SessionListProps) {
-  const { route } = useLocation();
-  const [startIn, setStartIn] = useState<SessionGroup>();
   // The order stays while the page is open: agents at work would else move the groups under the owner's hand.
   const places = useRef(new Map<string, number>());
   for (const group of groups) if (!places.current.has(group.id)) places.current.set(group.id, newestOf(group));
@@ -22,18 +18,8 @@ export function SessionList({ groups, openId, hrefOf }: SessionListProps) {
     <>
       {groups.length === 0 && <p class="quiet">Your conversations appear here, by workspace.</p>}
       {byNewest.map((group) => (
-        <Group key={group.id} group={group} openId={openId} hrefOf={hrefOf} onStart={() => setStartIn(group)} />
+        <Group key={group.id} group={group} openId={openId} hrefOf={hrefOf} />
       ))}
-      {startIn && (
-        <NewSession
-          workspace={startIn}
-          onClose={() => setStartIn(undefined)}
-          onStarted={(id) => {
-            setStartIn(undefined);
-            route(hrefOf({ id }));
-          }}
-        />
-      )}
     </>
   );
 }
@@ -43,7 +29,6 @@ const newestOf = ({ sessions }: SessionGroup): number => Math.max(0, ...sessions
 
 interface GroupProps extends Omit<SessionListProps, 'groups'> {
   group: SessionGroup;
-  onStart: () => void;
 }
 
 /** Called when the open conversation appears in the list: its place may be far below. */
@@ -52,7 +37,7 @@ const scrollToOpen = (link: HTMLElement | null) => link?.scrollIntoView({ block:
 /** A Session that ran in the background and was never opened. */
 const isBackground = ({ surface, state }: Session) => surface === 'headless' && state === 'paused';
 
-function Group({ group, openId, hrefOf, onStart }: GroupProps) {
+function Group({ group, openId, hrefOf }: GroupProps) {
   const { id, isManager, sessions, before } = group;
   const name = workspaceName(group);
   const { items: all, button } = useLongList({
@@ -86,9 +71,9 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
       <header>
         <h2 id={`sessions-${id}`}>{name}</h2>
         {!isManager && (
-          <button type="button" aria-label={`New conversation in ${name}`} onClick={onStart}>
+          <a class="button" href={newChatHref(id)} aria-label={`New conversation in ${name}`}>
             New
-          </button>
+          </a>
         )}
       </header>
       {rows(newestFirst.filter((session) => !isBackground(session)))}

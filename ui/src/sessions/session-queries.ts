@@ -105,3 +105,6 @@ export function useActivityReport(session: Session): () => void {
     void post(`${sessionPath(session)}/activity`).catch(() => undefined); // the next key press reports it again
   };
 }
+
+/** Where a conversation begins in this workspace. */
+export const newChatHref = (workspaceId: string): string => `/chat?in=${encodeURIComponent(workspaceId)}`;

@@ -17,16 +17,15 @@ export function TakeoverCard({ request }: { request: TitledTakeover }) {
     <article class="card waits">
       <h2>{takeoverWords(request)}</h2>
       <p>
-        You have this conversation open. When you hand it over, the agent does that work in it. Afterwards it is in its old place, with all
-        that was said.{' '}
+        The conversation stays yours, with all that was said.{' '}
         {blocker === undefined ? `If you write nothing there, the work begins by itself at ${clock(deadline)}.` : waitingFor[blocker]}
       </p>
       <footer>
         <Action about={id} run={() => decide('reject')} refresh={['takeovers']}>
-          Keep it
+          Not now
         </Action>
         <Action about={id} run={() => decide('approve')} refresh={['takeovers', 'sessions']} main>
-          Hand it over
+          Yes
         </Action>
       </footer>
     </article>

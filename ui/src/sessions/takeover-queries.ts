@@ -11,10 +11,10 @@ export const isOwnerQuestion = ({ origin }: TitledTakeover): boolean => origin.k
 export function takeoverWords(request: TitledTakeover): string {
   const { sessionTitle, issueTitle } = request;
   if (isOwnerQuestion(request))
-    return `Your question${issueTitle === undefined ? '' : ` about “${issueTitle}”`} waits, since you have “${sessionTitle}” open`;
+    return `May the agent answer your question${issueTitle === undefined ? '' : ` about “${issueTitle}”`} in “${sessionTitle}”, which you have open?`;
   return issueTitle === undefined
-    ? `An agent wants to go on working in “${sessionTitle}”, which you have open`
-    : `The Issue “${issueTitle}” wants to go on in “${sessionTitle}”`;
+    ? `May an agent go on working in “${sessionTitle}”, which you have open?`
+    : `May the agent work on “${issueTitle}” in your open conversation with it?`;
 }
 
 /** The background turns that want a Session and wait for the owner's word. */

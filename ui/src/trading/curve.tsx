@@ -3,10 +3,15 @@ import type { PastWorth } from './worth.ts';
 
 const MAX_POINTS = 240;
 
-/** The lowest and the highest value. */
+/** What the height of a curve stands for. It is one percent at least: less is no mountain. */
+const minShare = 0.01;
+
+/** The lowest and the highest value that a curve has room for. */
 export const rangeOf = (points: readonly PastWorth[]): [low: number, high: number] => {
   const values = points.map(({ value }) => value);
-  return [Math.min(...values), Math.max(...values)];
+  const [low, high] = [Math.min(...values), Math.max(...values)];
+  const missing = Math.max(0, Math.abs(high) * minShare - (high - low));
+  return [low - missing / 2, high + missing / 2];
 };
 
 /** Worth over time, as large as its place; dashed below `.practice`. The figure beside it says the same in words. */

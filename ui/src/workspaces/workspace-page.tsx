@@ -2,6 +2,7 @@ import type { ComponentType } from 'preact';
 import { useLocation } from 'preact-iso';
 import { useState } from 'preact/hooks';
 import { NewSession } from '../sessions/new-session.tsx';
+import { newChatHref } from '../sessions/session-queries.ts';
 import { Changes } from './changes.tsx';
 import { Files } from './files.tsx';
 import { WorkspaceSettings } from './settings.tsx';
@@ -20,7 +21,7 @@ const parts: Record<string, { name: string; Content: ComponentType<{ workspace: 
 export function WorkspacePage({ workspace, part }: { workspace: Workspace; part: string }) {
   const { name, Content } = parts[part] ?? { name: 'Files', Content: Files };
   const { route } = useLocation();
-  const [isStarting, setStarting] = useState(false);
+  const [isOpening, setOpening] = useState(false);
   return (
     <>
       <a class="small quiet" href="/workspaces">
@@ -28,8 +29,11 @@ export function WorkspacePage({ workspace, part }: { workspace: Workspace; part:
       </a>
       <header class="title">
         <h1>{nameOf(workspace)}</h1>
-        <button type="button" class="main" onClick={() => setStarting(true)}>
+        <a class="button main" href={newChatHref(workspace.id)}>
           Start work here
+        </a>
+        <button type="button" onClick={() => setOpening(true)}>
+          Open a terminal here
         </button>
       </header>
       {workspace.description !== undefined && <p class="quiet">{workspace.description}</p>}
@@ -41,7 +45,7 @@ export function WorkspacePage({ workspace, part }: { workspace: Workspace; part:
         ))}
       </nav>
       <Content workspace={workspace} />
-      {isStarting && <NewSession workspace={workspace} onClose={() => setStarting(false)} onStarted={(id) => route(`/chat/${id}`)} />}
+      {isOpening && <NewSession workspace={workspace} onClose={() => setOpening(false)} onStarted={(id) => route(`/chat/${id}`)} />}
     </>
   );
 }

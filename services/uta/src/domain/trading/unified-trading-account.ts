@@ -86,6 +86,7 @@ export class UnifiedTradingAccount {
   readonly readOnly: boolean;
   readonly asVendor: boolean;
   readonly isReal: boolean;
+  readonly startedAt: string;
   readonly guards: readonly LimitSetting[];
   readonly connection: BrokerConnection;
   readonly identity: ContractIdentity;
@@ -113,6 +114,7 @@ export class UnifiedTradingAccount {
     this.asVendor = asVendor;
     this.isReal = options.isReal ?? broker.brokerEngine !== 'mock';
     this.guards = guards;
+    this.startedAt = new Date(clock.now()).toISOString();
     this.#clock = clock;
     this.#fx = options.fx;
     this.#onPostPush = options.onPostPush;

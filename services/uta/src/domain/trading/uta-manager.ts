@@ -186,7 +186,7 @@ export class UTAManager {
       id: account.id,
       label: account.label,
       asVendor: account.asVendor,
-      ...(account.broker.brokerEngine === 'mock' && { simulated: true }),
+      ...(account.broker.brokerEngine === 'mock' && { simulated: true, startedAt: account.startedAt }),
       isReal: account.isReal,
       guards: account.guards,
       capabilities: account.broker.getCapabilities(),
