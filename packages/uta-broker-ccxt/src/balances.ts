@@ -22,7 +22,9 @@ export async function readBalances(client: ExchangeClient, walletId?: string): P
   const balances = (await selectWallets(client, walletId))
     .flatMap((wallet) => wallet.balanceParams)
     .map((params) => client.readWithKey(`balance ${JSON.stringify(params)}`, (library) => library.fetchBalance(params)));
-  return sumOfBalances(client, await Promise.all(balances));
+  const answers = await Promise.all(balances);
+  client.noteBalances(answers);
+  return sumOfBalances(client, answers);
 }
 
 function sumOfBalances({ exchange, family }: ExchangeClient, balances: Balances[]): CoinBalances {

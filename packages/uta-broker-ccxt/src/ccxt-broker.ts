@@ -36,7 +36,6 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
   const { exchange } = client;
   const orders = exchangeOrders(client, clock);
   const prices = new CoinPrices(client, clock);
-  const markets = () => Object.values(exchange.markets ?? {}) as MarketInterface[];
   const readTicker = (symbol: string) => client.read(`ticker ${symbol}`, (library) => library.fetchTicker(symbol));
 
   return {
@@ -50,9 +49,10 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
       if (orderIds.size > 0) client.trustKey();
     },
     adoptPositions: (positions) => prices.adoptPricesOf(positions),
+    adoptPurchases: (lastPurchaseOf) => prices.adoptPurchases((coin) => lastPurchaseOf({ secType: 'CRYPTO', symbol: coin })?.localSymbol),
 
     searchContracts: async (pattern) =>
-      searchMarkets(markets(), pattern).map(({ symbol }) => ({ contract: tradedContractOf(symbol, exchange.id) })),
+      searchMarkets(client, pattern).map(({ symbol }) => ({ contract: tradedContractOf(symbol, exchange.id) })),
     async getContractDetails(query): Promise<ContractDetails | null> {
       const symbol = symbolOf(query);
       const market = await client.readMarket(symbol);
@@ -74,6 +74,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     closePosition: orders.close,
     getOrders: async (orderIds) => (await Promise.all(orderIds.map(orders.read))).filter((order) => order !== undefined),
     getOrder: orders.read,
+    requestProblem: orders.requestProblem,
     findSentOrder: orders.findSentOrder,
     getOpenOrders: orders.listOpen,
 
@@ -117,12 +118,12 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
 }
 
 /** The coin itself first, then what begins like it. */
-function searchMarkets(markets: MarketInterface[], pattern: string): MarketInterface[] {
+function searchMarkets(client: ExchangeClient, pattern: string): MarketInterface[] {
   const text = pattern.trim().toUpperCase();
   const rank = ({ base, symbol }: MarketInterface) =>
     [base === text || symbol === text, base.startsWith(text), symbol.includes(text)].indexOf(true);
-  return markets
-    .filter((market) => isTradeable(market) && market.active !== false && rank(market) >= 0)
+  return (Object.values(client.exchange.markets ?? {}) as MarketInterface[])
+    .filter((market) => isTradeable(market) && client.isOpen(market) && rank(market) >= 0)
     .toSorted((a, b) => rank(a) - rank(b) || a.symbol.length - b.symbol.length)
     .slice(0, maxHits);
 }

@@ -8,8 +8,6 @@ import { Decimal } from 'decimal.js';
 import type { ExchangeClient } from './exchange-client.ts';
 import { decimalOf } from './instruments.ts';
 
-/** Each counts as one dollar. */
-export const dollarCoins = ['USDT', 'USDC', 'USD'];
 /** What coins are sold for that have no market in dollars. */
 const bridgeCurrencies = ['EUR', 'BTC'];
 
@@ -36,9 +34,16 @@ export class CoinPrices {
   /** Markets that have told no price, and when they are asked again. */
   readonly #silentUntil = new Map<string, number>();
 
+  #marketBoughtIn: (coin: string) => string | undefined = () => undefined;
+
   constructor(client: ExchangeClient, clock: Clock) {
     this.#client = client;
     this.#clock = clock;
+  }
+
+  /** Coins are sold where they were bought, so that the same money comes back. */
+  adoptPurchases(marketBoughtIn: (coin: string) => string | undefined): void {
+    this.#marketBoughtIn = marketBoughtIn;
   }
 
   /** Takes the last prices from positions that were read before a restart. */
@@ -51,16 +56,14 @@ export class CoinPrices {
 
   /** Fails only where the exchange tells no prices at all. */
   async read(coins: string[]): Promise<Map<string, CoinPrice>> {
-    const { exchange } = this.#client;
     if (coins.length === 0) return new Map();
     const pricesByMarket = await this.#client.read(`prices ${coins.join()}`, (library) => this.#readPricesByMarket(library, coins));
-    return new Map(coins.map((coin) => [coin, this.#priceOf(exchange, pricesByMarket, coin)]));
+    return new Map(coins.map((coin) => [coin, this.#priceOf(pricesByMarket, coin)]));
   }
 
-  #priceOf(exchange: Exchange, pricesByMarket: PricesByMarket, coin: string): CoinPrice {
-    const pair = [dollarCoins, ...bridgeCurrencies.map((bridge) => [bridge])].map((moneys) => pairOf(exchange, coin, moneys)).find(Boolean);
-    const market = pair?.isPaidWith ? undefined : pair?.market;
-    const price = dollarPriceOf(exchange, pricesByMarket, coin);
+  #priceOf(pricesByMarket: PricesByMarket, coin: string): CoinPrice {
+    const market = this.#marketToSellIn(coin);
+    const price = dollarPriceOf(this.#client, pricesByMarket, coin);
     if (price !== undefined) {
       this.#lastPrices.set(coin, price);
       return { price, market };
@@ -69,16 +72,28 @@ export class CoinPrices {
     return last === undefined ? { price: new Decimal(0), market, priceStatus: 'unknown' } : { price: last, market, priceStatus: 'old' };
   }
 
+  #marketToSellIn(coin: string): MarketInterface | undefined {
+    const client = this.#client;
+    const boughtIn = client.exchange.markets?.[this.#marketBoughtIn(coin) ?? ''] as MarketInterface | undefined;
+    if (boughtIn !== undefined && client.isOpen(boughtIn)) return boughtIn;
+    const pairs = [client.dollarCoins, ...bridgeCurrencies.map((bridge) => [bridge])].flatMap(
+      (moneys) => pairOf(client, coin, moneys) ?? [],
+    );
+    const pair = pairs.find(({ market }) => client.isOpen(market)) ?? pairs[0];
+    return pair?.isPaidWith ? undefined : pair?.market;
+  }
+
   async #readPricesByMarket(exchange: Exchange, coins: string[]): Promise<PricesByMarket> {
+    const client = this.#client;
     const pricesByMarket: PricesByMarket = new Map();
-    const direct = marketSymbolsOf(exchange, coins, dollarCoins);
+    const direct = marketSymbolsOf(client, coins, client.dollarCoins);
     await this.#addPrices(exchange, pricesByMarket, direct);
-    const missing = coins.filter((coin) => dollarPriceOf(exchange, pricesByMarket, coin) === undefined);
-    const bridged = bridgeCurrencies.flatMap((bridge) => marketSymbolsOf(exchange, missing, [bridge]));
+    const missing = coins.filter((coin) => dollarPriceOf(client, pricesByMarket, coin) === undefined);
+    const bridged = bridgeCurrencies.flatMap((bridge) => marketSymbolsOf(client, missing, [bridge]));
     const isSilent = direct.length > 0 && pricesByMarket.size === 0;
     // Where nothing was told, the price of bitcoin shows whether the exchange tells any.
     if (bridged.length > 0 || isSilent)
-      await this.#addPrices(exchange, pricesByMarket, [...bridged, ...marketSymbolsOf(exchange, bridgeCurrencies, dollarCoins)]);
+      await this.#addPrices(exchange, pricesByMarket, [...bridged, ...marketSymbolsOf(client, bridgeCurrencies, client.dollarCoins)]);
     if (pricesByMarket.size > 0 || direct.length + bridged.length === 0) return pricesByMarket;
     throw new BrokerError('NETWORK', `${exchange.name} tells no price of ${coins.join(', ')}`);
   }
@@ -125,31 +140,31 @@ async function fetchTickersTogether(exchange: Exchange, symbols: string[]): Prom
   return {};
 }
 
-const marketSymbolsOf = (exchange: Exchange, coins: string[], moneys: string[]): string[] =>
-  coins.flatMap((coin) => pairOf(exchange, coin, moneys)?.market.symbol ?? []);
+const marketSymbolsOf = (client: ExchangeClient, coins: string[], moneys: readonly string[]): string[] =>
+  coins.flatMap((coin) => pairOf(client, coin, moneys)?.market.symbol ?? []);
 
 /** Where a coin is sold for one of these, an open market first. Euros and the like buy dollars instead: they are what is paid with. */
-function pairOf(exchange: Exchange, coin: string, moneys: string[]): Pair | undefined {
+function pairOf(client: ExchangeClient, coin: string, moneys: readonly string[]): Pair | undefined {
   const pairs = [false, true].flatMap((isPaidWith) =>
     moneys.flatMap((money): Pair[] => {
-      const market = exchange.markets?.[isPaidWith ? `${money}/${coin}` : `${coin}/${money}`] as MarketInterface | undefined;
+      const market = client.exchange.markets?.[isPaidWith ? `${money}/${coin}` : `${coin}/${money}`] as MarketInterface | undefined;
       return market === undefined ? [] : [{ market, isPaidWith }];
     }),
   );
-  return pairs.find(({ market }) => market.active !== false) ?? pairs[0];
+  return pairs.find(({ market }) => client.isOpen(market)) ?? pairs[0];
 }
 
 /** In dollars, if need be over euros or bitcoin. */
-function dollarPriceOf(exchange: Exchange, pricesByMarket: PricesByMarket, coin: string): Decimal | undefined {
-  const priceFor = (code: string, moneys: string[]) => {
-    const pair = pairOf(exchange, code, moneys);
+function dollarPriceOf(client: ExchangeClient, pricesByMarket: PricesByMarket, coin: string): Decimal | undefined {
+  const priceFor = (code: string, moneys: readonly string[]) => {
+    const pair = pairOf(client, code, moneys);
     const price = pair && pricesByMarket.get(pair.market.symbol);
     return price && pair?.isPaidWith ? new Decimal(1).div(price) : price;
   };
-  const direct = priceFor(coin, dollarCoins);
+  const direct = priceFor(coin, client.dollarCoins);
   if (direct !== undefined) return direct;
   for (const bridge of bridgeCurrencies) {
-    const [price, rate] = [priceFor(coin, [bridge]), priceFor(bridge, dollarCoins)];
+    const [price, rate] = [priceFor(coin, [bridge]), priceFor(bridge, client.dollarCoins)];
     if (price !== undefined && rate !== undefined) return price.mul(rate);
   }
   return undefined;

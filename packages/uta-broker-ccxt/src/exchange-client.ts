@@ -9,7 +9,7 @@ import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
-import type { MarketInterface } from 'ccxt';
+import type { Balances, MarketInterface } from 'ccxt';
 import { errors, Exchange, exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { abilitiesOf } from './exchange-abilities.ts';
 import { hasCode, isClockError, isIncompleteSecretError, reasonOf, isKeyRefused, retryAfterMs } from './exchange-errors.ts';
@@ -22,6 +22,8 @@ import { requestTurns } from './request-turns.ts';
 
 type Fetch = typeof globalThis.fetch;
 
+const dayMs = 24 * 60 * 60_000;
+
 export class ExchangeClient {
   readonly exchange: Exchange;
   readonly family: ExchangeFamily;
@@ -30,6 +32,11 @@ export class ExchangeClient {
   readonly #runningReads = new Map<string, Promise<unknown>>();
   #changeCount = 0;
   readonly #keyHealth: ReturnType<typeof keyHealth>;
+  /** By the account's permissions. */
+  #mayTrade: (market: MarketInterface) => boolean = () => true;
+  /** By their symbols, until when they count as closed: the exchange may let the account in one day. */
+  readonly #refusedUntil = new Map<string, number>();
+  readonly #clock: Clock;
   /** Known once the account has connected, at exchanges that were never tried. */
   #orderRequestSupport: OrderRequestSupport | undefined;
   /** Set while an order is sent, also for what the library does on the way. */
@@ -40,6 +47,7 @@ export class ExchangeClient {
     { fetch, clock }: { fetch: Fetch; clock: Clock },
   ) {
     this.family = familyOf(id);
+    this.#clock = clock;
     this.#keyHealth = keyHealth(clock);
     const secrets = Object.values(keys)
       .flatMap((key) => key?.replace(/^0x/, '') ?? [])
@@ -93,6 +101,11 @@ export class ExchangeClient {
     return Number(this.exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'limit')) || undefined;
   }
 
+  /** What coins are sold for, the usual money first. Each counts as one dollar. */
+  get dollarCoins(): readonly string[] {
+    return this.family.dollarCoins ?? ['USDT', 'USDC', 'USD'];
+  }
+
   /** What is carried out here. Where an order couldn't be followed afterwards, none is. */
   get abilities(): readonly OrderAbility[] {
     const { isComplete = true, takesMarketOrders = true } = this.#orderRequestSupport ?? {};
@@ -106,6 +119,22 @@ export class ExchangeClient {
   /** The wallet that coins or perpetuals are traded from; none when there is only one. */
   async walletIdFor(isSpot: boolean): Promise<string | undefined> {
     return (await this.wallets()).find(({ id }) => id === (isSpot ? 'spot' : 'derivatives'))?.id;
+  }
+
+  /** Whether the account may place orders in a market, as far as the exchange has told. */
+  isOpen(market: MarketInterface): boolean {
+    return (
+      market.active !== false && this.#mayTrade(market) && this.#clock.elapsed() >= (this.#refusedUntil.get(market.symbol) ?? -Infinity)
+    );
+  }
+
+  noteBalances(balances: Balances[]): void {
+    for (const balance of balances) this.#mayTrade = this.family.tradeableMarkets?.(balance) ?? this.#mayTrade;
+  }
+
+  /** The exchange has refused an order since the account may not trade in this market. */
+  noteRefusedMarket(symbol: string): void {
+    this.#refusedUntil.set(symbol, this.#clock.elapsed() + dayMs);
   }
 
   async reloadMarkets(): Promise<void> {

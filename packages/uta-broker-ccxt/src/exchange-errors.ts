@@ -14,6 +14,12 @@ const underWayPattern = /\b(time[d-]? ?out|submitted to the system)\b/i;
 /** Our ids are fresh, so an order that is there already is this one: a proxy has sent it twice. */
 const duplicatePattern = /\b(duplicated?|repeated|already exists?)\b/i;
 
+/**
+ * The account may not trade in the market, whatever the exchange tells of it beforehand: "USDT trading restricted for DE.", "This symbol is not
+ * permitted for this account." Both are only remembered.
+ */
+export const restrictedMarketPattern = /\b(trading restricted|not permitted for this account)\b/i;
+
 /** The library takes this for maintenance of the exchange. */
 const marketLimitedPattern = /\bMarket in \w+ mode\b/;
 

@@ -33,6 +33,10 @@ export interface ExchangeFamily {
   wallets: (exchange: Exchange) => Promise<Wallet[]>;
   /** Balances include what open positions have won and lost. */
   balancesIncludeProfit?: true;
+  /** What coins are sold for, the usual money first, where that isn't Tether. */
+  dollarCoins?: readonly string[];
+  /** What the account may trade, by the answer that tells its balances. */
+  tradeableMarkets?: (balance: Balances) => (market: MarketInterface) => boolean;
   /**
    * What a name among the balances stands for, where it is no coin of its own, such as what earns interest; `isCoin` knows the names of
    * coins. What isn't free counts to the account's worth only.

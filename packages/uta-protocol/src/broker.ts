@@ -260,6 +260,8 @@ export interface IBroker {
   adoptAccountNumber?(accountNumber: string): void;
   /** What the ledger was last told of positions, for what the broker may not tell now, such as a price. */
   adoptPositions?(positions: readonly Position[]): void;
+  /** `lastPurchaseOf` gives what was bought last of a holding, as the ledger tells: coins are sold in the same market. */
+  adoptPurchases?(lastPurchaseOf: (holding: Partial<Contract>) => Partial<Contract> | undefined): void;
   getOrderBook?(contract: Contract, limit: number): Promise<unknown>;
   getOptionContracts?(symbol: string, filters: OptionFilters): Promise<unknown>;
   getOptionChain?(symbol: string, filters: OptionFilters): Promise<unknown>;

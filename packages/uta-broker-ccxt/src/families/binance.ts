@@ -9,6 +9,14 @@ export const binance: ExchangeFamily = {
     const coin = name.slice('LD'.length);
     return name.startsWith('LD') && !isCoin(name) && isCoin(coin) ? { coin, isFree: false } : { coin: name, isFree: true };
   },
+  // By its documents, a market wants one permission of each of its sets. Europeans lack those of the markets in Tether.
+  tradeableMarkets(balance) {
+    const { permissions } = balance.info as { permissions?: string[] };
+    return ({ info }) => {
+      const { permissionSets } = info as { permissionSets?: string[][] };
+      return !permissions || !permissionSets?.some((set) => set.length > 0 && !set.some((one) => permissions.includes(one)));
+    };
+  },
   missingTerms(order) {
     const { type, price, trailingDelta } = rawOrder(order);
     const limit = positivePrice(price);

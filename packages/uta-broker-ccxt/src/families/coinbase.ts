@@ -5,6 +5,7 @@ export const coinbase: ExchangeFamily = {
   // The library's usual way reads one page of wallets, and takes what orders tie up for free.
   options: { fetchBalance: 'v3PrivateGetBrokerageAccounts' },
   ordersPerPage: 100,
+  dollarCoins: ['USD', 'USDC', 'USDT'],
   nextPageParams: nextPageByCursor('cursor'),
   // The library sends an id of its own under the usual name.
   clientIdParams: (id) => ({ client_order_id: id }),

@@ -25,6 +25,7 @@ export const kraken: ExchangeFamily = {
     return { coin: coin === 'ETH2' ? 'ETH' : coin, isFree: ending === undefined ? base !== 'ETH2' : ending === 'F' };
   },
   numbersRequests: true,
+  dollarCoins: ['USD', 'USDC', 'USDT'],
   async fetchByClientId(exchange, id, symbol) {
     for (const list of ['fetchOpenOrders', 'fetchClosedOrders'] as const) {
       const orders = await exchange[list](symbol, undefined, undefined, { clientOrderId: id });

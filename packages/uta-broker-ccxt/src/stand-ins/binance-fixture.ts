@@ -7,6 +7,7 @@ import {
   sideOf,
   errorResponse,
   answerByPath,
+  type AccountAtExchange,
   type BookOrder,
   type ExchangeBook,
   type Fields,
@@ -16,7 +17,7 @@ import {
 const binanceStatus = { open: 'NEW', filled: 'FILLED', cancelled: 'CANCELED' };
 
 const idOf = (market: string) => market.replace('/', '');
-const usualAccount = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
+const usualAccount: AccountAtExchange = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
 
 /** MEXC speaks alike. */
 export function binanceLike(book: ExchangeBook, terms: Fields, rowOf: (order: BookOrder) => Fields, unknownOrder: Fields) {
@@ -27,18 +28,23 @@ export function binanceLike(book: ExchangeBook, terms: Fields, rowOf: (order: Bo
     'GET exchangeInfo': () => ({
       symbols: Object.keys(account.prices).map((market) => {
         const [baseAsset, quoteAsset] = coinsOf(market);
-        return { symbol: idOf(market), baseAsset, quoteAsset, isSpotTradingAllowed: true, ...terms };
+        // Which groups Europeans are in is only remembered.
+        const permissionSets = [[account.restricted?.includes(market) ? 'TRD_GRP_002' : 'SPOT', 'TRD_GRP_004']];
+        return { symbol: idOf(market), baseAsset, quoteAsset, isSpotTradingAllowed: true, permissionSets, ...terms };
       }),
     }),
     'GET account': () => ({
+      permissions: ['SPOT', 'TRD_GRP_005'],
       balances: book.balancesOf(account).map(({ name, free, held }) => ({ asset: name, free, locked: held })),
     }),
     'GET ticker/24hr'({ symbol }) {
       const tickers = tickersOf(account, (market, lastPrice) => ({ symbol: idOf(market), lastPrice }));
       return symbol ? tickers.find((ticker) => ticker.symbol === symbol) : tickers;
     },
-    'POST order': ({ side, price, quantity, quoteOrderQty, newClientOrderId }) =>
-      rowOf(book.place({ side: sideOf(side), price, quantity, money: quoteOrderQty, clientId: newClientOrderId })),
+    'POST order': ({ symbol: pair = '', side, price, quantity, quoteOrderQty, newClientOrderId }) =>
+      account.restricted?.map(idOf).includes(pair)
+        ? errorResponse(400, { code: -2010, msg: 'This symbol is not permitted for this account.' })
+        : rowOf(book.place({ pair, side: sideOf(side), price, quantity, money: quoteOrderQty, clientId: newClientOrderId })),
     'GET order': ({ orderId, origClientOrderId }) => orderOr(book.find(orderId, origClientOrderId)),
     'DELETE order': ({ orderId }) => orderOr(book.cancel(orderId)),
     'GET openOrders': () => book.openOrders().map(rowOf),
@@ -48,7 +54,7 @@ export function binanceLike(book: ExchangeBook, terms: Fields, rowOf: (order: Bo
 }
 
 export const binanceRow = (order: BookOrder): Fields => ({
-  symbol: 'SOLUSDT',
+  symbol: order.pair ?? 'SOLUSDT',
   orderId: Number(order.id),
   orderListId: -1,
   clientOrderId: order.clientId,

@@ -19,7 +19,7 @@ const perPage = 100;
 
 const rowOf = (order: BookOrder): Fields => ({
   order_id: order.id,
-  product_id: 'SOL-USDC',
+  product_id: order.pair ?? 'SOL-USDC',
   order_configuration:
     order.price === undefined
       ? { market_market_ioc: order.money === undefined ? { base_size: order.quantity } : { quote_size: order.money } }
@@ -84,11 +84,11 @@ export function coinbaseAnswers(book: ExchangeBook) {
         cursor: end < wallets.length ? String(end) : '',
       };
     },
-    'POST orders'({ client_order_id: clientId, side, order_configuration: configuration }) {
+    'POST orders'({ client_order_id: clientId, product_id: pair, side, order_configuration: configuration }) {
       const [configured = {}] = Object.values(configuration as unknown as Record<string, Record<string, string>>);
       const { base_size: quantity, quote_size: money, limit_price: price } = configured;
-      const order = book.place({ side: sideOf(side), price, quantity, money, clientId });
-      return { success: true, success_response: { order_id: order.id, product_id: 'SOL-USDC', side, client_order_id: clientId } };
+      const order = book.place({ pair, side: sideOf(side), price, quantity, money, clientId });
+      return { success: true, success_response: { order_id: order.id, product_id: pair, side, client_order_id: clientId } };
     },
     'GET orders/historical/batch'({ order_status: status, cursor = '0', limit }) {
       const from = Number(cursor);

@@ -30,7 +30,7 @@ const rowOf = (order: BookOrder): Fields => ({
   cumulative_quantity: order.filled,
   cumulative_value: worthOf(order),
   status: { open: 'ACTIVE', filled: 'FILLED', cancelled: 'CANCELED' }[order.status],
-  instrument_name: 'SOL_USDT',
+  instrument_name: order.pair ?? 'SOL_USDT',
   create_time: order.time,
   update_time: order.time,
   ...order.words,
@@ -67,8 +67,8 @@ export function cryptocomAnswers(book: ExchangeBook) {
     'private/user-balance': () => ({
       data: [{ instrument_name: 'USD', position_balances: book.balancesOf(account).map(balanceRowOf) }],
     }),
-    'private/create-order'({ side, price, quantity, notional, client_oid: clientId }) {
-      const order = book.place({ side: sideOf(side), price, quantity, money: notional, clientId });
+    'private/create-order'({ instrument_name: pair, side, price, quantity, notional, client_oid: clientId }) {
+      const order = book.place({ pair, side: sideOf(side), price, quantity, money: notional, clientId });
       return { order_id: order.id, client_oid: order.clientId };
     },
     'private/get-open-orders': () => ({ data: book.openOrders().map(rowOf) }),

@@ -18,6 +18,8 @@ export interface BookOrder {
   status: 'open' | 'filled' | 'cancelled';
   /** Where an exchange keeps several books, the name of this order's. */
   market: string | undefined;
+  /** Where a coin is sold for several kinds of money, the exchange's own name of this order's market. */
+  pair: string | undefined;
   /** In milliseconds, and another one for each order. */
   time: number;
   /** What the exchange tells of it in its own words, where the owner has placed a kind there that isn't offered here. */
@@ -34,6 +36,8 @@ export interface AccountAtExchange {
   prices: Record<string, string | undefined>;
   /** By the exchange's own names. */
   balances: Record<string, string>;
+  /** The markets in which the account may not trade. */
+  restricted?: string[];
 }
 
 /** All that there is, and the parts of it. */
@@ -48,12 +52,12 @@ export class ExchangeBook {
     this.account = account;
   }
 
-  place({ side, clientId = '', price, triggerPrice, quantity, money, market, words }: RequestedBookOrder): BookOrder {
+  place({ side, clientId = '', price, triggerPrice, quantity, money, market, pair, words }: RequestedBookOrder): BookOrder {
     const waits = (price ?? triggerPrice ?? words) !== undefined;
     const count = this.orders.length;
     const filled = waits ? '0' : (quantity ?? new Decimal(money ?? 0).div(100).toFixed());
     const status = waits ? 'open' : 'filled';
-    const order = { side, clientId, price, triggerPrice, quantity, money, market, filled, status, words } as const;
+    const order = { side, clientId, price, triggerPrice, quantity, money, market, pair, filled, status, words } as const;
     this.orders.push({ id: String(1001 + count), time: exchangeTime + count, ...order });
     return this.orders.at(-1)!;
   }
@@ -68,16 +72,17 @@ export class ExchangeBook {
   }
 
   /**
-   * What the account has of each coin by now, and what its waiting orders tie up. All orders are for SOL, and paid with dollars, or else
-   * with the first other coin.
+   * What the account has of each coin by now, and what its waiting orders tie up. All orders are for SOL. One that names no pair is paid with
+   * dollars, or else with the first other coin.
    */
   balancesOf({ balances }: AccountAtExchange): Balance[] {
     const others = Object.keys(balances).filter((name) => name !== 'SOL');
-    const money = others.find((name) => name.includes('USD')) ?? others[0];
+    const usualMoney = others.find((name) => name.includes('USD')) ?? others[0];
+    const moneyOf = (pair = '') => others.find((name) => pair.endsWith(name.replace(/^Z/, ''))) ?? usualMoney;
     return Object.entries(balances).map(([name, atFirst]) => {
       let [total, held] = [new Decimal(atFirst), new Decimal(0)];
-      for (const { side, status, price = 0, quantity = 0, filled, market } of this.orders) {
-        if (market === 'linear' || (name !== 'SOL' && name !== money)) continue;
+      for (const { side, status, price = 0, quantity = 0, filled, market, pair } of this.orders) {
+        if (market === 'linear' || (name !== 'SOL' && name !== moneyOf(pair))) continue;
         const change = name === 'SOL' ? new Decimal(filled) : new Decimal(filled).mul(-100);
         total = side === 'buy' ? total.add(change) : total.sub(change);
         if (status !== 'open' || (side === 'sell') !== (name === 'SOL')) continue;

@@ -8,6 +8,7 @@ import {
   sideOf,
   fieldsOf,
   answerByPath,
+  type AccountAtExchange,
   type BookOrder,
   type ExchangeBook,
   type Fields,
@@ -21,7 +22,7 @@ const rowOf = (order: BookOrder): Fields => ({
   status: { open: 'open', filled: 'closed', cancelled: 'canceled' }[order.status],
   opentm: order.time / 1000,
   descr: {
-    pair: 'SOLUSD',
+    pair: order.pair ?? 'SOLUSD',
     type: order.side,
     ordertype: order.price === undefined ? 'market' : 'limit',
     price: order.price ?? '0',
@@ -48,7 +49,7 @@ const pairOf = (market: string, status: string) => {
   return { altname: idOf(market), wsname: market, base, quote, pair_decimals: 2, lot_decimals: 3, ordermin: '0.01', status };
 };
 
-const usualAccount = { prices: { 'SOL/USD': '100' }, balances: { ZUSD: '1000', SOL: '2' } };
+const usualAccount: AccountAtExchange = { prices: { 'SOL/USD': '100' }, balances: { ZUSD: '1000', SOL: '2' } };
 
 /** The markets that are `suspended` have a price only when they are asked for by name. */
 export function krakenAnswers(book: ExchangeBook, suspended: string[] = []) {
@@ -69,10 +70,11 @@ export function krakenAnswers(book: ExchangeBook, suspended: string[] = []) {
       ),
     'POST BalanceEx': () =>
       Object.fromEntries(book.balancesOf(account).map(({ name, total, held }) => [name, { balance: total, hold_trade: held }])),
-    'POST AddOrder'({ type, ordertype, price, volume, oflags = '', cl_ord_id: clientId }) {
+    'POST AddOrder'({ pair = '', type, ordertype, price, volume, oflags = '', cl_ord_id: clientId }) {
+      if (account.restricted?.map(idOf).includes(pair)) return ['EAccount:Invalid permissions:USDT trading restricted for DE.'];
       const isMoney = oflags.split(',').includes('viqc');
-      const order = book.place({ side: sideOf(type), price, clientId, [isMoney ? 'money' : 'quantity']: volume });
-      return { descr: { order: `${type} ${volume} SOLUSD @ ${ordertype} ${price ?? ''}`.trim() }, txid: [order.id] };
+      const order = book.place({ pair, side: sideOf(type), price, clientId, [isMoney ? 'money' : 'quantity']: volume });
+      return { descr: { order: `${type} ${volume} ${pair} @ ${ordertype} ${price ?? ''}`.trim() }, txid: [order.id] };
     },
     'POST OpenOrders': ({ cl_ord_id: clientId }) => ({ open: rowsById(ordersOfClientId(book.openOrders(), clientId)) }),
     'POST ClosedOrders': ({ cl_ord_id: clientId }) => ({
@@ -91,6 +93,7 @@ export function krakenAnswers(book: ExchangeBook, suspended: string[] = []) {
     if (nonce <= lastNonce) return { error: ['EAPI:Invalid nonce'] };
     if (request.method === 'POST') lastNonce = nonce;
     const result = answerByPath(results, ({ url }) => url.pathname.split('/').at(-1)!, undefined)(request);
+    if (Array.isArray(result)) return { error: result as string[] };
     return result === undefined ? { error: ['EOrder:Unknown order'] } : { error: [], result };
   };
 }

@@ -159,6 +159,7 @@ export class UnifiedTradingAccount {
     if (accountNumber) broker.adoptAccountNumber?.(accountNumber);
     broker.adoptOrderIds?.(this.git.orders.orderIds);
     broker.adoptPositions?.(commits.at(-1)?.stateAfter.positions ?? []);
+    broker.adoptPurchases?.((holding) => this.git.lastPurchase(holding));
 
     this.connection = new BrokerConnection({
       broker,

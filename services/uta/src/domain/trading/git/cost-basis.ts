@@ -96,6 +96,7 @@ export class CostBook {
   readonly #holdings = new Map<string, Holding>();
   /** The holding that an instrument has counted to since its first fill: brokers don't always describe it in the same way. */
   readonly #holdingKeys = new Map<string, string>();
+  readonly #lastPurchases = new Map<string, Partial<Contract>>();
 
   add(contract: Partial<Contract>, step: CostStep): void {
     const key = this.holdingKey(contract);
@@ -103,16 +104,24 @@ export class CostBook {
     let holding = this.#holdings.get(key);
     if (holding === undefined) this.#holdings.set(key, (holding = new Holding()));
     holding.add(step);
+    if (step.direction === 'buy' && !step.isDifference) this.#lastPurchases.set(key, contract);
   }
 
   /** A part of a difference was the work of an order, which may tell what it has cost. Unless it is too long ago to be set right. */
   explain(contract: Partial<Contract>, difference: CostStep, quantity: Decimal, cost = difference.cost): void {
-    const holding = this.#holdings.get(this.holdingKey(contract));
+    const key = this.holdingKey(contract);
+    const holding = this.#holdings.get(key);
+    if (difference.direction === 'buy') this.#lastPurchases.set(key, contract);
     if (holding?.reduce(difference, quantity)) holding.add({ ...difference, quantity, cost, isDifference: false });
   }
 
   holdingKey(contract: Partial<Contract>): string {
     return this.#holdingKeys.get(contract.nerithId ?? '') ?? holdingKey(contract);
+  }
+
+  /** In which market the holding was bought last, as far as it was bought by an order. */
+  lastPurchase(holding: Partial<Contract>): Partial<Contract> | undefined {
+    return this.#lastPurchases.get(this.holdingKey(holding));
   }
 
   /** Null when no fill of the instrument is known. */

@@ -61,6 +61,11 @@ export class LedgerReader {
     return this.history.ledgerOrders.fills.costBook.get(contract);
   }
 
+  /** In which market the holding was bought last, as far as it was bought by an order. */
+  lastPurchase(holding: Partial<Contract>): Partial<Contract> | undefined {
+    return this.history.ledgerOrders.fills.costBook.lastPurchase(holding);
+  }
+
   /** Names what a trade of the instrument changes. */
   holdingKey(contract: Partial<Contract>): string {
     return this.history.ledgerOrders.fills.costBook.holdingKey(contract);
