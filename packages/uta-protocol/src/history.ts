@@ -47,7 +47,13 @@ export interface HistoryContract {
 
 export type Side = 'BUY' | 'SELL';
 
-export interface OrderHistoryEntry {
+/** Why an order has ended, as far as its status doesn't say it. */
+export interface OrderEnding {
+  /** It was valid for a day only, and the broker ended it: it was not cancelled from here. */
+  isExpired?: true;
+}
+
+export interface OrderHistoryEntry extends OrderEnding {
   orderId?: string;
   /** This is no order, but what was asked of one and refused; the terms are those that it would have had. */
   refused?: { action: 'modifyOrder' | 'cancelOrder'; orderId: string };
@@ -61,8 +67,6 @@ export interface OrderHistoryEntry {
   stopPrice?: string;
   timeInForce?: string;
   status: OperationStatus;
-  /** It was valid for a day only, and the broker ended it: it was not cancelled from here. */
-  isExpired?: true;
   filledQty?: string;
   avgFillPrice?: string;
   source: 'nerith' | 'external';

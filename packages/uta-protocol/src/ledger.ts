@@ -83,6 +83,8 @@ export interface GitCommit<O extends WireOrder = Order> {
   operations: Operation<O>[];
   results: OperationResult[];
   stateAfter: GitState;
+  /** The account couldn't be read afterwards: `stateAfter` is that of an older commit. */
+  repeatsState?: true;
   timestamp: string;
   /** The number of the round that the ledger was in then: only older releases counted rounds. */
   round?: number;
@@ -98,7 +100,7 @@ export interface GitExportState {
   head: string | null;
 }
 
-/** `stopEnded`: the broker has ended a stop by itself, while what it guarded is still held. */
+/** `stopEnded`: a stop has ended, and what it guarded is held without one. */
 export type RefusedOutcome = 'refused' | 'unknown' | 'stopEnded';
 
 /** What the broker refused of a commit or may have carried out unheard, and the stops that it has ended by itself. */

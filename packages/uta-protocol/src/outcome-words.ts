@@ -1,4 +1,5 @@
 // What became of operations, in words.
+import type { OrderEnding } from './history.ts';
 import type { JsonForm } from './json-form.ts';
 import type { OperationResult } from './ledger.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
@@ -20,7 +21,7 @@ export function whyNotCancelled({ action, success, status, orderState }: Omit<Ou
 }
 
 /** What became of an operation. */
-export function outcomeWords(result: Outcome & { isExpired?: boolean }, { number, price }: NumberFormats = plainFormats): string {
+export function outcomeWords(result: Outcome & OrderEnding, { number, price }: NumberFormats = plainFormats): string {
   const { status, error, filledQty, filledPrice } = result;
   const goesOn = whyNotCancelled(result);
   if (goesOn !== undefined) return goesOn;
@@ -31,7 +32,7 @@ export function outcomeWords(result: Outcome & { isExpired?: boolean }, { number
     case 'filled':
       return fill ? `filled: ${fill}` : 'filled';
     case 'cancelled':
-      if (result.isExpired === true) {
+      if (result.isExpired) {
         return `ended ${fill ? `after it had filled ${fill}` : 'unfilled'} at the broker: it was valid that day only`;
       }
       return fill ? `cancelled after it had filled ${fill}` : 'cancelled';

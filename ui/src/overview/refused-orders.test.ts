@@ -15,7 +15,7 @@ test.for([
   ],
   [
     { refused: `${buy} → refused`, stopEnded: `${sell} → cancelled` },
-    'The broker has ended a stop: Sell 1 AAPL at 95 USD or more, and 1 more',
+    'A stop has ended: Sell 1 AAPL at 95 USD or more, and 1 more',
     /without it$/,
   ],
 ] as const)('%j is told as "%s"', ([refused, title, reason]) => {

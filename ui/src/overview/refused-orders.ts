@@ -17,13 +17,13 @@ export interface RefusedOrders {
 /** The gravest first: a commit is told by it. */
 const titles: Record<RefusedOutcome, string> = {
   unknown: 'Nobody knows yet whether it was sent',
-  stopEnded: 'The broker has ended a stop',
+  stopEnded: 'A stop has ended',
   refused: 'Not carried out',
 };
 const outcomesByGravity = Object.keys(titles) as RefusedOutcome[];
 
 /**
- * What was to go out and was not taken, or never answered, and the stops that a broker has ended by itself. What trading itself has cut off
+ * What was to go out and was not taken, or never answered, and the stops that positions have lost. What trading itself has cut off
  * has a card of its own.
  */
 export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[] =>

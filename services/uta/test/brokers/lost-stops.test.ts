@@ -76,22 +76,23 @@ test.for(['takeProfit', 'stopLoss'])(
   },
 );
 
-test('a stop that the broker ends by itself is told for a day, or until the position is traded, and one that was cancelled here is not', async () => {
+test('a position that has lost its stop is told until it is guarded again, whoever has ended the stop', async () => {
   await using opened = await accountWithShares();
   const { account, alpaca, clock, push, buy, stop } = opened;
   const lostStops = () => account.git.status().refused?.flatMap(({ operations }) => operations) ?? [];
+  const lost = [expect.stringMatching(/^Sell 10 AAPL .* 80 USD.* → cancelled/)];
   account.stagePlaceOrder(stop);
   const [placed] = (await push()).submitted;
   await account.cancelAtOnce({ orderId: placed?.orderId ?? '' }, 'Not this one');
   await account.orderSync.sync();
-  expect(lostStops()).toEqual([]);
+  expect(lostStops()).toEqual(lost);
 
   account.stagePlaceOrder(stop);
   await push();
+  expect(lostStops()).toEqual([]);
   const order = alpaca.orders.at(-1) ?? expect.unreachable();
   order.status = 'canceled';
   await account.orderSync.sync();
-  const lost = [expect.stringMatching(/^Sell 10 AAPL .* 80 USD.* → cancelled/)];
   expect(lostStops()).toEqual(lost);
   for (const [status, told] of [
     ['new', []],
@@ -104,11 +105,24 @@ test('a stop that the broker ends by itself is told for a day, or until the posi
     expect(lostStops()).toEqual(told);
   }
   account.stagePlaceOrder({ ...buy, orderType: 'MKT', totalQuantity: '1' });
-  await account.git.reject('Not now', account.commit('One more').hash);
+  await push();
   expect(lostStops()).toEqual(lost);
-  account.stagePlaceOrder({ ...buy, orderType: 'MKT', totalQuantity: '1' });
+  account.stagePlaceOrder({ ...stop, totalQuantity: '11' });
   await push();
   expect(lostStops()).toEqual([]);
+});
+
+test('a stop that ended with a reverse split, after which the share has another name, is told', async () => {
+  await using opened = await accountWithShares();
+  const { account, alpaca, push, stop } = opened;
+  account.stagePlaceOrder(stop);
+  await push();
+  const held = alpaca.positions.get('AAPL') ?? expect.unreachable();
+  alpaca.positions.delete('AAPL');
+  alpaca.positions.set('F', { ...held, qty: held.qty.div(10) });
+  for (const order of alpaca.orders) if (order.type === 'stop') order.status = 'canceled';
+  await account.orderSync.sync();
+  expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopEnded'] }]);
 });
 
 test.for([false, true])(
@@ -154,6 +168,19 @@ test('a new stop in the same commit leaves nothing to warn of', async () => {
   expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
 });
 
+test('what is left after a part was sold in the place of its stop has none', async () => {
+  await using opened = await accountWithShares();
+  const { account, push, buy, stop } = opened;
+  account.stagePlaceOrder(stop);
+  account.stagePlaceOrder({ ...buy, orderType: 'STP', auxPrice: '120', tif: 'GTC' });
+  const [first, second] = (await push()).submitted;
+  account.stageCancelOrder({ orderId: second?.orderId ?? '' }); // would buy more, and guards nothing
+  expect((await push()).submitted[0]?.orderState?.warningText).toBeUndefined();
+  account.stageCancelOrder({ orderId: first?.orderId ?? '' });
+  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'MKT', totalQuantity: '4' });
+  expect((await push()).submitted[0]?.orderState?.warningText).toBe('Held without a stop now: 6 AAPL');
+});
+
 test('the stop of a purchase that still waits guards nothing of what is held', async () => {
   await using opened = await accountWithShares();
   const { account, push, buy, stop } = opened;
@@ -167,7 +194,7 @@ test('the stop of a purchase that still waits guards nothing of what is held', a
   const { submitted } = await push();
   expect(submitted[0]?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
   account.stageCancelOrder({ orderId: submitted[1]?.orderId ?? '' });
-  expect((await push()).submitted[0]?.orderState).toEqual({ status: 'Cancelled' });
+  expect((await push()).submitted[0]?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
 });
 
 test('a stop that was changed still guards, although the broker gives it a new id', async () => {

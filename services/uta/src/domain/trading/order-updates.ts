@@ -8,7 +8,7 @@ import type { AccountReader } from './account-reader.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { lateNewsMs, type EndedOrder } from './git/ledger-orders.ts';
-import { isUnpriced } from './git/order-record.ts';
+import { forgetsFill, isUnpriced } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
 
@@ -113,8 +113,10 @@ export class OrderUpdateFinder {
     const fill = finalFill(order);
     const isMore = isUnpriced(result) || result.status === 'unknown' || Number(fill?.filledQty) > Number(result.filledQty ?? 0);
     if (fill === undefined || !isMore) return undefined;
+    const update = this.#updateOf(ended, order);
+    if (forgetsFill(result, { ...fill, status: update.currentStatus })) return undefined;
     const booked = reader.wallet.bookedQuantitySince(Date.parse(endedAt), identity.stamp(order.contract), order.order);
-    return { ...this.#updateOf(ended, order), previousStatus, ...(booked.gt(0) && { bookedQty: booked.toFixed() }) };
+    return { ...update, previousStatus, ...(booked.gt(0) && { bookedQty: booked.toFixed() }) };
   }
 
   #updateOf({ orderId, symbol }: PendingOrderRef, order: OpenOrder): OrderStatusUpdate {

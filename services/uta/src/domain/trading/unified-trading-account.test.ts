@@ -362,6 +362,19 @@ describe('push', () => {
     expect(next.git.getPendingOrderIds()).toEqual([]);
   });
 
+  test('a paper purchase whose fill no commit tells stays filled, though the simulator has forgotten it', async () => {
+    const { account, buy, push, clock } = await open();
+    buy(1, 'BTC');
+    await push();
+    const { commits, head } = account.git.exportState();
+    for (const result of commits.flatMap(({ results }) => results)) Object.assign(result, { filledQty: undefined, filledPrice: undefined });
+    const ledger = { savedState: { commits, head } };
+    const next = new UnifiedTradingAccount(new MockBroker({ id: 'acct' }), { clock, log: quiet, ledger });
+    await next.connection.connect();
+    await next.orderSync.sync();
+    expect([next.git.orderHistory()[0]?.status, next.git.commitCount]).toEqual(['filled', 1]);
+  });
+
   test('hooks hear of a push and of a reject, and cannot harm them', async () => {
     const heard: string[] = [];
     const hook = (name: string) => (id: string) => {

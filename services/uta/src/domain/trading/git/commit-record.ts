@@ -62,9 +62,19 @@ const emptyState: GitState = {
   pendingOrders: [],
 };
 
+/** Whether a commit tells the whole account as it was afterwards. One that books a difference tells a part of it. */
+export const tellsAccount = ({ operations, repeatsState }: GitCommit<WireOrder>): boolean =>
+  repeatsState !== true && operations[0]?.action !== 'reconcileBalance';
+
 /** The account as the newest commit saw it that read the whole of it. */
 export const lastKnownState = (commits: readonly GitCommit<WireOrder>[]): GitState =>
-  commits.findLast(({ operations }) => operations[0]?.action !== 'reconcileBalance')?.stateAfter ?? emptyState;
+  commits.findLast(tellsAccount)?.stateAfter ?? emptyState;
+
+/** What a commit has of an account that couldn't be read. */
+export const repeatedState = (commits: readonly GitCommit<WireOrder>[]): Pick<GitCommit, 'stateAfter' | 'repeatsState'> => ({
+  stateAfter: lastKnownState(commits),
+  repeatsState: true,
+});
 
 /** How many results the ledger has got since a commit began to go out, when it held `countBefore` others. */
 export function resultCountMeanwhileField(

@@ -429,6 +429,12 @@ test.for([
   ).toEqual(waiting.length === 0 ? ['1'] : []); // the broker is asked again
 });
 
+test('an order that has filled stays so when a commit has taken a broker at its word that forgot it', () => {
+  const commits = commitsOf([[[buy(2), { orderId: '1', status: 'filled' }]], sync({ orderId: '1', status: 'cancelled', filledQty: '0' })]);
+  expect(ledgerOf(commits).orderHistory()).toMatchObject([{ status: 'filled' }]);
+  expect(ledgerOf(commits).tradeHistory()).toMatchObject([{ side: 'BUY', quantity: '2' }]);
+});
+
 test('of two lost orders of one commit each keeps its own outcome', () => {
   const unanswered = (clientOrderId: string): Entry => [
     { ...buy(1), clientOrderId },

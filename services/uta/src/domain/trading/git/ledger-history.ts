@@ -2,7 +2,6 @@ import { turn } from '@corvask/base/turns.ts';
 import { droppedPrefix, type GitCommit, type OperationAction, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { reviveCommit } from './commit-record.ts';
 import { LostStops } from './lost-stops.ts';
-import { isLostStop } from './observation-commits.ts';
 import { LedgerOrders } from './ledger-orders.ts';
 
 const orderActions = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
@@ -21,7 +20,7 @@ export const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>):
 /** The commits of a ledger and all that they tell. A new one costs the same, however many came before it. */
 export class LedgerHistory {
   readonly commits: GitCommit<WireOrder>[] = [];
-  /** Those with an order that the broker refused, or may have, or with a stop that it ended; oldest first. */
+  /** Those with an order that the broker refused, or may have, or with the end of a stop that its position lacks; oldest first. */
   readonly commitsWithRefusals: GitCommit<WireOrder>[] = [];
   readonly ledgerOrders = new LedgerOrders();
   readonly lostStops = new LostStops(this.ledgerOrders);
@@ -39,10 +38,11 @@ export class LedgerHistory {
   }
 
   addCommit(commit: GitCommit<WireOrder>): void {
-    this.lostStops.addCommit(commit, this.commits);
     this.commits.push(commit);
-    if (commit.results.some((result) => isRefusedOrUnknown(result) || isLostStop(result))) this.commitsWithRefusals.push(commit);
-    if (commit.operations.some(({ action }) => orderActions.has(action)) && wasApproved(commit)) this.lastApproved = commit;
     this.ledgerOrders.addCommit(commit);
+    this.lostStops.addCommit(commit);
+    if (commit.results.some((result, index) => isRefusedOrUnknown(result) || this.lostStops.isToldBy(commit, index)))
+      this.commitsWithRefusals.push(commit);
+    if (commit.operations.some(({ action }) => orderActions.has(action)) && wasApproved(commit)) this.lastApproved = commit;
   }
 }

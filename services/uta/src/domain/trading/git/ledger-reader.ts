@@ -5,7 +5,6 @@ import type {
   GitCommit,
   GitExportState,
   Operation,
-  OperationResult,
   PendingOrderRef,
   RefusedCommit,
   RefusedOutcome,
@@ -15,7 +14,6 @@ import type {
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
-import { isLostStop } from './observation-commits.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type EndedOrder, type LedgerOrders } from './ledger-orders.ts';
 import { isUnpriced } from './order-record.ts';
@@ -128,22 +126,24 @@ export class LedgerReader {
   }
 
   /**
-   * What the broker refused of a commit, or may have, and stops that it ended, without what has been settled since. An order that was taken
+   * What the broker refused of a commit, or may have, and stops that have ended, without what has been settled since. An order that was taken
    * first and refused later is told by the commit that heard of it.
    */
   #refusalsOf(commit: GitCommit<WireOrder>): { words: string; outcome: RefusedOutcome }[] {
-    const outcomes = commit.results.map((result, index) => this.#refusedOutcome(commit.operations[index] ?? commit.operations[0], result));
+    const outcomes = commit.results.map((_, index) => this.#refusedOutcome(commit, index));
     if (outcomes.every((outcome) => outcome === undefined)) return []; // most are dealt with by now, and words take their time
     const [entry] = this.log({}, [commit]);
     return (entry?.operations ?? []).flatMap(({ change: words }, index) => {
       const outcome = outcomes[index];
-      return outcome && words ? [{ words, outcome }] : [];
+      return outcome && words ? [{ words: outcome === 'stopEnded' ? words.replace(/^Cancel: /, '') : words, outcome }] : [];
     });
   }
 
-  #refusedOutcome(operation: Operation<WireOrder> | undefined, result: OperationResult): RefusedOutcome | undefined {
-    if (!operation) return undefined;
-    if (isLostStop(result)) return this.history.lostStops.isOpen(result) ? 'stopEnded' : undefined;
+  #refusedOutcome(commit: GitCommit<WireOrder>, index: number): RefusedOutcome | undefined {
+    const operation = commit.operations[index] ?? commit.operations[0];
+    const result = commit.results[index];
+    if (!operation || !result) return undefined;
+    if (this.history.lostStops.isToldBy(commit, index)) return 'stopEnded';
     const newest = this.orders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
     return newest.status === 'unknown' ? 'unknown' : 'refused';

@@ -2,7 +2,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
 import type { OrderLeg } from '@corvask/uta-protocol/broker.ts';
-import type { GitCommit, OperationResult, OrderStatusUpdate, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, OrderStatusUpdate, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import { projectOperation, withdrawnPrefix } from './commit-record.ts';
 
@@ -24,34 +24,24 @@ export interface ObservedOrder {
   legs?: OrderLeg[];
 }
 
-const lostStopText = 'The broker has ended this stop by itself';
-
-/** Whether the ledger has heard that a position lost its stop without anybody's doing. */
-export const isLostStop = ({ action, orderState }: Pick<OperationResult, 'action' | 'orderState'>): boolean =>
-  action === 'syncOrders' && orderState?.warningText === lostStopText;
-
 /** What became of orders at the broker. */
-export function orderUpdatesCommit(updates: OrderStatusUpdate[], lostStops: readonly OrderStatusUpdate[] = []): CommitContent {
+export function orderUpdatesCommit(updates: OrderStatusUpdate[]): CommitContent {
   const named = updates.slice(0, 3).map(({ symbol, currentStatus }) => `${symbol} ${currentStatus}`);
   const more = updates.length > 3 ? ` +${updates.length - 3} more` : '';
   return {
     message: `[sync] ${named.join(', ')}${more}`,
     operations: [{ action: 'syncOrders' }],
-    results: updates.map((update) => {
-      const { orderId, symbol, currentStatus, filledQty, filledPrice, bookedQty, side } = update;
-      return {
-        action: 'syncOrders',
-        success: true,
-        orderId,
-        symbol,
-        status: currentStatus,
-        ...(lostStops.includes(update) && { orderState: { status: 'Cancelled', warningText: lostStopText } }),
-        ...(filledQty !== undefined && { filledQty }),
-        ...(filledPrice !== undefined && { filledPrice }),
-        ...(bookedQty !== undefined && { bookedQty }),
-        ...(side !== undefined && { side }),
-      };
-    }),
+    results: updates.map(({ orderId, symbol, currentStatus, filledQty, filledPrice, bookedQty, side }) => ({
+      action: 'syncOrders',
+      success: true,
+      orderId,
+      symbol,
+      status: currentStatus,
+      ...(filledQty !== undefined && { filledQty }),
+      ...(filledPrice !== undefined && { filledPrice }),
+      ...(bookedQty !== undefined && { bookedQty }),
+      ...(side !== undefined && { side }),
+    })),
   };
 }
 

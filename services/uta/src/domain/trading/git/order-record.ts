@@ -1,6 +1,6 @@
 // What the ledger knows of one order, and what that means.
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { OrderHistoryEntry, Side } from '@corvask/uta-protocol/history.ts';
+import type { OrderEnding, Side } from '@corvask/uta-protocol/history.ts';
 import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import type { CountedFills } from './fills.ts';
@@ -35,7 +35,7 @@ export interface OrderRecord {
   clientOrderId?: string;
   /** Missing when only the id is known. */
   origin: OrderOrigin | undefined;
-  /** Never written into: a change makes new ones. The close of a position has none until it is changed. */
+  /** Never written into: a change makes new ones. The close of a position has none until it is changed or seen waiting. */
   terms: LedgerOrder | undefined;
   /** The newest answer about it, or news. Missing for an exit that waits since it came with its order. */
   result: OperationResult | undefined;
@@ -69,15 +69,19 @@ export function newestOf(order: OrderRecord): OrderRecord {
 
 export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.status ?? 'submitted';
 
-export type OrderEnding = Pick<OrderHistoryEntry, 'isExpired'>;
-
-/** Why an order has ended, as far as its status doesn't say it. The history and the words of the log have it from here. */
+/** The history and the words of the log have it from here. */
 export function endingOf(order: OrderRecord): OrderEnding {
   const { result, terms, wasCancelledHere } = order;
   // The broker has ended an order that was valid for a day only. Whether that day was over isn't known.
   const isExpired = result?.status === 'cancelled' && result.action === 'syncOrders' && terms?.order.tif === 'DAY' && !wasCancelledHere;
   return isExpired ? { isExpired } : {};
 }
+
+/** Whether news takes back what an order has filled. It stays so: a paper account knows nothing of orders from before its start. */
+export const forgetsFill = (known: OperationResult | undefined, news: Pick<OperationResult, 'status' | 'filledQty'>): boolean =>
+  (known?.status === 'filled' || Number(known?.filledQty) > 0) &&
+  (news.status === 'cancelled' || news.status === 'rejected') &&
+  !(Number(news.filledQty) > 0);
 
 /** A cancelled order may have filled a part before, or more than was told at first. */
 export const mayChangeLater = ({ status, filledQty, filledPrice }: OperationResult): boolean =>

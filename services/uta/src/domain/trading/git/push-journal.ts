@@ -2,7 +2,7 @@
 import { readJsonLines } from '@corvask/base/json-lines.ts';
 import { droppedPrefix, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
-import { lastKnownState, resultCountMeanwhileField, reviveCommit } from './commit-record.ts';
+import { repeatedState, resultCountMeanwhileField, reviveCommit } from './commit-record.ts';
 import { failedResult } from './operation-result.ts';
 import { isSafeToRepeat } from './operation-sending.ts';
 import { LedgerOrders } from './ledger-orders.ts';
@@ -119,7 +119,7 @@ const gapCommit = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<
   message: '[gap] Commits are missing here: the files of this ledger were copied at different times',
   operations: [],
   results: [],
-  stateAfter: lastKnownState(before),
+  ...repeatedState(before),
   timestamp,
 });
 
@@ -134,7 +134,7 @@ const droppedPendingCommit = (
   message: `${droppedPrefix}${message}`,
   operations,
   results: operations.map(({ action }) => failedResult(action, droppedPendingText)),
-  stateAfter: lastKnownState(before),
+  ...repeatedState(before),
   timestamp,
 });
 
@@ -156,7 +156,7 @@ function interruptedCommit(
     if (index > lastSentIndex) return failedResult(action, unsentText);
     return results[index] ?? failedResult(action, unansweredText);
   });
-  const stateAfter = lastKnownState(before);
+  const state = repeatedState(before);
   return {
     hash,
     parentHash: before.at(-1)?.hash ?? null,
@@ -164,9 +164,9 @@ function interruptedCommit(
     operations,
     results: withLostExitWarnings(
       outcomes,
-      replacementsIn(operations, (id) => ledgerOrders.ledgerOrder(id), stateAfter.positions),
+      replacementsIn(operations, (id) => ledgerOrders.ledgerOrder(id), state.stateAfter.positions),
     ),
-    stateAfter,
+    ...state,
     timestamp,
     ...resultCountMeanwhileField(before, countBefore),
   };

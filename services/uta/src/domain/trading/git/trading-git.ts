@@ -30,6 +30,7 @@ import {
   operationsThroughJson,
   stateThroughJson,
   lastKnownState,
+  repeatedState,
   resultCountMeanwhileField,
   projectOperation,
   reviveCommit,
@@ -38,7 +39,6 @@ import {
 } from './commit-record.ts';
 import { isDropped, LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
-import { stopsEndedByBroker, waitingStops, withLostStops } from './lost-stops.ts';
 import { sleepDetector } from './sleep-detector.ts';
 import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
@@ -65,7 +65,7 @@ interface PendingCommit {
   givesWay: boolean;
 }
 
-interface NewCommit extends CommitContent, Pick<GitCommit, 'hash' | 'stateAfter' | 'resultsMeanwhile'> {
+interface NewCommit extends CommitContent, Pick<GitCommit, 'hash' | 'stateAfter' | 'repeatsState' | 'resultsMeanwhile'> {
   timestamp?: string;
   by?: string | undefined;
 }
@@ -255,20 +255,18 @@ export class TradingGit extends LedgerReader {
     const operations = throughJson([projectOperation(operation)]);
     const { hash, timestamp } = this.#hashCommit(message, operations);
     await this.#beginInJournal({ hash, message, operations, timestamp });
-    const stops = waitingStops(this.history.ledgerOrders);
     const answer = await sendOperation(this.#config, operation);
     this.#config.journal?.noteResult(hash, 0, answer);
-    const { results, stateAfter } = await this.#resultsAndStateAfter(operations, [answer], stops);
+    const results = [answer];
     // The order is cancelled, whether or not the disk takes its commit or the account was closed meanwhile.
-    await this.#append({ hash, message, operations, results, stateAfter }).catch(() => undefined);
+    await this.#append({ hash, message, operations, results, ...(await this.#stateAfter()) }).catch(() => undefined);
     return pushResultOf({ hash, message, results });
   }
 
   /** Records what became of orders at the broker. */
   async sync(updates: OrderStatusUpdate[], stateAfter: GitState): Promise<SyncResult> {
     this.#assertOpen();
-    const lostStops = stopsEndedByBroker(updates, { ledgerOrders: this.history.ledgerOrders, positions: stateAfter.positions });
-    const hash = updates.length === 0 ? (this.head ?? '') : await this.record(orderUpdatesCommit(updates, lostStops), stateAfter);
+    const hash = updates.length === 0 ? (this.head ?? '') : await this.record(orderUpdatesCommit(updates), stateAfter);
     return { hash, updatedCount: updates.length, updates };
   }
 
@@ -354,9 +352,8 @@ export class TradingGit extends LedgerReader {
     this.#sending = { hash, message, operations, since, by: by ?? null };
     const before = await this.#stateBefore(sent);
     await this.#beginInJournal({ hash, message, operations, timestamp: since });
-    const stops = waitingStops(this.history.ledgerOrders);
     const countBefore = this.commitCount;
-    const answers = await sendOperations(this.#config, {
+    const results = await sendOperations(this.#config, {
       hash,
       operations: sent,
       betweenOperations: () => this.#turns.runWaitingWrites(),
@@ -367,28 +364,20 @@ export class TradingGit extends LedgerReader {
     });
     if (!isPending) {
       for (const [index, one] of sent.entries()) {
-        if ('contract' in one && answers[index]?.status !== 'rejected') this.#holdingsTradedByOwner.add(holdingKey(one.contract));
+        if ('contract' in one && results[index]?.status !== 'rejected') this.#holdingsTradedByOwner.add(holdingKey(one.contract));
       }
     }
-    const { results, stateAfter } = await this.#resultsAndStateAfter(operations, answers, stops);
-    const commit = { hash, message, operations, results, stateAfter, by, ...resultCountMeanwhileField(this.history.commits, countBefore) };
+    const state = await this.#stateAfter();
+    const commit = { hash, message, operations, results, ...state, by, ...resultCountMeanwhileField(this.history.commits, countBefore) };
     await this.#append(commit).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (orders were sent, see commit ${hash})`, { cause: error });
     });
     return pushResultOf({ hash, message, results });
   }
 
-  /** What came of operations, with the account as it is after them. */
-  async #resultsAndStateAfter(
-    operations: Operation<WireOrder>[],
-    results: OperationResult[],
-    stops: ReturnType<typeof waitingStops>,
-  ): Promise<Pick<GitCommit, 'results' | 'stateAfter'>> {
-    const state = await this.#readState(maxStateAfterMs);
-    return {
-      results: withLostStops({ operations, results, ledgerOrders: this.history.ledgerOrders, stops }, state),
-      stateAfter: state ?? lastKnownState(this.history.commits),
-    };
+  async #stateAfter(ms = maxStateAfterMs): Promise<Pick<GitCommit, 'stateAfter' | 'repeatsState'>> {
+    const state = await this.#readState(ms);
+    return state ? { stateAfter: state } : repeatedState(this.history.commits);
   }
 
   /** Which orders protect a position depends on its side, and it may have been opened elsewhere. Matters only where orders are replaced. */
@@ -429,9 +418,8 @@ export class TradingGit extends LedgerReader {
       error: reason || (withdrawnBy ? `Withdrawn by ${withdrawnBy}` : 'Rejected by user'),
     }));
     // An agent that takes back its own commit doesn't have the owner wait for the broker.
-    const state = withdrawnBy ? undefined : await this.#readState(maxStateBeforeMs);
-    const stateAfter = state ?? lastKnownState(this.history.commits);
-    await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => {
+    const state = withdrawnBy ? repeatedState(this.history.commits) : await this.#stateAfter(maxStateBeforeMs);
+    await this.#append({ hash, message, operations, results, ...state, by }).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (nothing was sent, see commit ${hash})`, { cause: error });
     });
     return { hash, message, operationCount: operations.length };
@@ -444,21 +432,29 @@ export class TradingGit extends LedgerReader {
     operations,
     results,
     stateAfter,
+    repeatsState,
     timestamp = this.#now(),
     by,
     resultsMeanwhile,
   }: NewCommit): Promise<void> {
-    this.history.addCommit({
+    const commit: GitCommit<WireOrder> = {
       hash,
       parentHash: this.head,
       message,
       operations: operationsThroughJson(operations),
       results: throughJson(results),
       stateAfter,
+      ...(repeatsState && { repeatsState }),
       timestamp,
       ...(by && { by }),
       ...(resultsMeanwhile && { resultsMeanwhile }),
-    });
+    };
+    this.history.addCommit(commit);
+    // The answer to whoever has sent it tells the same.
+    for (const { index, text } of this.history.lostStops.warningsFor(commit)) {
+      for (const result of [results[index], commit.results[index]])
+        if (result) result.orderState = { status: 'Cancelled', ...result.orderState, warningText: text };
+    }
     this.head = hash;
     if (hash === this.#sending?.hash) this.#sending = undefined;
     if (hash === this.#pending?.hash) this.#endPending(this.#pending, results[0]?.status);
