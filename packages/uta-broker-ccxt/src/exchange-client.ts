@@ -307,7 +307,9 @@ function enterDemo(exchange: Exchange, demoTrading: boolean): void {
 }
 
 /** Headers by which the library's makers earn on the owner's orders. */
-const partnerHeaders = ['Referer', 'X-CHANNEL-API-CODE'];
+const partnerHeaders = 'Referer source X-CHANNEL-API-CODE X-Gate-Channel-Id KC-API-PARTNER KC-API-PARTNER-SIGN KC-API-PARTNER-VERIFY'.split(
+  ' ',
+);
 
 /** The library tells one cause of a request that failed. */
 function failWithCause(error: unknown): never {

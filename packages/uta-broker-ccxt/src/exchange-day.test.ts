@@ -83,6 +83,21 @@ describe.for(exchangeRows)('$exchange', (row) => {
     await expect(broker.getOrder(orderId.replace(/^[^!@]+/, '77'))).resolves.toBeUndefined();
   });
 
+  test('no request of an order names the makers of the library, who would earn on it', async () => {
+    const signs: unknown[] = [];
+    const answers = (book: ExchangeBook) => {
+      const answer = row.answers(book);
+      return (request: PeerRequest) => {
+        const said = { ...Object.fromEntries(request.headers), url: request.url.href, body: request.body };
+        signs.push(...Object.entries(said).filter((entry) => /ccxt|p4sve|6b9ad766|partner/i.test(entry.join(' '))));
+        return answer(request);
+      };
+    };
+    const { place } = await open({ ...row, answers });
+    expect(await place('BUY', limit)).toMatchObject({ success: true });
+    expect(signs).toEqual([]);
+  });
+
   test('an order of any kind whose answer is lost is found, or its outcome is not known, and it is sent once', async () => {
     const { broker, book, contract, place, faults } = await open(row);
     const lose = (arrives: boolean) => faults.push({ arrives, answer: foreignAnswers[0]! });

@@ -11,6 +11,6 @@ export const bitstamp: ExchangeFamily = {
     const amount = new Decimal(rest).add(order.filled ?? 0).toFixed() as never;
     if (order.status !== 'open') return { ...order, amount };
     const listed = (await exchange.fetchOpenOrders(symbol)).find((waiting) => waiting.id === id);
-    return { ...listed, ...order, ...(listed && { side: listed.side, type: listed.type, price: listed.price }), amount };
+    return { ...order, ...(listed && { side: listed.side, type: listed.type, price: listed.price }), amount };
   },
 };

@@ -1,9 +1,16 @@
-import { rawOrder, positivePrice, unknownOrderCodes, defaultFamily, type ExchangeFamily } from '../exchange-family.ts';
+import type { Exchange } from 'ccxt';
+import { rawOrder, positivePrice, unknownOrderCodes, defaultFamily, type ExchangeFamily, type Params } from '../exchange-family.ts';
 
 export const cryptocom: ExchangeFamily = {
   ...defaultFamily,
-  correctLibrary: unknownOrderCodes('212', '316'),
   dollarCoins: ['USD', 'USDC', 'USDT'],
+  correctLibrary(exchange) {
+    unknownOrderCodes('212', '316')(exchange);
+    const library = exchange as Exchange & { createOrderRequest: (...order: unknown[]) => Params };
+    const form = library.createOrderRequest.bind(library);
+    // The number by which the library's makers earn on an order.
+    library.createOrderRequest = (...order) => exchange.omit(form(...order), 'broker_id') as Params;
+  },
   clientIdParams: (id) => ({ client_oid: id }), // the library drops it under the usual name
   missingTerms(order) {
     const { ref_price: trigger, order_type: type } = rawOrder(order);
