@@ -15,6 +15,7 @@ export const bitfinex: ExchangeFamily = {
   },
   isRefusal: (answer) => Array.isArray(answer) && answer[0] === 'error',
   readsNoCurrencies: true,
+  dollarCoins: ['USD', 'USDT', 'USDC'],
   numbersRequests: true,
   missingTerms(order) {
     const [type, distance] = [8, 18].map((place) => (order.info as unknown[])[place]);

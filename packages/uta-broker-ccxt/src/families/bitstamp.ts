@@ -5,6 +5,7 @@ import { defaultFamily, rawOrder, type ExchangeFamily } from '../exchange-family
 export const bitstamp: ExchangeFamily = {
   ...defaultFamily,
   readsNoCurrencies: true,
+  dollarCoins: ['USD', 'USDC', 'USDT'],
   async fetchOrder(exchange, id, symbol) {
     const order = await exchange.fetchOrder(id, symbol);
     const { amount_remaining: rest = '0' } = rawOrder(order) as { amount_remaining?: string };

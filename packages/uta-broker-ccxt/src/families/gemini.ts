@@ -19,6 +19,7 @@ export const gemini: ExchangeFamily = {
   numbersRequests: true,
   // They stand on a web page.
   readsNoCurrencies: true,
+  dollarCoins: ['USD', 'USDC', 'USDT'],
   marketNeedsPrice: true,
   correctLibrary(exchange) {
     const createOrder = exchange.createOrder.bind(exchange);

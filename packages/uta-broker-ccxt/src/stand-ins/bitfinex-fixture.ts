@@ -13,7 +13,7 @@ function rowOf(order: BookOrder): unknown[] {
   return Object.assign(row, {
     0: Number(order.id),
     2: Number(order.clientId),
-    3: 'tSOLUSD',
+    3: order.pair ?? 'tSOLUSD',
     4: order.time,
     5: order.time,
     6: amount.sub(order.filled).mul(sign).toNumber(),
@@ -57,25 +57,25 @@ export function bitfinexAnswers(book: ExchangeBook) {
     const sent = JSON.parse(body === '' ? '{}' : body) as {
       id?: number[];
       limit?: number;
+      symbol?: string;
       type?: string;
       amount?: string;
       price?: string;
       cid?: unknown;
     };
-    switch (path) {
+    switch (path.replace(/\/tSOL\w+/, '')) {
       case 'auth/r/wallets':
         return book.balancesOf(account).map(({ name, total, free }) => ['exchange', name, +total, 0, +free, null, null]);
       case 'auth/r/orders':
-      case 'auth/r/orders/tSOLUSD':
         return list(book.openOrders(), { limit: 2500, ...sent });
-      case 'auth/r/orders/tSOLUSD/hist':
+      case 'auth/r/orders/hist':
         return list(book.orders.filter(({ status }) => status !== 'open').toReversed(), sent);
       case 'auth/w/order/submit': {
-        const { amount = '0', type, price, cid } = sent;
+        const { symbol: pair, amount = '0', type, price, cid } = sent;
         if (typeof cid !== 'number' || cid >= 2 ** 45) return refusal(10_020, 'cid: invalid');
         const quantity = amount.replace('-', '');
         const side = sideOf(amount.startsWith('-') ? 'sell' : 'buy');
-        const order = book.place({ side, quantity, clientId: String(cid), ...(type === 'EXCHANGE LIMIT' && { price }) });
+        const order = book.place({ pair, side, quantity, clientId: String(cid), ...(type === 'EXCHANGE LIMIT' && { price }) });
         return notice([rowOf(order)], 'Submitting 1 orders.');
       }
       case 'auth/w/order/cancel': {

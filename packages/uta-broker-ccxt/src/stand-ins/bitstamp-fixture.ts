@@ -25,7 +25,7 @@ const rowOf = (order: BookOrder): Fields => ({
   type: order.side === 'buy' ? '0' : '1',
   price: order.price ?? '100',
   amount: order.quantity,
-  currency_pair: 'SOL/USD',
+  currency_pair: `SOL/${(order.pair ?? 'solusd').slice('sol'.length).toUpperCase()}`,
 });
 
 /** As it is told by itself: without its side, its price and its market. */
@@ -35,7 +35,17 @@ const statusOf = (order: BookOrder): Fields => ({
   status: { open: 'Open', filled: 'Finished', cancelled: 'Canceled' }[order.status],
   amount_remaining: isFilled(order) ? '0.00000000' : order.quantity,
   transactions: isFilled(order)
-    ? [{ tid: order.time, price: '100', sol: order.filled, usd: worthOf(order), fee: '0', datetime: timeOf(order), type: 2 }]
+    ? [
+        {
+          tid: order.time,
+          price: '100',
+          sol: order.filled,
+          [(order.pair ?? 'solusd').slice('sol'.length)]: worthOf(order),
+          fee: '0',
+          datetime: timeOf(order),
+          type: 2,
+        },
+      ]
     : [],
 });
 
@@ -51,7 +61,7 @@ const marketTerms = {
   market_type: 'SPOT',
 };
 
-const usualAccount = { prices: { 'SOL/USD': '100' }, balances: { usd: '1000', SOL: '2' } };
+const usualAccount = { prices: { 'SOL/USD': '100' }, balances: { USD: '1000', SOL: '2' } };
 
 export function bitstampAnswers(book: ExchangeBook) {
   const account = book.account ?? usualAccount;
@@ -72,9 +82,9 @@ export function bitstampAnswers(book: ExchangeBook) {
   };
   const answer = answerByPath(answers, ({ url }) => url.pathname.replace(/^\/api\/v2\//, '').replace(/\/$/, ''), []);
   return (request: PeerRequest): unknown => {
-    const [, side, isMarket] = /\/(buy|sell)\/(market\/)?solusd\/$/.exec(request.url.pathname) ?? [];
+    const [, side, isMarket, pair] = /\/(buy|sell)\/(market\/)?(sol\w+)\/$/.exec(request.url.pathname) ?? [];
     if (side === undefined) return answer(request);
     const { amount = '', price, client_order_id: clientId = '' } = Object.fromEntries(new URLSearchParams(request.body));
-    return rowOf(book.place({ side: sideOf(side), quantity: amount, clientId, ...(!isMarket && { price }) }));
+    return rowOf(book.place({ pair, side: sideOf(side), quantity: amount, clientId, ...(!isMarket && { price }) }));
   };
 }

@@ -20,7 +20,7 @@ const usualAccount = { prices: { 'SOL/EUR': '100', 'USDC/EUR': '0.8' }, balances
 const rowOf = (order: BookOrder): Fields => ({
   orderId: order.id,
   clientOrderId: order.clientId,
-  market: 'SOL-EUR',
+  market: order.pair ?? 'SOL-EUR',
   created: order.time,
   updated: order.time,
   status: { open: 'new', filled: 'filled', cancelled: 'canceled' }[order.status],
@@ -56,9 +56,9 @@ export function bitvavoAnswers(book: ExchangeBook) {
       return id ? tickers.find(({ market }) => market === id) : tickers;
     },
     'GET balance': () => book.balancesOf(account).map(({ name, free, held }) => ({ symbol: name, available: free, inOrder: held })),
-    'POST order'({ side, price, amount, clientOrderId, operatorId }) {
+    'POST order'({ market: pair, side, price, amount, clientOrderId, operatorId }) {
       if (!operatorId) return errorResponse(400, { errorCode: 203, error: 'operatorId parameter is required.' });
-      return rowOf(book.place({ side: sideOf(side), price, quantity: amount, clientId: clientOrderId }));
+      return rowOf(book.place({ pair, side: sideOf(side), price, quantity: amount, clientId: clientOrderId }));
     },
     'GET order': ({ orderId, clientOrderId }) => orderOr(book.find(orderId, clientOrderId)),
     'DELETE order': ({ orderId }) => orderOr(book.cancel(orderId), (order) => ({ orderId: order.id })),

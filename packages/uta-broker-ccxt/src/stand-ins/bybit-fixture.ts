@@ -55,7 +55,9 @@ export const bybitAnswers =
     const isMoney = market === 'spot' && orderType === 'Market' && side === 'Buy' && marketUnit !== 'baseCoin';
     switch (request.url.pathname) {
       case '/v5/account/wallet-balance': {
-        const coin = book.balancesOf(usualAccount).map(({ name, total, held }) => ({ coin: name, walletBalance: total, locked: held }));
+        const coin = book
+          .balancesOf(book.account ?? usualAccount)
+          .map(({ name, total, held }) => ({ coin: name, walletBalance: total, locked: held }));
         return success({ list: [{ accountType: 'UNIFIED', coin }] });
       }
       case '/v5/order/create': {

@@ -78,7 +78,7 @@ export class ExchangeBook {
   balancesOf({ balances }: AccountAtExchange): Balance[] {
     const others = Object.keys(balances).filter((name) => name !== 'SOL');
     const usualMoney = others.find((name) => name.includes('USD')) ?? others[0];
-    const moneyOf = (pair = '') => others.find((name) => pair.endsWith(name.replace(/^Z/, ''))) ?? usualMoney;
+    const moneyOf = (pair = '') => others.find((name) => pair.toUpperCase().endsWith(name.replace(/^Z/, ''))) ?? usualMoney;
     return Object.entries(balances).map(([name, atFirst]) => {
       let [total, held] = [new Decimal(atFirst), new Decimal(0)];
       for (const { side, status, price = 0, quantity = 0, filled, market, pair } of this.orders) {

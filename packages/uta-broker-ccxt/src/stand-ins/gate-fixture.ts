@@ -22,7 +22,7 @@ const rowOf = (order: BookOrder): Fields => ({
   create_time_ms: order.time,
   update_time_ms: order.time,
   status: { open: 'open', filled: 'closed', cancelled: 'cancelled' }[order.status],
-  currency_pair: 'SOL_USDT',
+  currency_pair: order.pair ?? 'SOL_USDT',
   type: order.price === undefined ? 'market' : 'limit',
   account: 'spot',
   side: order.side,
@@ -81,11 +81,11 @@ export function gateAnswers(book: ExchangeBook, { isUnified = false } = {}) {
       ),
     }),
     'GET account/detail': () => ({ user_id: 1, key: { mode: isUnified ? 2 : 1 } }),
-    'POST spot/orders'({ side, type, price, amount, text: clientId = '' }) {
+    'POST spot/orders'({ currency_pair: pair, side, type, price, amount, text: clientId = '' }) {
       if (!/^t-[\w.-]{1,28}$/.test(clientId)) return errorResponse(400, { label: 'INVALID_PARAM_VALUE', message: 'invalid text' });
       const isMoney = type === 'market' && side === 'buy';
       return rowOf(
-        book.place({ side: sideOf(side), clientId, [isMoney ? 'money' : 'quantity']: amount, ...(type === 'limit' && { price }) }),
+        book.place({ pair, side: sideOf(side), clientId, [isMoney ? 'money' : 'quantity']: amount, ...(type === 'limit' && { price }) }),
       );
     },
     'GET spot/open_orders'({ page = '1' }) {

@@ -13,7 +13,7 @@ import {
 const rowOf = (order: BookOrder): Fields => ({
   order_id: order.id,
   id: order.id,
-  symbol: 'solusd',
+  symbol: order.pair ?? 'solusd',
   exchange: 'gemini',
   avg_execution_price: isFilled(order) ? '100.00' : '0.00',
   side: order.side,
@@ -33,6 +33,7 @@ const rowOf = (order: BookOrder): Fields => ({
 interface Sent {
   client_order_id?: string;
   order_id?: string;
+  symbol?: string;
   type?: string;
   side?: string;
   amount?: string;
@@ -77,10 +78,10 @@ export function geminiAnswers(book: ExchangeBook) {
       case 'order/cancel':
         return orderOr(book.cancel(id));
       case 'order/new': {
-        const { side, type, amount, price, options } = sent;
+        const { symbol: pair, side, type, amount, price, options } = sent;
         if (type !== 'exchange limit') return refusal(400, 'InvalidOrderType', `Invalid order type for symbol SOLUSD: '${type}'`);
         const waits = options?.includes('immediate-or-cancel') !== true;
-        return rowOf(book.place({ side: sideOf(side), quantity: amount, clientId, ...(waits && { price }) }));
+        return rowOf(book.place({ pair, side: sideOf(side), quantity: amount, clientId, ...(waits && { price }) }));
       }
     }
     return refusal(404, 'EndpointNotFound', 'There is no such endpoint');

@@ -14,7 +14,7 @@ import {
 
 const rowOf = (order: BookOrder): Fields => ({
   id: Number(order.id),
-  symbol: 'solusdt',
+  symbol: order.pair ?? 'solusdt',
   'account-id': 1_528_640,
   'client-order-id': order.clientId,
   amount: order.money ?? order.quantity,
@@ -72,10 +72,11 @@ export function htxAnswers(book: ExchangeBook) {
           { currency: name.toLowerCase(), type: 'frozen', balance: held },
         ]),
       }),
-    'POST v1/order/orders/place'({ type = '', amount, price, 'client-order-id': clientId }) {
+    'POST v1/order/orders/place'({ symbol: pair, type = '', amount, price, 'client-order-id': clientId }) {
       const [side, kind] = type.split('-');
       const isMoney = type === 'buy-market';
       const order = book.place({
+        pair,
         side: sideOf(side),
         clientId,
         [isMoney ? 'money' : 'quantity']: amount,

@@ -96,7 +96,7 @@ function kucoin(book: ExchangeBook, mode: string, isNew: boolean, data: Answers)
     'GET market/allTickers': () => ({ time: exchangeTime, ticker: [{ symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }] }),
     'GET market/stats': () => ({ time: exchangeTime, symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }),
     'GET accounts': () =>
-      book.balancesOf(usualAccount).map(({ name, total, free, held }) => ({
+      book.balancesOf(book.account ?? usualAccount).map(({ name, total, free, held }) => ({
         id: name,
         currency: name,
         type: isNew ? 'trade_hf' : 'trade',
@@ -153,7 +153,7 @@ export const unifiedKucoinAnswers = (book: ExchangeBook) =>
     'GET market/instrument': ({ tradeType }) => ({ tradeType, list: tradeType === 'SPOT' ? [unifiedMarket] : [] }),
     'GET market/ticker': () => ({ tradeType: 'SPOT', ts: exchangeTime, list: [{ symbol: 'SOL-USDT', lastPrice: '100' }] }),
     'GET unified/account/balance': () => {
-      const currencies = book.balancesOf(usualAccount).map(({ name, total, free, held }) => ({
+      const currencies = book.balancesOf(book.account ?? usualAccount).map(({ name, total, free, held }) => ({
         currency: name,
         equity: total,
         balance: total,

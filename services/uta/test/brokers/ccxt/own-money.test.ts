@@ -10,25 +10,17 @@ import { closeAtOnce } from '../../../src/domain/trading/one-shot-order.ts';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
 const markets = { 'SOL/USD': '100', 'SOL/EUR': '80', 'SOL/USDC': '100', 'SOL/USDT': '90', 'EUR/USD': '1.25', 'EUR/USDT': '1.25' };
-const ownStops = {
-  kraken: { ordertype: 'stop-loss', price: '70' },
-  binance: { type: 'STOP_LOSS', stopPrice: '70' },
-  coinbase: {
-    order_configuration: { trigger_bracket_gtc: { base_size: '2', limit_price: '150', stop_trigger_price: '70' } },
-    order_type: 'BRACKET',
-  },
-  cryptocom: { order_type: 'STOP_LOSS', ref_price: '70', limit_price: '0' },
-};
-type Exchange = keyof typeof ownStops;
-
-async function open(exchange: Exchange, account: Omit<AccountAtExchange, 'prices'>, prices = markets) {
-  const { keys, answers } = exchangeRows.find((row) => row.exchange === exchange)!;
+async function open(exchange: string, account: Omit<AccountAtExchange, 'prices'>, prices = markets) {
+  const { keys, answers, stop, bookMarket: market } = exchangeRows.find((row) => row.exchange === exchange)!;
   const book = new ExchangeBook({ prices, ...account });
   const { fetch } = peerFetch(answers(book));
   const clock = eagerClock();
   const broker = ccxtBroker({ id: 'x', label: 'X', fetch, clock, settings: configSchema.parse({ exchange, ...keys }) });
   const trading = new UnifiedTradingAccount(broker, { clock, log: { info: () => {}, warn: () => {} } });
   await trading.connection.connect();
+  /** As he has placed it there himself. */
+  const placeStop = (pair?: string) =>
+    book.place({ side: 'sell', quantity: '2', market, pair, ...(stop ? { words: stop } : { price: '150' }) });
   const position = async () => (await trading.reader.getPositions()).find(({ contract }) => contract.symbol === 'SOL');
   /** As his page does it. */
   const sellAll = async () => {
@@ -36,10 +28,10 @@ async function open(exchange: Exchange, account: Omit<AccountAtExchange, 'prices
     const cancelFirst = ((await trading.broker.getOpenOrders!(contract)) ?? []).map(({ orderId }) => orderId);
     return closeAtOnce(trading, 'Out', { nerithId: contract.nerithId!, cancelFirst }, Date.now() + 1e12);
   };
-  return { account: trading, book, position, sellAll, [Symbol.asyncDispose]: () => trading.close() };
+  return { account: trading, book, placeStop, position, sellAll, [Symbol.asyncDispose]: () => trading.close() };
 }
 
-test.for<[who: string, exchange: Exchange, money: string, restricted: string[]]>([
+test.for<[who: string, exchange: string, money: string, restricted: string[]]>([
   ['a German', 'kraken', 'EUR', ['SOL/USDT']],
   ['an American', 'kraken', 'USD', []],
   ['a German', 'binance', 'EUR', ['SOL/USDT', 'EUR/USDT']],
@@ -47,21 +39,32 @@ test.for<[who: string, exchange: Exchange, money: string, restricted: string[]]>
   ['an American', 'coinbase', 'USD', []],
   ['a Singaporean', 'cryptocom', 'USD', []],
   ['a Singaporean with Tether', 'cryptocom', 'USDT', []],
+  ['a German', 'bitstamp', 'EUR', []],
+  ['an American', 'bitstamp', 'USD', []],
+  ['a German', 'bitfinex', 'EUR', []],
+  ['an American', 'gemini', 'USD', []],
+  ['a German', 'gemini', 'EUR', []],
+  ['a Dutchman', 'bitvavo', 'EUR', []],
+  ['a Thai', 'htx', 'USDT', []],
+  ['a Maltese', 'gateeu', 'EUR', []],
+  ['a Thai', 'mexc', 'USDT', []],
+  ['a Thai', 'kucoin', 'USDT', []],
+  ['a Swiss', 'bybiteu', 'USDT', []],
 ])('%s at %s who paid with %s has it back', async ([, exchange, money, restricted]) => {
   const name = exchange === 'kraken' && money !== 'USDT' ? `Z${money}` : money;
   await using opened = await open(exchange, { balances: { [name]: '1000', SOL: '0' }, restricted });
-  const { account, book, position, sellAll } = opened;
+  const { account, book, placeStop, position, sellAll } = opened;
   account.stagePlaceOrder({ nerithId: `x|SOL/${money}`, action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '100', tif: 'GTC' });
   expect((await account.push(account.commit('In').hash)).rejected).toEqual([]);
   Object.assign(book.orders[0]!, { status: 'filled', filled: '2' });
   await account.orderSync.sync();
-  book.place({ side: 'sell', quantity: '2', pair: book.orders[0]!.pair, words: ownStops[exchange] });
+  placeStop(book.orders[0]!.pair);
   expect(await position()).toMatchObject({ contract: { localSymbol: `SOL/${money}` }, quantity: expect.anything() });
   expect(await sellAll()).toMatchObject({ ok: true, result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }], rejected: [] } });
   expect(book.balancesOf(book.account!)).toMatchObject([{ total: '1000' }, { total: '0' }]);
 });
 
-test.for<[exchange: Exchange, name: string, restricted: string[], market: string]>([
+test.for<[exchange: string, name: string, restricted: string[], market: string]>([
   ['kraken', 'ZEUR', ['SOL/USDT'], 'SOL/USD'],
   ['binance', 'EUR', ['SOL/USDT', 'EUR/USDT'], 'SOL/USDC'],
   ['coinbase', 'USD', [], 'SOL/USD'],
@@ -75,8 +78,8 @@ test.for<[exchange: Exchange, name: string, restricted: string[], market: string
 test('a sale that Binance would refuse for sure takes no stop away', async () => {
   const onlyTether = { 'SOL/USDT': '90' } as typeof markets;
   await using opened = await open('binance', { balances: { USDT: '0', SOL: '2' }, restricted: ['SOL/USDT'] }, onlyTether);
-  const { book, sellAll } = opened;
-  book.place({ side: 'sell', quantity: '2', words: ownStops.binance });
+  const { book, placeStop, sellAll } = opened;
+  placeStop();
   expect(await sellAll()).toMatchObject({ ok: false, error: 'closePosition: Binance takes no orders for SOL/USDT from this account' });
   expect(book.openOrders()).toHaveLength(1);
 });
