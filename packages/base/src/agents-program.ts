@@ -93,14 +93,25 @@ async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<stri
 /** A program that hangs while it ends holds up no change for longer. */
 const ENDING_MS = 500;
 
+/** Those that have been waited for in vain: one whose first thread has ended lives on with the others. By id and start. */
+let lingering = new Set<string>();
+
 /** Waits for them: they show no files any more, while their connections are open for another moment. */
 const waitForEndingProcesses = sharedReading(async () => {
   const deadline = performance.now() + ENDING_MS;
+  const left = new Set<string>();
   for (const pid of readdirSync('/proc').map(Number)) {
     await turn();
     if (!(pid > 0)) continue;
-    while (linuxProcess(pid)?.isEnding && performance.now() < deadline) await delay(2);
+    for (let ending = linuxProcess(pid); ending?.isEnding; ending = linuxProcess(pid)) {
+      const id = `${pid} ${ending.startTicks}`;
+      if (lingering.has(id)) left.add(id);
+      if (left.has(id) || performance.now() >= deadline) break;
+      await delay(2);
+      if (performance.now() >= deadline) left.add(id);
+    }
   }
+  lingering = left;
 });
 
 /** What browsers are started with by the programs that control them. */

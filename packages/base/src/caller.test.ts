@@ -1,7 +1,8 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net';
 import { expect, test } from 'vitest';
+import { refusalOfChange } from './agents-program.ts';
 import { identifyCaller, type Caller } from './caller.ts';
 import { parentProcess } from './connection-user.ts';
 
@@ -113,6 +114,37 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
       expect(await (await fetch(`http://127.0.0.1:${Number(port)}`)).text()).toBe('stranger');
     } finally {
       server.kill();
+    }
+  },
+);
+
+const hasPython = spawnSync('python3', ['--version']).status === 0;
+
+test.skipIf(process.platform !== 'linux' || !hasPython)(
+  'a process whose first thread has ended holds up one change, not each',
+  async () => {
+    const endFirstThread = `
+import ctypes, threading, time
+threading.Thread(target=lambda: time.sleep(60)).start()
+print(flush=True)
+ctypes.CDLL(None).syscall({'x86_64': 60}.get(__import__('platform').machine(), 93), 0)`;
+    const odd = spawn('python3', ['-c', endFirstThread]);
+    const server = createServer().listen(0, '127.0.0.1');
+    try {
+      await Promise.all([once(odd.stdout, 'data'), once(server, 'listening')]);
+      const waits: number[] = [];
+      for (let change = 0; change < 4; change += 1) {
+        const client = connect((server.address() as AddressInfo).port, '127.0.0.1');
+        const [socket] = (await once(server, 'connection')) as [Socket];
+        const began = performance.now();
+        expect(await refusalOfChange({ headers: own, socket })).toBeUndefined();
+        waits.push(performance.now() - began);
+        client.destroy();
+      }
+      expect(Math.min(...waits.slice(1))).toBeLessThan(500);
+    } finally {
+      odd.kill('SIGKILL');
+      server.close();
     }
   },
 );
