@@ -1,6 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net';
+import { freePorts } from '@corvask/testing/free-ports.ts';
 import { expect, test } from 'vitest';
 import { refusalOfChange } from './agents-program.ts';
 import { identifyCaller, type Caller } from './caller.ts';
@@ -67,7 +68,9 @@ test.skipIf(process.platform !== 'linux').for([
   ]) {
     const server = createServer({ allowHalfOpen: true, pauseOnConnect: true }).listen(0, listening);
     await once(server, 'listening');
-    const client = connect({ port: (server.address() as AddressInfo).port, host: called ?? '', allowHalfOpen: true });
+    const [localPort] = await freePorts(1); // no other program gets it meanwhile
+    const { port } = server.address() as AddressInfo;
+    const client = connect({ port, host: called ?? '', localPort, allowHalfOpen: true });
     const [[socket]] = (await Promise.all([once(server, 'connection'), once(client, 'connect')])) as [[Socket], unknown];
     expect(socket.remotePort).toBe(client.localPort); // from now on, the socket itself says no other
     await leave?.(client);
