@@ -28,6 +28,11 @@ export class JsonLinesWriter {
     this.#options = options;
   }
 
+  /** How long the file was after the last write of this writer. */
+  get size(): number {
+    return this.#end ?? 0;
+  }
+
   /** Settles once the line is in the file; the value's text is made at once. */
   append(value: unknown): Promise<void> {
     return this.#enqueue([value], false);

@@ -532,26 +532,23 @@ test('an older copy of the ledger that comes back, or is only touched, stops nob
   expect(JSON.parse(await readFile(fileOf(home), 'utf8'))).toMatchObject({ commits: { length: 3 } });
 });
 
-test('a copy of a ledger and of a later journal has every commit, and a gap is told', async () => {
-  for (const [kept, expected, warnings] of [
-    [0, ['0', '1', '2', '3', '4'], [expect.stringContaining('completed')]],
-    [
-      2,
-      ['0', expect.stringContaining('[gap]'), '3', '4'],
-      [expect.stringContaining('commits are missing'), expect.stringContaining('completed')],
-    ],
+test('a copy of a ledger and of a later journal has every commit, and where the journal was emptied between them, the gap is told', async () => {
+  for (const [length, second, warnings] of [
+    [1, '1', [expect.stringContaining('completed')]],
+    [600_000, expect.stringContaining('[gap]'), [expect.stringContaining('commits are missing'), expect.stringContaining('completed')]],
   ] as const) {
     await using home = await tempHome();
     await using opened = await openLedger(home);
     await buy(opened.git, '0');
     await mkdir(home.path('data/trading/copy'));
     await copyFile(fileOf(home), fileOf(home, 'copy'));
-    for (const message of ['1', '2', '3', '4']) await buy(opened.git, message);
-    const lines = (await readFile(`${fileOf(home)}.journal`, 'utf8')).split('\n');
-    const from = kept === 0 ? 0 : lines.findIndex((line) => line.includes('"message":"2"') && line.startsWith('{"commit"')) + 1;
-    await writeFile(`${fileOf(home, 'copy')}.journal`, lines.slice(from).join('\n'));
+    for (const message of ['1', '2', '3', '4']) await buy(opened.git, message.repeat(length));
+    const journal = `${fileOf(home)}.journal`;
+    if (length > 1) await eventually(async () => expect((await stat(journal)).size).toBeLessThan(2 * length));
+    await copyFile(journal, `${fileOf(home, 'copy')}.journal`);
     await using copied = await openLedger(home, 'copy');
-    expect([messagesOf(copied), copied.warnings]).toEqual([expected, warnings]);
+    expect([messagesOf(copied).slice(0, 2), copied.warnings]).toEqual([['0', second], warnings]);
+    expect(messagesOf(copied).at(-1)).toBe('4'.repeat(length));
   }
 });
 

@@ -17,12 +17,10 @@ const maxSmallLedgerSize = 1 << 18;
 /** A longer one is written anew only once this part of it is in the journal alone: years of trades are many megabytes. */
 const maxJournalledShare = 0.1;
 /**
- * For so long the journal keeps commits that the ledger's file has, too: a backup of a running account copies that file a while before the
+ * Up to this size the journal keeps what the ledger's file has, too: a backup of a running account copies that file a while before the
  * journal, and the two copies must fit together.
  */
-const journalKeptMs = 60 * 60_000;
-/** The journal is shortened after so many notes of pending commits: an agent may commit many times a second for hours. */
-const maxPendingNotes = 1000;
+const maxJournalSize = 1 << 20;
 /** The pauses before the file is replaced. They grow with the time that it takes, and after failures. */
 const minReplacePauseMs = 100;
 const maxReplacePauseMs = 60_000;
@@ -59,12 +57,9 @@ export class LedgerWriter implements PushJournal {
   /** What the owner is told once another program has put its own ledger in the place of the file. No push begins any more. */
   #replacedReason: string | undefined;
   #journal: JsonLinesWriter;
-  /** The newest commits, which the journal keeps although the file has them. */
-  #recentLines: Extract<JournalLine, { commit: unknown }>[];
-  #journalShortenedAt = 0;
+  /** Of the newest commit. By it the journal tells that an older copy of the file lacks some. */
+  #newestLine: JournalLine | undefined;
   #pendingLine: { waiting: UnsentCommit } | undefined;
-  /** How many lines of the journal tell of commits that waited. */
-  #pendingNotes = 0;
   /** What is on its way to the broker, by its hash. The journal keeps its lines until it has ended. */
   readonly #begun = new Map<string, UnsentCommit>();
   readonly #writes = new WriteQueue();
@@ -92,7 +87,6 @@ export class LedgerWriter implements PushJournal {
     this.#countInFile = this.#text.commitCount;
     this.#sizeInFile = this.#text.size;
     this.#hashes = options.storedCommits.map(({ hash }) => hash);
-    this.#recentLines = options.storedCommits.map((commit, index) => ({ commit, index }));
     for (const commit of options.journalledCommits) this.#addCommit(commit);
     this.#journalledUpTo = this.#text.commitCount;
     this.#journal = journalAt(options.journalPath);
@@ -126,8 +120,7 @@ export class LedgerWriter implements PushJournal {
   notePending(waiting: UnsentCommit | undefined): void {
     this.#pendingLine = waiting && { waiting };
     this.#append(this.#pendingLine ?? { waiting: null }).catch(() => undefined); // it can be sent all the same
-    this.#pendingNotes += 1;
-    if (this.#pendingNotes > maxPendingNotes) this.#replaceFileSoon(); // which shortens the journal
+    if (this.#journal.size > maxJournalSize) this.#replaceFileSoon(); // which empties the journal
   }
 
   begin(commit: UnsentCommit): Promise<void> {
@@ -238,18 +231,13 @@ export class LedgerWriter implements PushJournal {
       this.#sizeInFile = size;
       if (commitCount < this.#text.commitCount) return;
       this.#isJournalIncomplete = false;
-      this.#shortenJournal();
+      if (this.#begun.size === 0 && this.#journal.size > maxJournalSize) this.#emptyJournal();
     }));
   }
 
-  #shortenJournal(): void {
-    const now = systemClock.now();
-    const isShort = now - this.#journalShortenedAt < journalKeptMs && this.#pendingNotes <= maxPendingNotes;
-    if (this.#begun.size > 0 || isShort) return;
-    this.#journalShortenedAt = now;
-    this.#pendingNotes = 0;
-    this.#recentLines = this.#recentLines.filter(({ commit }) => now - Date.parse(commit.timestamp) < journalKeptMs);
-    this.#journal.replace([...this.#recentLines, ...(this.#pendingLine ? [this.#pendingLine] : [])]).catch(() => undefined); // old lines do no harm
+  #emptyJournal(): void {
+    const lines = [this.#newestLine, this.#pendingLine].filter((line) => line !== undefined);
+    this.#journal.replace(lines).catch(() => undefined); // old lines do no harm
   }
 
   /** Adds it to what the file will hold, and gives the line that tells the journal of it. */
@@ -257,7 +245,7 @@ export class LedgerWriter implements PushJournal {
     const line = { commit: toStoredCommit(commit), index: this.#text.commitCount };
     this.#text.addCommit(line.commit);
     this.#hashes.push(commit.hash);
-    this.#recentLines.push(line);
+    this.#newestLine = line;
     return line;
   }
 
