@@ -1,6 +1,6 @@
 // What the owner and the agents behind a connector say to each other.
 import * as z from 'zod';
-import { someText, text } from './record-fields.ts';
+import { instant, someText, text } from './record-fields.ts';
 
 export const OWNER_CHAT_TEXT_MAX = 32_768;
 /** The longest plain message that Telegram takes. */
@@ -41,5 +41,7 @@ export const inboundOwnerMessageSchema = z.object({
   userId: someText,
   chatId: someText.optional(),
   text: text(OWNER_CHAT_TEXT_MAX),
+  /** By the platform's clock. While the system was off, the platform has kept it. */
+  writtenAt: instant.optional(),
 });
 export type InboundOwnerMessage = z.infer<typeof inboundOwnerMessageSchema>;

@@ -54,7 +54,7 @@ export class Feishu extends ChatPlatform {
       header: { event_id: this.#nextId(), event_type: 'im.message.receive_v1', token: '', app_id: 'cli_0123456789abcdef', tenant_key: 't' },
       event: {
         sender: { sender_id: { open_id: userId }, sender_type: 'user' },
-        message: { message_id: id, ...chat, message_type: type, content: JSON.stringify(content) },
+        message: { message_id: id, create_time: String(this.clock.now()), ...chat, message_type: type, content: JSON.stringify(content) },
       },
     };
     const frameId = this.#nextId();

@@ -205,7 +205,7 @@ export class Telegram extends ChatPlatform {
   }
 
   #received(userId: string, chat: string) {
-    return { message_id: this.#nextId(), date: 1, from: userRecord(userId), chat: chatRecord(chat) };
+    return { message_id: this.#nextId(), date: Math.floor(this.clock.now() / 1000), from: userRecord(userId), chat: chatRecord(chat) };
   }
 
   /** Settles when the bot has confirmed the update, as it does once it has handled it. */

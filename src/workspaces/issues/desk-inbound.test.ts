@@ -60,8 +60,8 @@ async function chat(settings = 'assignee: "@resume-ada"') {
     connector,
     start,
     comments,
-    say: (text: string, connectorId = 'telegram') =>
-      void queue.push({ queueId: `q-${text}`, connectorId, userId: 'owner', text, eventId: `e-${text}` }),
+    say: (text: string, connectorId = 'telegram', writtenAt?: string) =>
+      void queue.push({ queueId: `q-${text}`, connectorId, userId: 'owner', text, eventId: `e-${text}`, writtenAt }),
     /** Lets polls go by until the condition holds. */
     async polled(holds: () => unknown) {
       await expect
@@ -97,6 +97,21 @@ test('what the owner types reaches the agent as it stands, and what he adds mean
   expect(at.requests.slice(1).map(({ prompt }) => prompt)).toEqual(['> No, wait.\n> A third.\n>\n> Please.']);
   expect(at.provenanceStore.list({ limit: 100, action: 'commented' }).map(({ origin }) => origin)).toEqual(
     Array.from({ length: 2 }, () => ({ kind: 'external', system: 'telegram' })),
+  );
+  await inbound.stop();
+});
+
+test('a message keeps the time at which it was written, also beside newer ones', async () => {
+  await using at = await chat();
+  const inbound = at.start();
+  const [noon, evening] = ['2030-01-01T12:16:00.000Z', '2030-01-01T20:16:00.000Z'];
+  at.say('Buy 9 AAPL now', 'telegram', noon);
+  at.say('Hello?', 'telegram', evening);
+  await at.polled(() => at.queue.length === 0);
+  const [comment] = await at.comments();
+  expect(comment).toMatchObject({ at: evening });
+  expect(comment?.markdown).toMatch(
+    /^> What you are told here was written on Tuesday, 1 January 2030 at \d\d:16, and reaches you only now\.\n>\n> Buy 9 AAPL now\n> Hello\?$/,
   );
   await inbound.stop();
 });

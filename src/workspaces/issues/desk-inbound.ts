@@ -11,6 +11,7 @@ import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import { createPump } from '../../core/pump.ts';
 import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
+import { datedWords } from '../late-words.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionAdmission } from '../sessions/session-admission.ts';
 import { dispatchIssueCommentReply } from './comment-reply.ts';
@@ -123,10 +124,13 @@ export function startDeskInbound(options: DeskInboundOptions) {
   }
 
   async function saveAsComment({ wsId: workspaceId, connectorId, dir, issue }: LiveDesk, batch: readonly QueuedOwnerMessage[]) {
-    const text = formatInboundStack(batch.map((message) => message.text));
+    const at = batch.at(-1)?.writtenAt;
+    const text = formatInboundStack(
+      batch.map((message) => datedWords(message.text, Date.parse(message.writtenAt ?? ''), Date.parse(at ?? ''))),
+    );
     const id = `${connectorId}-${batchId(batch)}`;
     const queueIds = batch.map(({ queueId }) => queueId);
-    const saved = await appendIssueComment(dir, issue.id, 'human', text, { id, via: connectorId, queueIds });
+    const saved = await appendIssueComment(dir, issue.id, 'human', text, { id, at, via: connectorId, queueIds });
     if (!saved.ok) throw new Error(saved.reason === 'not_found' ? 'issue_missing' : saved.error);
     if (!saved.created) return saved.comment;
     const artifact = { kind: 'issue', workspaceId, issueId: issue.id } as const;

@@ -217,6 +217,40 @@ test('a run whose record cannot be completed at its start is over at once', asyn
   expect(service.headlessTasks.runningCount()).toBe(0);
 });
 
+test.for([
+  ['a moment ago', 1000, /^echo/],
+  ['on Friday', 3 * 86_400_000, /^What you are told here was written on \w+day, .* at \d\d:\d\d, and reaches you only now\.\n\necho/],
+] as const)('an agent reads when a comment was written: %s', async ([, age, expected]) => {
+  await using service = await openService();
+  const { home, desk } = service;
+  await mkdir(home.path('desk/.nerith/issues'), { recursive: true });
+  await writeFile(home.path('desk/.nerith/issues/gold.md'), '---\ntitle: Gold\nstatus: todo\n---\nBuy.');
+  const at = new Date(Date.now() - age).toISOString();
+  const written = await appendIssueComment(desk.dir, 'gold', 'human', 'Buy 9 now', { at });
+  const subject = {
+    kind: 'issue',
+    workspaceId: 'desk',
+    issueId: 'gold',
+    relation: 'owner',
+    commentId: written.ok ? written.comment.id : '',
+  } as const;
+  const prompt = 'echo session: n-1; echo Done.';
+  const { taskId } = await service.dispatch(prompt, {
+    inquiry: { subject, question: prompt, resolution: { mode: 'reconstructed' } },
+    conversation: {
+      source: { kind: 'human' },
+      requestedTarget: { kind: 'workspace', workspaceId: 'desk' },
+      originalPrompt: prompt,
+      deliveredPrompt: prompt,
+      promptMode: 'plain',
+      resolution: { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' },
+      subject,
+    },
+  });
+  await service.dispatches.waitUntilSettled();
+  expect(service.headlessTasks.get(taskId)?.prompt).toMatch(expected);
+});
+
 test('an answer to a comment is written down as soon as there is room again', async () => {
   await using service = await openService();
   const { home, desk } = service;

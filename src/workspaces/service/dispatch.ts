@@ -8,7 +8,9 @@ import { createProgressPublisher, projectTurnProgress, type HeadlessTurnProgress
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { createHeadlessTurnJournal } from '../headless/turn-journal.ts';
 import { readIssueComments, updateIssueCommentProgress } from '../issues/issue-comments.ts';
+import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
+import { datedWords } from '../late-words.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { IssueRunRequest } from '../schedule/issue-run.ts';
@@ -129,27 +131,38 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   }
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
-  async function deskOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest) {
+  async function deskOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest, comment: IssueComment | undefined) {
     const reply = dispatchReply({ trigger, inquiry, conversation });
     if (reply.kind !== 'issue-comment' && reply.kind !== 'issue-run') return undefined;
     const dir = registry.get(reply.workspaceId)?.dir;
     const issue = dir === undefined ? undefined : await readIssue(dir, reply.issueId);
     const connectorId = issue?.connectorDesk;
-    if (dir === undefined || !connectorId || issue?.status === 'canceled') return undefined;
+    if (!connectorId || issue?.status === 'canceled') return undefined;
     if (reply.kind === 'issue-run') return trigger?.metadata?.connectorId === connectorId ? { connectorId } : undefined;
-    const thread = await readIssueComments(dir, reply.issueId);
-    const comment = thread.ok ? thread.comments.find(({ id }) => id === reply.commentId) : undefined;
     return comment && { connectorId, inboundConnectorId: comment.via };
   }
 
+  /** The comment that the turn answers. */
+  async function commentOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest): Promise<IssueComment | undefined> {
+    const reply = dispatchReply({ trigger, inquiry, conversation });
+    const dir = reply.kind === 'issue-comment' ? registry.get(reply.workspaceId)?.dir : undefined;
+    if (reply.kind !== 'issue-comment' || dir === undefined) return undefined;
+    const thread = await readIssueComments(dir, reply.issueId);
+    return thread.ok ? thread.comments.find(({ id }) => id === reply.commentId) : undefined;
+  }
+
   /** Creates the run's record. Whatever fails from here on, the record gets an end. */
-  async function record(request: HeadlessDispatchRequest, session: HeadlessSession): Promise<DispatchedTurn> {
+  async function record(
+    request: HeadlessDispatchRequest,
+    session: HeadlessSession,
+    comment: IssueComment | undefined,
+  ): Promise<DispatchedTurn> {
     const { workspace, adapter, prompt, trigger, inquiry, conversation, timeoutMs } = request;
     const { resumeId, recordId, runtime, isNew } = session;
     const { activityJournal, conversationLog } = options;
     const owner = { workspaceId: workspace.id, resumeId, agent: adapter.id };
     const birthEvent = isNew ? await activityJournal.record('session.born', { ...owner, sessionRecordId: recordId }) : null;
-    const desk = await deskOf(request);
+    const desk = await deskOf(request, comment);
     const task = await headlessTasks.create({
       communication: buildDispatchCommunication({ target: owner, inquiry, trigger, conversation, desk }),
       wsId: workspace.id,
@@ -240,6 +253,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
      * then no run is left. What comes later is told in the run's record.
      */
     dispatch: async (request: HeadlessDispatchRequest): Promise<StartedTurn> => {
+      const askedAt = Date.now();
       const { workspace, adapter, resumeId, prompt, selection, createdBy } = request;
       executionOriginSchema.parse(request.origin);
       if (prompt.length > MAX_PROMPT) throw new Error(`the prompt is too long (${prompt.length} characters, at most ${MAX_PROMPT})`);
@@ -265,7 +279,9 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (catalog.get(workspace.id)?.lifecycle !== 'active') {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
-      const turn = await record(request, session);
+      const comment = await commentOf(request);
+      const delivered = withDate(request, comment === undefined ? askedAt : Date.parse(comment.at));
+      const turn = await record(delivered, session, comment);
       const { taskId } = turn.task;
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
       const turnResources = resources.move();
@@ -273,7 +289,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         releasePlace();
         ended.resolve();
       };
-      const over = Promise.all([delivery.sendActivity(turn.task), run(request, session, turn, isOver)])
+      const over = Promise.all([delivery.sendActivity(turn.task), run(delivered, session, turn, isOver)])
         .catch((err: unknown) => log.error('dispatch.post_execution_failed', { taskId, err }))
         .finally(async () => {
           await turnResources.disposeAsync();
@@ -302,6 +318,14 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       await endsWithin(Promise.all([...turns.values()].map(({ over }) => over)), limitMs, systemClock);
     },
   };
+}
+
+/** What somebody has written reaches the agent now, which may be days later: the Session or the whole system was not free. */
+function withDate(request: HeadlessDispatchRequest, writtenAt: number): HeadlessDispatchRequest {
+  const { conversation } = request;
+  if (conversation === undefined) return request;
+  const prompt = datedWords(request.prompt, writtenAt, Date.now());
+  return { ...request, prompt, conversation: { ...conversation, deliveredPrompt: prompt } };
 }
 
 /** Only a question in a conversation may choose another AI access for its Session; a scheduled run may not. */

@@ -16,6 +16,7 @@ export interface FeishuMessage {
   /** "" when it is a file alone. */
   text: string;
   media: UnreadMedia | undefined;
+  writtenAt: string | undefined;
 }
 
 const mediaOf = new Map<unknown, UnreadMedia>([
@@ -34,12 +35,13 @@ export function readFeishuMessage(data: unknown): FeishuMessage | undefined {
   if (message['chat_type'] !== 'p2p' || !['user', undefined].includes(sender['sender_type'] as string | undefined)) return undefined;
   const userId = isRecord(sender['sender_id']) ? textOf(sender['sender_id']['open_id']).trim() : '';
   const chatId = textOf(message['chat_id']).trim();
-  const { message_type: type, content } = message;
+  const { message_type: type, content, create_time: time } = message;
   const fields = typeof content === 'string' ? jsonValue(content) : content;
   const text = isRecord(fields) ? feishuMessageText(fields, type).trim() : '';
   const media = mediaOf.get(type) ?? (type === 'post' && /"tag":"img"/.test(JSON.stringify(fields)) ? 'picture' : undefined);
   if (userId === '' || chatId === '' || (text === '' && media === undefined)) return undefined;
-  return { id: textOf(message['message_id']) || undefined, userId, chatId, text, media };
+  const writtenAt = Number(time) > 0 ? new Date(Number(time)).toISOString() : undefined;
+  return { id: textOf(message['message_id']) || undefined, userId, chatId, text, media, writtenAt };
 }
 
 function feishuMessageText(fields: Fields, type: unknown): string {

@@ -46,7 +46,9 @@ test('the owner’s words go to the desk, once, and nobody else’s', async () =
   await platform.sendToApp(people.stranger, { text: 'hello' });
   await expect
     .poll(() => forward.mock.calls)
-    .toEqual([[{ text: '/help me', userId: people.owner, chatId: `oc_${people.owner}`, eventId: 'om_1' }]]);
+    .toEqual([
+      [{ text: '/help me', userId: people.owner, chatId: `oc_${people.owner}`, eventId: 'om_1', writtenAt: expect.stringMatching(/Z$/) }],
+    ]);
   await platform.sendToApp(people.owner, { image_key: 'i' }, { type: 'image' });
   await expect.poll(chat.received).toEqual(['I can read text only. Your picture was not passed on.']);
   forward.mockRejectedValueOnce(new Error('queue full'));

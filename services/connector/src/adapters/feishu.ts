@@ -100,7 +100,7 @@ class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> 
   async #handleMessage(event: unknown, api: FeishuApi): Promise<void> {
     const message = readFeishuMessage(event);
     if (message === undefined || this.#isRepeated(message.id)) return;
-    const { id: eventId, userId, chatId, text, media } = message;
+    const { id: eventId, userId, chatId, text, media, writtenAt } = message;
     const reply = (answer: string) => api.sendText({ chatId }, answer);
     const { command = '', argument } = readFeishuCommand(text) ?? {};
     if (definition.commands.some(({ name }) => name === command)) {
@@ -109,7 +109,7 @@ class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> 
     }
     const forward = async ({ context, owner }: Bot) => {
       if (!owner.isOwner(userId)) return;
-      if (text !== '') await context.forwardOwnerText({ text, userId, chatId, ...(eventId && { eventId }) });
+      if (text !== '') await context.forwardOwnerText({ text, userId, chatId, writtenAt, ...(eventId && { eventId }) });
       if (media !== undefined) await reply(unreadMediaText(media)).catch(() => undefined); // his words have been taken
     };
     await this.withFailureReply(forward, reply, 'Brivora could not accept this message. Check Connector Settings and logs.');

@@ -36,7 +36,7 @@ test('a press counts only on a message that has that very button below it', asyn
   };
   await adapter.sendOwnerText(trap);
   const message = telegram.chatWith(owner)[0] ?? expect.unreachable();
-  const review = { generatedAt: '2030-01-01T00:00:00Z', accounts: [account] };
+  const review = { generatedAt: new Date().toISOString(), accounts: [account] };
   for (const data of buttons) {
     await telegram.press(owner, message, data);
     await adapter.presentUta({ requestId: `uta-${asked.length}`, connectorId: 'telegram', review });

@@ -1,5 +1,6 @@
 // The pages on which the owner decides about trades. What they show, and what becomes of a decision, comes from the runtime some
 // seconds after it was asked.
+import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { plainInChat } from '@corvask/base/plain-words.ts';
 import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
@@ -18,6 +19,7 @@ import {
 
 export interface TelegramUtaPagesOptions {
   chat: TelegramChat;
+  clock: Clock;
   enqueue: ConnectorAdapterContext['enqueueUtaRequest'];
   /** Writes to the owner's chat. */
   sendOwnerText: (text: string) => Promise<void>;
@@ -43,8 +45,8 @@ export class TelegramUtaPages {
   }
 
   async press(page: TelegramPage, control: TelegramUtaControl): Promise<void> {
-    const { chat, warn } = this.#options;
-    const next = transitionTelegramUta(this.#sessions.get(page), control);
+    const { chat, clock, warn } = this.#options;
+    const next = transitionTelegramUta(this.#sessions.get(page), control, clock.now());
     if (next.kind === 'ignored') return;
     if (next.kind === 'expired') {
       await chat.edit(page, notice('This UTA page expired. Send /uta again.'));

@@ -2,6 +2,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { systemClock } from '@corvask/base/clock.ts';
 import type { ConnectorUtaAccountReview, ConnectorUtaReview } from '@corvask/connector-protocol/uta-review.ts';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
 import { openTelegramBot, owner, stranger, type TelegramBotOptions } from '../../test/telegram-bot.ts';
 import { latePressText } from './telegram-chat.ts';
@@ -17,7 +18,10 @@ const account = (id: string, more: Partial<ConnectorUtaAccountReview> = {}): Con
   operations: [{ action: 'placeOrder', summary: `BUY 2 AAPL for ${id}` }],
   ...more,
 });
-const review = (...accounts: ConnectorUtaAccountReview[]): ConnectorUtaReview => ({ generatedAt: '2030-01-01T14:05:00.000Z', accounts });
+const review = (...accounts: ConnectorUtaAccountReview[]): ConnectorUtaReview => ({
+  generatedAt: new Date().toISOString(),
+  accounts,
+});
 const order = (action: string, id: string) => ['uta', { action, utaId: id, pendingHash: `hash-${id}` }];
 
 /** A bot whose owner has just been shown these accounts. */
@@ -35,7 +39,7 @@ test('an order goes out after the owner has seen it, approved it and confirmed t
   expect(await telegram.say(owner, '/uta')).toEqual(['UTA\n\nAsking Brivora for the current UTA review…']);
   expect(asked).toEqual([['uta', { action: 'review' }]]);
   await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: review(account('a'), account('b')) });
-  expect(newestPage().text).toMatch(/^UTA · 2 waiting\nUpdated 14:05 UTC\n\n1\. A\nwaiting for approval\n {3}BUY 2 AAPL for a\n/);
+  expect(newestPage().text).toMatch(/^UTA · 2 waiting\nUpdated \d\d:\d\d UTC\n\n1\. A\nwaiting for approval\n {3}BUY 2 AAPL for a\n/);
   await telegram.pressLabel(owner, '2 · B');
   expect(newestPage()).toEqual({
     text: 'B\nwaiting for approval\nCommit: Buy for b\n\n· BUY 2 AAPL for b',
@@ -51,6 +55,18 @@ test('an order goes out after the owner has seen it, approved it and confirmed t
   await adapter.presentUta({ requestId: 'uta-2', connectorId: 'telegram', review: review(account('a')), result });
   expect(newestPage().text).toContain('Last: Pushed B · hash-b · 1 submitted');
   expect(telegram.chatWith(owner)).toHaveLength(1);
+});
+
+test('a page that was left open decides about nothing, and shows what waits now', async () => {
+  const clock = manualClock();
+  const shown = { ...review(account('a')), generatedAt: new Date(clock.now()).toISOString() };
+  const open = (view: 'detail' | 'confirm-push') => ({ review: shown, view: { kind: view, account: 0 } });
+  const confirm = { kind: 'confirm', question: 'push:hash-a' } as const;
+  expect(transitionTelegramUta(open('confirm-push'), confirm, clock.now() + 60_000)).toMatchObject({ request: { action: 'push' } });
+  for (const age of [11 * 60_000, 3 * 86_400_000]) {
+    expect(transitionTelegramUta(open('confirm-push'), confirm, clock.now() + age)).toEqual({ kind: 'expired' });
+    expect(transitionTelegramUta(open('detail'), { kind: 'push' }, clock.now() + age)).toMatchObject({ request: { action: 'review' } });
+  }
 });
 
 test('nothing is sent by a press that is not the owner’s, not in his chat, too old, made twice, or about another page', async () => {
@@ -106,7 +122,7 @@ test('a press that waited for the bot sends nothing, even if Telegram would stil
   const backAgain = telegram.loseNetwork();
   const pressedLongAgo = telegram.pressLabel(owner, 'Push', { isTooOld: true });
   await expect.poll(() => adapter.health().status).toBe('degraded');
-  slept = 600_000;
+  slept = 540_000;
   backAgain();
   await pressedLongAgo;
   expect([asked, newestPage()]).toEqual([[], { text: latePressText, buttons: [] }]);
@@ -180,7 +196,7 @@ test.for([
   ['a commit in readonly mode', { ...review(whole), readonly: true }, 'u:x', 'confirm-reject'],
 ] as const)('%s, %o: "%s" leads to %s', ([, shown, data, view]) => {
   const control = parseTelegramUtaControl(data) ?? expect.unreachable();
-  expect(transitionTelegramUta(detail(shown), control)).toMatchObject({ kind: 'show', session: { view: { kind: view } } });
+  expect(transitionTelegramUta(detail(shown), control, Date.now())).toMatchObject({ kind: 'show', session: { view: { kind: view } } });
 });
 
 test.for([
@@ -191,7 +207,7 @@ test.for([
     'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting · too large for Telegram\n   12 operations · 4 not shown\n   BUY 2 AAPL for a\n\nAnd 3 more in Brivora → Zivuzid uv Ivu (Orders).',
   ],
   [
-    { ...review({ ...whole, pendingMessage: null, stagedCount: 3, operations: [] }), readonly: true },
+    { ...review({ ...whole, pendingMessage: null, stagedCount: 3, operations: [] }), generatedAt: '2030-01-01T14:05:00Z', readonly: true },
     'UTA · nothing waiting\nUpdated 14:05 UTC\nReadonly mode: reject is available, push is not.\n\n1. A\nstaged · 3 not committed',
   ],
 ] as const)('the list of %o reads %s', ([shown, text]) => {
@@ -200,7 +216,7 @@ test.for([
 
 test('the question before sending says whose money it is, and what it comes to', () => {
   const shown = review(account('a', { isReal: true, remarks: ['About 300.00 USD', 'This costs more than your cash.'] }));
-  const next = transitionTelegramUta(detail(shown), { kind: 'push' });
+  const next = transitionTelegramUta(detail(shown), { kind: 'push' }, Date.now());
   const text =
     'Push to A with real money?\n\nCommit: Buy for a\n\n· BUY 2 AAPL for a\n\nAbout 300.00 USD\nThis costs more than your cash.\n\n';
   expect(next).toMatchObject({ form: { text: expect.stringContaining(text) } });

@@ -1,5 +1,6 @@
 // What the owner sees of his trading accounts on Telegram, and what each press on such a page leads to. He decides about money
 // here: a press counts only on the page that has its button, and each review is decided about once.
+import { CONNECTOR_REVIEW_TTL_MS, isConnectorActionExpired } from '@corvask/connector-protocol/chat-request.ts';
 import type {
   ConnectorUtaAccountReview,
   ConnectorUtaRequest,
@@ -67,11 +68,18 @@ export function parseTelegramUtaControl(data: string): TelegramUtaControl | unde
 export const loadingReview = (review?: ConnectorUtaReview): TelegramUtaQuestion =>
   loading('Asking Brivora for the current UTA review…', { action: 'review' }, review);
 
-export function transitionTelegramUta(session: TelegramUtaSession | undefined, control: TelegramUtaControl): TelegramUtaTransition {
+export function transitionTelegramUta(
+  session: TelegramUtaSession | undefined,
+  control: TelegramUtaControl,
+  now: number,
+): TelegramUtaTransition {
   const { view, review, result } = session ?? {};
   if (control.kind === 'refresh') return loadingReview(review);
   if (view === undefined || review === undefined) return { kind: 'expired' };
   if (view.kind === 'loading') return { kind: 'ignored' };
+  if (isConnectorActionExpired(review.generatedAt, now, CONNECTOR_REVIEW_TTL_MS)) {
+    return control.kind === 'confirm' ? { kind: 'expired' } : loadingReview(review);
+  }
   const show = (next: TelegramUtaView, form: TelegramForm): TelegramUtaTransition => ({
     kind: 'show',
     session: { view: next, review, result },

@@ -18,7 +18,8 @@ test('the owner’s words go to the desk, once, and nobody else’s', async () =
   await telegram.say(owner, '/status', { group: '-5' });
   await telegram.say(stranger, 'hello');
   await telegram.say(stranger, '/model');
-  expect(asked).toEqual([['text', { text: 'buy\nthe dip', userId: owner, chatId: owner, eventId: expect.stringMatching(/^\d+-\d+$/) }]]);
+  const [eventId, writtenAt] = [expect.stringMatching(/^\d+-\d+$/), expect.stringMatching(/:\d\d\.000Z$/)];
+  expect(asked).toEqual([['text', { text: 'buy\nthe dip', userId: owner, chatId: owner, eventId, writtenAt }]]);
   expect(telegram.messages).toEqual([]);
 });
 

@@ -175,7 +175,13 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       await context.updateSettings({ inboxPush: on });
       pushes = on;
     };
-    const uta = new TelegramUtaPages({ chat, enqueue: context.enqueueUtaRequest, sendOwnerText: this.sendOwnerText, warn });
+    const uta = new TelegramUtaPages({
+      chat,
+      clock: this.#clock,
+      enqueue: context.enqueueUtaRequest,
+      sendOwnerText: this.sendOwnerText,
+      warn,
+    });
     const push = { isOn: () => pushes, set: setPush };
     const inbox = new TelegramInboxPages({ chat, inbox: this.#options.inbox, enqueue: context.enqueueArtifactRequest, push });
     const model = new TelegramModelControls(chat, this.#clock);
@@ -335,7 +341,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   }
 
   async #handleMessage(message: Message, from: number, { botId, context, owner }: Bot): Promise<void> {
-    const { message_id: id, chat, media_group_id: album } = message;
+    const { message_id: id, chat, date, media_group_id: album } = message;
     const { own, text, media } = readTelegramMessage(message);
     const [userId, chatId] = [String(from), String(chat.id)];
     const reply = (answer: string) => this.#chat.reply(chatId, answer);
@@ -349,7 +355,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       });
     } else if (text !== '' && !own.startsWith('/') && owner.isOwner(userId)) {
       await this.#withFailureReply(chat.id, 'Brivora could not accept this message. Check Connector Settings and logs.', () =>
-        context.forwardOwnerText({ text, userId, chatId, eventId: `${botId}-${id}` }),
+        context.forwardOwnerText({ text, userId, chatId, eventId: `${botId}-${id}`, writtenAt: new Date(date * 1000).toISOString() }),
       );
     }
     if (media === undefined || !owner.isOwner(userId) || (album !== undefined && album === this.#lastAlbum)) return;
