@@ -128,6 +128,15 @@ export function describeBroker(name: string, open: () => Promise<BrokerUnderTest
       expect(await broker.placeOrder(contract, limit(between))).toMatchObject(refused);
       const { orderId = '' } = await broker.placeOrder(contract, limit(units(90)));
       expect(await broker.modifyOrder(orderId, { lmtPrice: between })).toMatchObject(refused);
+      if (broker.requestProblem) {
+        const ask = broker.requestProblem.bind(broker);
+        const problems = [
+          await ask({ action: 'placeOrder', contract, order: limit(between) }),
+          await ask({ action: 'modifyOrder', orderId, changes: { lmtPrice: between } }),
+          await ask({ action: 'modifyOrder', orderId, changes: { lmtPrice: units(91) } }),
+        ];
+        expect(problems).toEqual([refused.error, refused.error, undefined]);
+      }
       expect(String((await broker.getOrder(orderId))?.order.lmtPrice)).toBe('90');
     });
 

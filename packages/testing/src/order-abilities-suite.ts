@@ -118,6 +118,8 @@ export function describeAbilities(name: string, open: () => Promise<AbilitiesUnd
         expect({ order, tpsl, result }).toMatchObject({
           result: { success: false, error: expect.stringMatching(/ is not possible here/) },
         });
+        const request = { action: 'placeOrder' as const, contract, order: orderOf(order), ...(tpsl && { tpsl }) };
+        if (broker.requestProblem) expect(await broker.requestProblem(request)).toBe(result.error);
       }
       expect(await arrived()).toEqual([]);
     });

@@ -489,3 +489,12 @@ test.for([
   const clock = marketClock(hours, 'US/Eastern', Date.parse(now));
   expect([clock.isOpen, clock.nextOpen?.toISOString(), clock.nextClose?.toISOString()]).toEqual([isOpen, nextOpen, nextClose]);
 });
+
+test('money that was changed for foreign shares is no position, and cannot be “bought back”', async () => {
+  await using opened = await openGateway();
+  const { gateway, broker } = opened;
+  gateway.book.positions.set(12087792, { size: new Decimal(-10_000), cost: new Decimal('1.08') });
+  expect(await broker.getPositions()).toEqual([]);
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '100000' });
+  expect(await broker.closePosition(broker.resolveNativeKey('12087792'))).toMatchObject({ error: expect.stringContaining('No position') });
+});

@@ -14,13 +14,14 @@ interface Venue {
   placeStopInApp: () => unknown;
   /** Changes the stop as the broker does it after a split. */
   split?: (orderId: string) => unknown;
+  alpaca?: Awaited<ReturnType<typeof openAlpaca>>['alpaca'];
 }
 
 const venues: Record<string, () => Promise<Venue>> = {
   async Alpaca() {
     const { alpaca, broker, clock } = await openAlpaca({ cash: '10000' });
     const stop = { symbol: 'AAPL', side: 'sell', type: 'stop', qty: '2', stop_price: '70', time_in_force: 'gtc' };
-    return { engine: { broker, clock, keys: ['AAPL'] }, placeStopInApp: () => alpaca.place(stop), split: alpaca.markAsSplit };
+    return { engine: { broker, clock, keys: ['AAPL'] }, placeStopInApp: () => alpaca.place(stop), split: alpaca.markAsSplit, alpaca };
   },
   async 'Interactive Brokers'() {
     const opened = await openGateway({ cash: '10000' });
@@ -81,7 +82,7 @@ async function openWith(name: string, beside: readonly Kind[]) {
   const [{ ordersInTheWay, warnings }] = weighed.operations as [(typeof weighed.operations)[0]];
   const sell = (cancelFirst: string[]) => closeAtOnce(account, 'Out', { nerithId, cancelFirst }, Date.now() + 1e12);
   const openOrders = async () => ((await account.broker.getOpenOrders?.()) ?? []).filter(isWorking);
-  return { ...served, stop, ordersInTheWay, warnings, sell, openOrders };
+  return { ...served, ...venue, nerithId, stop, ordersInTheWay, warnings, sell, openOrders };
 }
 
 test.for(Object.keys(venues))('at %s the owner is out', async (name) => {
@@ -104,4 +105,27 @@ test('no stop is cancelled for a sale that a purchase is known to keep from goin
   const { stop, sell, openOrders } = opened;
   expect(await sell([stop!])).toMatchObject({ ok: false, error: expect.stringMatching(/Cancel that one first: Buy 3 AAPL .* at 90 USD/) });
   expect((await openOrders()).map(({ orderId }) => orderId)).toContain(stop);
+});
+
+test.for(Object.keys(venues))('at %s a stop that no order can have is refused before the old one is cancelled for it', async (name) => {
+  await using opened = await openWith(name, ['a stop']);
+  const { account, stop, nerithId } = opened;
+  await expect(account.assertChangeFeasible({ modify: { orderId: stop, auxPrice: '81.2345' } })).rejects.toThrow('the nearest is 81.23');
+  account.stageCancelOrder({ orderId: stop });
+  const place = { nerithId, action: 'SELL', orderType: 'STP', totalQuantity: '3', auxPrice: '81.2345', tif: 'GTC' };
+  await expect(account.assertTradeFeasible({ place })).rejects.toThrow('the nearest is 81.23 or 81.24');
+});
+
+test('a share that is halted keeps its stop, also when that is learned only after the owner has approved the sale', async () => {
+  await using opened = await openWith('Alpaca', ['a stop']);
+  const { account, stop, nerithId, sell, openOrders, alpaca } = opened;
+  account.stageCancelOrder({ orderId: stop });
+  account.stageClosePosition({ nerithId });
+  alpaca!.assets.get('AAPL')!.isHalted = true;
+  expect((await account.push(account.commit('An agent').hash)).rejected).toMatchObject([
+    { error: expect.stringMatching(/^Not sent: the order stays, .* Alpaca does not trade AAPL at the moment/) },
+    {},
+  ]);
+  expect(await sell([stop!])).toMatchObject({ ok: false, error: expect.stringContaining('does not trade AAPL at the moment') });
+  expect((await openOrders()).map(({ orderId }) => orderId)).toEqual([stop]);
 });

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { Decimal } from 'decimal.js';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
@@ -235,4 +236,29 @@ test('the owner cancels an order also while nobody can read the account', async 
   while (account.health !== 'offline') await account.reader.getAccount().catch(() => undefined);
   expect((await account.cancelAtOnce({ orderId }, 'Cancel')).submitted).toMatchObject([{ status: 'cancelled' }]);
   expect(alpaca.orders.map(({ status }) => status)).toEqual(['canceled']);
+});
+
+test('an order is told with its fill at once also when Alpaca takes no more questions for a while', async () => {
+  await using opened = await openAtAlpaca();
+  const { account, clock, push } = opened;
+  const questions = Array.from({ length: 200 }, () => account.broker.getOrder(randomUUID()));
+  account.stagePlaceOrder({ ...limit, orderType: 'MKT', lmtPrice: undefined, tif: 'DAY' });
+  const started = clock.elapsed();
+  expect((await push()).submitted).toMatchObject([{ status: 'filled', filledQty: '5', filledPrice: '100' }]);
+  expect(clock.elapsed() - started).toBeLessThan(2000);
+  await Promise.allSettled(questions);
+});
+
+test('a stop that a split has changed goes on waiting, and sells once its price is reached', async () => {
+  await using opened = await openAtAlpaca();
+  const { alpaca, account, push } = opened;
+  account.stagePlaceOrder({ ...limit, orderType: 'MKT', lmtPrice: undefined, tif: 'DAY' });
+  account.stagePlaceOrder(stop);
+  const orderId = (await push()).submitted[1]?.orderId ?? '';
+  alpaca.markAsSplit(orderId);
+  await account.orderSync.sync();
+  expect(account.git.getPendingOrderIds()).toMatchObject([{ orderId }]);
+  alpaca.setPrice('AAPL', 79);
+  await account.orderSync.sync();
+  expect(account.git.orderHistory()[0]).toMatchObject({ orderId, status: 'filled', filledQty: '5' });
 });
