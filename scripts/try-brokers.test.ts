@@ -34,24 +34,28 @@ test.for([
     'a paper account sees a coin, and a share with exits, to their end',
     true,
     'ok     alpaca',
-    ['replaced', 'canceled', 'filled', 'filled', 'replaced', 'canceled', 'filled', 'canceled', 'canceled', 'filled'],
+    // The last six: twice a purchase, one that waits and keeps the sale out, and the sale.
+    'replaced canceled filled filled replaced canceled filled canceled canceled filled filled canceled filled filled canceled filled',
   ],
-  ['a live key is refused', false, 'FAILED alpaca: Alpaca refuses the key', []],
+  ['a live key is refused', false, 'FAILED alpaca: Alpaca refuses the key', ''],
 ] as const)('at Alpaca %s', async ([, paper, line, states]) => {
   const alpaca = alpacaExchange({ paper });
+  alpaca.assets.get('PENY')!.isHalted = true;
   await using world = await outsideWorld(alpaca.answer);
   const { apiKey: ALPACA_PAPER_KEY, apiSecret: ALPACA_PAPER_SECRET } = alpacaKeys;
   const { stdout } = await run({ PATH: process.env['PATH'], ...world.env, ALPACA_PAPER_KEY, ALPACA_PAPER_SECRET });
   expect(stdout).toContain(line);
   expect(stdout.includes('FAILED')).toBe(!paper);
-  expect(alpaca.orders.map(({ status }) => status)).toEqual(states);
+  expect(stdout).not.toContain('REMEMBERED OTHERWISE');
+  expect(stdout.match(/^ {7}(a sale beside|an order for PENY).*(could trade with|not tradable)/gm) ?? []).toHaveLength(paper ? 3 : 0);
+  expect(alpaca.orders.map(({ status }) => status).join(' ')).toBe(states);
 });
 
 test.for([
   [
     'DU1234567',
-    /a corn future: quoted 435.25, paid 435.25, cost 435.25, price 435.25, .* 435.25\n[^]*ok     ibkr-tws/,
-    ['Cancelled', 'Filled', 'Cancelled', 'Cancelled', 'Filled', ...Array<string>(4).fill('Filled')],
+    /a corn future: quoted 435.25, paid 435.25, cost 435.25, price 435.25, .* 435.25\n[^]*program: .* not found.\n.*: EUR.USD -1\nok     ibkr-tws/,
+    ['Cancelled', 'Filled', 'Cancelled', 'Cancelled', 'Filled', ...Array<string>(4).fill('Filled'), 'Cancelled', 'Filled', 'Filled'],
   ],
   ['U1234567', /FAILED ibkr-tws: This is no demo account/, []],
 ] as const)('with %s behind the gateway: %s', async ([account, line, states]) => {

@@ -20,6 +20,7 @@ import { createBroker } from '#uta/domain/trading/brokers/create-broker.ts';
 import { brokerEngineLoader } from '#uta/domain/trading/brokers/engine-loader.ts';
 import { tryBalances } from './try-balances.ts';
 import { tryPriceUnits } from './try-price-units.ts';
+import { tryRememberedAtAlpaca, tryRememberedAtGateway } from './try-remembered.ts';
 
 interface Trial {
   preset: string;
@@ -39,6 +40,8 @@ interface Trial {
   addsToPosition?: true;
   /** Prices of some instruments are told in cents, pence or percent. */
   hasPriceUnits?: true;
+  /** Asks what its stand-in holds from memory only. */
+  tryRemembered?: typeof tryRememberedAtAlpaca;
   /** A stop is placed and found again. With a question, the exchange itself is asked meanwhile. */
   stop?: { question?: string; ask?: (exchange: Exchange) => Promise<unknown> };
 }
@@ -98,13 +101,14 @@ const trials: Trial[] = [
     instrument: 'BTC/USDC:USDC',
   },
   { ...alpaca, instrument: 'BTC/USD' },
-  { ...alpaca, instrument: 'F', isShare: true },
+  { ...alpaca, instrument: 'F', isShare: true, tryRemembered: tryRememberedAtAlpaca },
   {
     preset: 'ibkr-tws',
     demo: {},
     keys: { port: 'IBKR_PAPER_PORT', accountId: 'IBKR_PAPER_ACCOUNT' },
     instrument: '265598',
     hasPriceUnits: true,
+    tryRemembered: tryRememberedAtGateway,
   },
 ];
 
@@ -220,6 +224,7 @@ async function tryBroker(trial: Trial): Promise<void> {
     accepted('closed', await broker.closePosition(contract));
     if ((await left()).length > 0) throw new Error(`Orders are left: ${(await left()).join(', ')}`);
     if (trial.hasPriceUnits) await tryPriceUnits(broker);
+    await trial.tryRemembered?.({ broker, contract, priceAt }, getBrokerPreset(trial.preset).toEngineConfig(configOf(trial)));
   } finally {
     await broker.close();
   }
