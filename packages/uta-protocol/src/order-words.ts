@@ -55,8 +55,8 @@ export interface OperationWords {
   price: string;
   /** "share, NASDAQ, USD" */
   instrument: string;
-  /** "valid": "today" */
-  terms: { name: string; text: string }[];
+  /** "valid": "today". `opensShort`: it sells shares, or the like, that aren't held. */
+  terms: { name: string; text: string; opensShort?: true }[];
   /** The order concerned, in words of its own. */
   order?: string;
   /** The same in short: "Sell 10 AAPL at 120.00 USD or more" */
@@ -205,11 +205,14 @@ function warningTerms(
     unfilledQuantity(order).gt(decimalIfSet(heldQuantity) ?? 0)
   ) {
     const isShort = position?.side === 'short';
-    terms.push(
-      isShort
+    // An option that is written has limits of its own, and what waits for a purchase can't fill before it.
+    const opensShort = !['OPT', 'FOP'].includes(contract.secType) && !order.parentId;
+    terms.push({
+      ...(isShort
         ? { name: 'short', text: `by ${formats.number(String(position.quantity))} already: this would sell still more` }
-        : { name: 'held', text: `${formats.number(heldQuantity)} now: selling more opens a short position` },
-    );
+        : { name: 'held', text: `${formats.number(heldQuantity)} now: selling more opens a short position` }),
+      ...(opensShort && { opensShort }),
+    });
   }
   const inTheWay = addsQuantity ? exitsInTheWay(openOrders, { contract, order }, position) : [];
   if (inTheWay.length > 0) {

@@ -79,6 +79,13 @@ const linesOf = (operations: object[], account: AccountReadings) => {
   return [...weighed.operations.map(({ words }) => sentenceOf(words)), ...moneyWords(weighed), ...warningLines(weighed)];
 };
 const coin = instrument('SOL', { secType: 'CRYPTO', currency: 'USDT' });
+const coinInEuros = instrument('SOL', { secType: 'CRYPTO', currency: 'EUR' });
+const inEuros = { rates: [['EUR', 1.25]] as [string, number][], worth: { totalCashValue: '0' } };
+const euros = (quantity: number) => ({
+  ...holding(quantity),
+  contract: { nerithId: 'a|EUR/USD', symbol: 'EUR', secType: 'CRYPTO', currency: 'USD' },
+  avgCostSource: 'wallet',
+});
 const future = instrument('ES', { secType: 'FUT', multiplier: '50' });
 const bracket = [
   waitingOrder('p', 'SELL', 10, { ...limit(120), parentId: 7 }),
@@ -118,6 +125,53 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   ['a future beside a share', [placing('BUY', 10), placing('BUY', 1, {}, future)], {}, 'Cash after it 4000.00 USD, now 5000.00'],
   ['what is left for a close', [placing('SELL', 17), closing()], { held: [holding(61)] }, 'Sell all 44 AAPL (share, USD) at the market'],
   ['its cash', [placing('SELL', 17), closing()], { held: [holding(61)] }, 'Cash after it 11100.00 USD, now 5000.00'],
+  [
+    'a purchase beside stops for the rest',
+    [placing('BUY', 60), placing('SELL', 30, stop(80)), placing('SELL', 30, { orderType: 'TRAIL', trailingPercent: '5' })],
+    { held: [holding(60)] },
+    /^Buy 60 AAPL.*: This costs 1000.00 USD more than your cash/,
+  ],
+  [
+    'its cash without them',
+    [placing('BUY', 60), placing('SELL', 30, stop(80))],
+    { held: [holding(60)] },
+    'Cash after it -1000.00 USD, now 5000.00',
+  ],
+  [
+    'a purchase beside a sale that the price may never reach',
+    [placing('BUY', 60), placing('SELL', 60, limit(111))],
+    { held: [holding(60)] },
+    /^Buy 60 AAPL.*costs 1000.00 USD/,
+  ],
+  [
+    'a purchase beside a sale that pays for it',
+    [placing('SELL', 30), placing('BUY', 60)],
+    { held: [holding(60)] },
+    /more than your cash/,
+    'missing',
+  ],
+  [
+    'a coin that is paid with the euros that he has',
+    [placing('BUY', 5, {}, coinInEuros)],
+    { ...inEuros, held: [euros(1000)] },
+    /more than your cash/,
+    'missing',
+  ],
+  [
+    'what is left of them',
+    [placing('BUY', 5, {}, coinInEuros)],
+    { ...inEuros, held: [euros(1000)] },
+    'Cash after it 500.00 EUR, now 1000.00',
+  ],
+  [
+    'a coin that is paid with more euros than he has',
+    [placing('BUY', 5, {}, coinInEuros)],
+    { ...inEuros, held: [euros(400)] },
+    /^This costs 100.00 EUR more than your cash/,
+  ],
+  ['a sale of shares that he holds no more', [placing('SELL', 25)], {}, /^You hold less than this sells. .*without any limit/],
+  ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold less than this sells/],
+  ['a sale of what he holds', [placing('SELL', 25)], { held: [holding(25)] }, /^You hold less/, 'missing'],
   [
     'two sales of which one ends the other',
     [placing('SELL', 10, { ...limit(120), ocaGroup: 'g' }), placing('SELL', 10, { ...limit(110), ocaGroup: 'g' })],
