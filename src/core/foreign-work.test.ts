@@ -17,6 +17,13 @@ test('A job that takes too long is refused, and the many jobs of one caller keep
   for (const result of await stopped) expect(result).toMatchObject({ status: 'rejected', reason: { name: 'AbortError' } });
 });
 
+test('What a busy computer makes a job wait for does not count as its work', async () => {
+  const began = performance.now();
+  const job = foreignWork('findMatches', search('(a+)+$', `${'a'.repeat(24)}!`), { limitMs: 2000 });
+  while (performance.now() - began < 2500); // this thread gets the answer late
+  expect(await job).toEqual([]);
+});
+
 test('An error arrives as the same kind of error, and a job whose caller has gone ends', async () => {
   await expect(foreignWork('findMatches', search('a('))).rejects.toThrow(SyntaxError);
   await expect(foreignWork('findMatches', endless, { signal: AbortSignal.timeout(50) })).rejects.toThrow(/aborted due to timeout/);

@@ -2,6 +2,7 @@
 // threads with a limit of time and memory. A job that exceeds it is refused, while all other work goes on.
 import { extname } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { setTimeout as pause } from 'node:timers/promises';
 import { CodedError } from '@corvask/base/error-code.ts';
 import type { ForeignJobs } from '../foreign-worker.ts';
 import { currentWorkName } from './tracked-work.ts';
@@ -12,7 +13,10 @@ const MAX_THREADS = 4;
  * size of its input.
  */
 const MEMORY_MB = 512;
+/** Of work. A busy computer keeps a thread waiting for many times as long, which is no fault of the job. */
 const DEFAULT_LIMIT_MS = 5000;
+const MAX_WAIT_FACTOR = 20;
+const MIN_LOOK_MS = 20;
 /** A thread without work ends. */
 const IDLE_MS = 30_000;
 
@@ -99,8 +103,25 @@ class ForeignThread {
   start(call: Call): void {
     this.call = call;
     this.#worker.ref();
+    const workedBefore = this.#workedMs();
     this.#worker.postMessage(call.task, []);
-    this.#endAfter(call.limitMs, `This takes longer than the ${call.limitMs / 1000} s that it may take`);
+    this.#endAfter(MAX_WAIT_FACTOR * call.limitMs, 'This computer is too busy for it at the moment. Try it again later');
+    void this.#endOnceWorked(call, workedBefore);
+  }
+
+  async #endOnceWorked(call: Call, workedBefore: Promise<number>): Promise<void> {
+    const began = await workedBefore;
+    for (let leftMs = call.limitMs; leftMs > 0; leftMs = began + call.limitMs - (await this.#workedMs())) {
+      await pause(Math.max(leftMs, MIN_LOOK_MS), undefined, { ref: false });
+      if (this.call !== call) return;
+    }
+    if (this.call === call) this.end(new TooCostlyError(`This takes longer than the ${call.limitMs / 1000} s that it may take`));
+  }
+
+  /** How long the thread has been at work. One that has not begun has not worked, one that has ended no longer matters. */
+  async #workedMs(): Promise<number> {
+    const { user, system } = await this.#worker.cpuUsage().catch(() => ({ user: 0, system: 0 }));
+    return (user + system) / 1000;
   }
 
   end(error?: Error): void {

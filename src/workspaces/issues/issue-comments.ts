@@ -68,9 +68,14 @@ export async function listIssueComments(
 }
 
 async function readThreadFile(file: ThreadFile): Promise<IssueThread> {
-  const tooLarge = { ok: false, error: 'invalid comments sidecar: it is too large to be read' } as const;
+  const refusal = (reason: string) => ({ ok: false, error: `invalid comments sidecar: ${reason}` }) as const;
   const short = await readIssueThread({ ...file, maxBytes: MAX_DIRECT_READ_BYTES });
-  return short ?? (await foreignWork('readIssueThread', { ...file, maxBytes: MAX_THREAD_BYTES }).catch(() => undefined)) ?? tooLarge;
+  if (short) return short;
+  const thread = foreignWork('readIssueThread', { ...file, maxBytes: MAX_THREAD_BYTES });
+  return thread.then(
+    (read) => read ?? refusal('it is too large to be read'),
+    (error: unknown) => refusal(errorMessage(error)),
+  );
 }
 
 /** Runs a change of an Issue's comments once all earlier ones have settled. Must not be nested, and the functions below use it. */
