@@ -8,7 +8,7 @@ import { buyAapl, setPrice } from './paper-order.ts';
 const pi = `#!/bin/sh
 case "$*" in
   *brivora-onboarding-test*) echo '{"type":"message_end","message":{"role":"assistant","content":[{"type":"text","text":"Hello"}]}}';;
-  *) echo "No API key found" >&2; exit 1;;
+  *) echo '{"type":"session","version":3,"id":"s"}'; echo "No API key found" >&2; exit 1;;
 esac
 `;
 

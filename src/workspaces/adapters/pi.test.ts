@@ -82,6 +82,12 @@ test('the Pi of the installation is used while all of it is there, and trusts th
   expect(start({ BRIVORA_LAUNCHER: 'docker' })).toEqual(['pi', '--approve']);
 });
 
+test('a Pi of the user’s own runs with a Node that is new enough for it', async () => {
+  await using home = await tempHome({ 'node/pi': '#!/usr/bin/env node\n', 'shell/pi': '#!/bin/sh\n' });
+  expect(start({ PATH: home.path('node') })).toEqual([process.execPath, home.path('node/pi')]);
+  expect(start({ PATH: home.path('shell') })).toEqual(['pi']);
+});
+
 const project = (runtime: ResolvedSessionRuntime) => {
   const { env, interactiveArgs = [] } = pi.sessionRuntime?.project(context, runtime) ?? {};
   return { args: interactiveArgs, given: JSON.parse(env?.['BRIVORA_PI_SESSION_PROVIDER'] ?? 'null') as unknown };

@@ -1,8 +1,10 @@
 import { resolve } from 'node:path';
+import { isSea } from 'node:sea';
+import { foreignFileChunks } from '@corvask/base/read-text.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import { runtimeProfileFromEnv } from '#src/core/runtime-profile.ts';
 import type { AdapterContext, CliAdapter } from '../cli-adapter.ts';
-import { isRegularFile } from '../launch/agent-detection.ts';
+import { findExecutableOnPath, isRegularFile } from '../launch/agent-detection.ts';
 import { piModels } from './pi-models.ts';
 import { resolveBashPath } from '../launch/workspace-bash.ts';
 import { ANY_WIRE_PROVIDER } from './agent-capabilities.ts';
@@ -143,7 +145,15 @@ function managedPiCommand(env: NodeJS.ProcessEnv): string[] | undefined {
   return command.every(isRegularFile) ? command : undefined;
 }
 
-const piCommandHead = (env: NodeJS.ProcessEnv): string[] => managedPiCommand(env) ?? ['pi'];
+/** The user's own Pi, if it is a script for Node. The machine's `node` may be too old for it, and this process's isn't. */
+function ownPiScript(env: NodeJS.ProcessEnv): string[] | undefined {
+  const path = isSea() ? undefined : findExecutableOnPath('pi', { env });
+  if (path === undefined) return undefined;
+  const [beginning] = foreignFileChunks(path);
+  return /^#!.*\bnode\b/.test(String(beginning)) ? [process.execPath, path] : undefined;
+}
+
+const piCommandHead = (env: NodeJS.ProcessEnv): string[] => managedPiCommand(env) ?? ownPiScript(env) ?? ['pi'];
 
 /** A Pi of the user's own keeps to what the user decided about the project. */
 const projectApproval = (env: NodeJS.ProcessEnv): string[] =>

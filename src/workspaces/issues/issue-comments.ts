@@ -67,8 +67,9 @@ export async function listIssueComments(
   return { items, before: items.length < comments.length ? `${part}-${items.at(-1)?.id}` : next > 0 ? `${next}` : undefined };
 }
 
+const refusal = (reason: string): IssueThread => ({ ok: false, error: `invalid comments sidecar: ${reason}` });
+
 async function readThreadFile(file: ThreadFile): Promise<IssueThread> {
-  const refusal = (reason: string) => ({ ok: false, error: `invalid comments sidecar: ${reason}` }) as const;
   const short = await readIssueThread({ ...file, maxBytes: MAX_DIRECT_READ_BYTES });
   if (short) return short;
   const thread = foreignWork('readIssueThread', { ...file, maxBytes: MAX_THREAD_BYTES });
