@@ -60,9 +60,7 @@ async function open(
 
 test('the exchanges that are offered by name have passed this day', () => {
   const families = new Set(exchangeRows.map(({ exchange }) => familyNameOf(exchange)));
-  // OKX passes `broker-suite.ts`, which asks for more.
-  const untried = triedExchanges.filter((exchange) => !families.has(familyNameOf(exchange)) && familyNameOf(exchange) !== 'okx');
-  expect(untried).toEqual([]);
+  expect(triedExchanges.filter((exchange) => !families.has(familyNameOf(exchange)))).toEqual([]);
 });
 
 describe.for(exchangeRows)('$exchange', (row) => {

@@ -16,6 +16,7 @@ import { hyperliquidAnswers } from './hyperliquid-fixture.ts';
 import { krakenAnswers } from './kraken-fixture.ts';
 import { kucoinAnswers, oldKucoinAnswers, unifiedKucoinAnswers } from './kucoin-fixture.ts';
 import { mexcAnswers } from './mexc-fixture.ts';
+import { okxAnswers } from './okx-fixture.ts';
 import { unifiedBitgetAnswers } from './bitget-unified-fixture.ts';
 import type { ExchangeBook, Fields } from './exchange-book-fixture.ts';
 
@@ -92,6 +93,12 @@ const words = {
     refusal: [400, { errorCode: 216, error: 'You do not have sufficient balance to complete this operation.' }],
     stop: { orderType: 'stopLoss', triggerPrice: '80' },
   },
+  okx: {
+    refusal: [
+      200,
+      { code: '1', msg: 'All operations failed', data: [{ ordId: '', sCode: '51008', sMsg: 'Order failed. Insufficient USDT balance.' }] },
+    ],
+  },
   htx: {
     refusal: [
       200,
@@ -117,6 +124,8 @@ export const exchangeRows: ExchangeRow[] = [
     keys: { apiKey: 'organizations/a/apiKeys/b', secret: privateKey },
     ...words.coinbase,
   },
+  { exchange: 'okx', keys, answers: okxAnswers, ...words.okx },
+  { exchange: 'myokx', keys, answers: okxAnswers, ...words.okx },
   { exchange: 'kucoin', keys, answers: kucoinAnswers, ...words.kucoin },
   { exchange: 'kucoin', keys, answers: oldKucoinAnswers, ...words.kucoin },
   { exchange: 'kucoin', keys, answers: unifiedKucoinAnswers, listsByMarket: true, ...words.kucoin },

@@ -50,6 +50,7 @@ test.for<[who: string, exchange: string, money: string, restricted: string[]]>([
   ['a Thai', 'mexc', 'USDT', []],
   ['a Thai', 'kucoin', 'USDT', []],
   ['a Swiss', 'bybiteu', 'USDT', []],
+  ['a German', 'myokx', 'EUR', []],
 ])('%s at %s who paid with %s has it back', async ([, exchange, money, restricted]) => {
   const name = exchange === 'kraken' && money !== 'USDT' ? `Z${money}` : money;
   await using opened = await open(exchange, { balances: { [name]: '1000', SOL: '0' }, restricted });
