@@ -26,17 +26,17 @@ interface Page {
 type Row = { timestamp: string };
 
 /**
- * The newest rows of each account. Where the limit is not the caller's own and there are more, `before` tells from which time on these
- * are complete in all accounts.
+ * The newest rows of each account. Where a short answer leaves some out, `before` tells from which time on these are complete in all accounts:
+ * what goes on from there begins with some of them again.
  */
 async function newestRows<T extends Row>(
   accounts: readonly UTAAccountSDK[],
-  { limit, before, all = false }: Page,
+  { limit, before, all = false, isShort }: Page & { isShort: boolean | undefined },
   usual: number,
   read: (account: UTAAccountSDK, limit: number, before?: string) => Promise<T[]>,
 ): Promise<{ rows: T[]; before?: string | undefined }> {
-  const most = all ? Infinity : (limit ?? usual);
-  const isOwnLimit = !all && limit === undefined;
+  const most = all ? Infinity : (limit ?? (isShort ? SHORT_ROWS : usual));
+  const isOwnLimit = isShort && !all && limit === undefined;
   const since = before === undefined ? undefined : new Date(before).toISOString();
   const histories = await Promise.all(accounts.map((account) => read(account, isOwnLimit ? most + 1 : most, since)));
   const rows = histories.flat();
@@ -44,8 +44,8 @@ async function newestRows<T extends Row>(
   const left = histories.flatMap((history) => history[most]?.timestamp ?? []).toSorted();
   const complete = rows.filter(({ timestamp }) => timestamp > left.at(-1)!);
   // What happened in one moment can't be told apart by its time.
-  if (complete.length === 0) return newestRows(accounts, { before, all: true }, usual, read);
-  return { rows: complete, before: complete.map(({ timestamp }) => timestamp).toSorted()[0] };
+  if (complete.length === 0) return newestRows(accounts, { before, all: true, isShort }, usual, read);
+  return { rows: histories.flatMap((history) => history.slice(0, most)), before: complete.map(({ timestamp }) => timestamp).toSorted()[0] };
 }
 
 /** A list, as long as nothing is missing in it. */
@@ -75,7 +75,7 @@ export function createHistoryTools(manager: UTAManagerSDK) {
         const accounts = await manager.resolve(source);
         if (accounts.length === 0) return noAccountsError(manager, source);
         try {
-          const newest = await newestRows(accounts, page, isShort ? SHORT_ROWS : 50, async (account, limit, before) =>
+          const newest = await newestRows(accounts, { ...page, isShort }, 50, async (account, limit, before) =>
             (await read(account, limit, before)).map((row) => ({ account: account.id, ...row })),
           );
           return newest.rows.length > 0 ? historyAnswer(name, newest) : { [name]: [], message: `No ${missingLists[name]} yet.` };
@@ -98,9 +98,9 @@ export function createHistoryTools(manager: UTAManagerSDK) {
           ...pageFields,
         })
         .meta({ examples: [{ source: 'alpaca-paper', limit: 10 }] }),
-      execute: async ({ source, symbol, ...page }) => {
+      execute: async ({ source, symbol, ...page }, { isShort }) => {
         const accounts = await requireAccounts(manager, source, manager.resolve(source));
-        const { rows, before } = await newestRows(accounts, page, SHORT_ROWS, async (account, limit, olderThan) =>
+        const { rows, before } = await newestRows(accounts, { ...page, isShort }, SHORT_ROWS, async (account, limit, olderThan) =>
           (await account.log({ limit, before: olderThan, ...(symbol && { symbol }) })).map((entry) => ({ source: account.id, ...entry })),
         );
         const newestFirst = rows.toSorted((a, b) => Date.parse(b.timestamp) - Date.parse(a.timestamp));

@@ -332,17 +332,21 @@ test('a history that ends at its own limit says so, and leads on to the rest wit
   }
   const all = Array.from({ length: 23 }, (_, index) => 22 - index);
   expect(numbers(await agent.call('tradingLog', { all: true }))).toEqual(all);
-  const { hasMore, before, commits } = await agent.call('tradingLog');
-  expect([hasMore, numbers(commits)]).toEqual([true, all.slice(0, 20)]);
-  expect(numbers(await agent.call('tradingLog', { before }))).toEqual(all.slice(20));
   expect(numbers(await agent.call('tradingLog', { limit: 4 }))).toEqual(all.slice(0, 4));
 
-  const orders = async (args: Record<string, unknown>, isShort = false) =>
-    JSON.parse(JSON.stringify(await agent.tools.get('orderHistory')!.execute(args, { toolCallId: '', messages: [], isShort })));
-  const short = await orders({}, true);
-  expect(numbers(short.orders)).toEqual(all.slice(0, 20));
-  expect(numbers(await orders({ before: short.before }, true))).toEqual([2, 0, 1]);
-  expect(await orders({})).toHaveLength(23);
+  const ask = async (tool: string, args: Record<string, unknown>, isShort = true) =>
+    JSON.parse(JSON.stringify(await agent.tools.get(tool)!.execute(args, { toolCallId: '', messages: [], isShort })));
+  // The account where little happens is not left out for the busy one.
+  const newest = [...all.slice(0, 20), 1];
+  const { hasMore, before, commits } = await ask('tradingLog', {});
+  expect([hasMore, numbers(commits)]).toEqual([true, newest]);
+  expect(numbers(await ask('tradingLog', { before }))).toEqual([2, 1, 0]);
+  const short = await ask('orderHistory', {});
+  expect(numbers(short.orders)).toEqual(newest);
+  expect(numbers(await ask('orderHistory', { before: short.before }))).toEqual([2, 0, 1]);
+  // Who doesn't ask for a short answer gets the list that was agreed.
+  expect(numbers(await ask('tradingLog', {}, false))).toEqual(newest);
+  expect(await ask('orderHistory', {}, false)).toHaveLength(23);
 });
 
 const offline = () => Promise.reject(new BrokerError('NETWORK', 'No route'));
