@@ -134,7 +134,7 @@ interface RowProps {
 }
 
 function Row({ position, base, currency, share, end }: RowProps) {
-  const { contract, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, priceStatus } = position;
+  const { contract, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, priceStatus, avgCostStatus } = position;
   const isShort = side === 'short';
   const { name, detail } = instrumentWords(contract, wordFormats());
   const isPlain = symbolOnlySecTypes.has(contract.secType) && (base === undefined || position.currency === base);
@@ -151,7 +151,10 @@ function Row({ position, base, currency, share, end }: RowProps) {
         {priceStatus === 'unknown' ? 'not known' : price(marketPrice)}
         {priceStatus === 'old' && <span class="small quiet"> last known</span>}
       </td>
-      <td class="wide quiet">{averagePrice(avgCost)}</td>
+      <td class="wide quiet">
+        {avgCostStatus === 'estimate' && 'about '}
+        {averagePrice(avgCost)}
+      </td>
       <td>{priceStatus !== 'unknown' && <b>{money(marketValue, currency)}</b>}</td>
       <td>{priceStatus !== 'unknown' && <Change amount={unrealizedPnL} currency={currency} />}</td>
       <td class="wide">

@@ -768,6 +768,22 @@ describe('holdings without a known cost', () => {
     expect(await account.reader.getPositions()).toMatchObject([{ avgCost: '145', unrealizedPnL: '550' }]);
   });
 
+  test('have an estimated cost where nobody knows whether a purchase or a sale has filled first', async () => {
+    const { account, broker, buy, buyAt, push } = await open();
+    const read = broker.getPositions.bind(broker);
+    broker.getPositions = async () => (await read()).map((position) => ({ ...position, avgCostSource: 'wallet' as const }));
+    buy(10, 'SOL');
+    await push();
+    buyAt(50, 10, 'SOL');
+    account.stagePlaceOrder({ nerithId: 'acct|SOL', action: 'SELL', orderType: 'LMT', totalQuantity: 5, lmtPrice: 150 });
+    await push();
+    expect(await account.reader.getPositions()).toMatchObject([{ avgCost: '100' }]);
+    broker.fillOrder('mock-ord-3');
+    broker.fillOrder('mock-ord-2');
+    await account.orderSync.sync();
+    expect(await account.reader.getPositions()).toMatchObject([{ quantity: new Decimal(15), avgCostStatus: 'estimate' }]);
+  });
+
   test('are compared with the ledger over all wallets only', async () => {
     const { account, broker } = await open();
     broker.externalDeposit(deposit);

@@ -32,6 +32,7 @@ import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
 import { projectOperation } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
+import { newestOf } from './git/order-record.ts';
 import { simulatePriceChange } from './git/price-simulation.ts';
 import { TradingGit } from './git/trading-git.ts';
 import { createGuardPipeline, resolveGuards } from './guards/guard-pipeline.ts';
@@ -105,7 +106,7 @@ export class UnifiedTradingAccount {
   /** Connects in the background. Fails only on guards or a saved ledger that cannot be used. */
   constructor(connection: IBroker, options: UnifiedTradingAccountOptions = {}) {
     const { guards = [], keyless = false, readOnly = keyless, asVendor = true, clock = systemClock, log = console } = options;
-    const broker = timeLimitedBroker(connection, clock, (open) => withSentTerms(open, this.git.orders.ledgerOrder(open.orderId)));
+    const broker = timeLimitedBroker(connection, clock, (open) => withSentTerms(open, this.git.orders.find(open.orderId)?.terms));
     this.id = broker.id;
     this.label = broker.label;
     this.broker = broker;
@@ -129,7 +130,7 @@ export class UnifiedTradingAccount {
       broker,
       clock,
       readPositions: () => this.connection.call(() => broker.getPositions()),
-      isExit: (orderId) => this.git.orders.isExit(orderId),
+      isExit: (orderId) => this.git.orders.find(orderId)?.entry !== undefined,
       mayHaveOrders: ({ nerithId }) => this.git.getPendingOrderIds().some((order) => order.nerithId === nerithId),
       assertMaySend: ({ action }) => {
         this.#assertMayMutate(action);
@@ -151,7 +152,10 @@ export class UnifiedTradingAccount {
         pendingEntryOrderId: (orderId) => this.git.orders.pendingEntryOrderId(orderId),
       }),
       getGitState: () => this.reader.getState(),
-      readOrder: (orderId: string) => this.#readOrder(this.git.orders.newestOrderId(orderId)),
+      readOrder: (orderId: string) => {
+        const order = this.git.orders.find(orderId); // a change may have made a new one of it
+        return this.#readOrder(order ? newestOf(order).ref.orderId : orderId);
+      },
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
     const { commits } = this.git.exportState();
@@ -270,7 +274,7 @@ export class UnifiedTradingAccount {
   stageModifyOrder(params: unknown): AddResult {
     this.#assertFunded();
     const change = readModifyOrder(params);
-    assertChangeable(this.broker, this.git.orders.ledgerOrder(change.orderId), change.changes);
+    assertChangeable(this.broker, this.git.orders.find(change.orderId)?.terms, change.changes);
     return this.#stage({ action: 'modifyOrder', ...change });
   }
 

@@ -70,9 +70,11 @@ export class WalletPositions {
     for (const position of wallet) {
       const holding = git.holdingKey(position.contract);
       const held = () => totalQuantity(wallet.filter(({ contract }) => git.holdingKey(contract) === holding));
-      const { qty, avgCost } = withPurchases(git.costBasis(position.contract), purchases.get(holding), held, position.marketPrice);
+      const cost = git.costBasis(position.contract);
+      const { qty, avgCost } = withPurchases(cost, purchases.get(holding), held, position.marketPrice);
       if (!qty.gt(0)) continue; // a holding that the ledger has not heard of yet has not cost nothing
       position.avgCost = avgCost.toString();
+      if (cost?.isEstimate) position.avgCostStatus = 'estimate';
       if (position.priceStatus !== 'unknown') position.unrealizedPnL = pnlOf(position);
     }
   }

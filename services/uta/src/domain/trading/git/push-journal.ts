@@ -164,7 +164,7 @@ function interruptedCommit(
     operations,
     results: withLostExitWarnings(
       outcomes,
-      replacementsIn(operations, (id) => ledgerOrders.ledgerOrder(id), state.stateAfter.positions),
+      replacementsIn(operations, (id) => ledgerOrders.find(id)?.terms, state.stateAfter.positions),
     ),
     ...state,
     timestamp,

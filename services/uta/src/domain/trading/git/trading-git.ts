@@ -357,7 +357,7 @@ export class TradingGit extends LedgerReader {
       hash,
       operations: sent,
       betweenOperations: () => this.#turns.runWaitingWrites(),
-      replacements: replacementsIn(sent, (orderId) => this.history.ledgerOrders.ledgerOrder(orderId), before.positions),
+      replacements: replacementsIn(sent, (orderId) => this.orders.find(orderId)?.terms, before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       hasSlept,
       wasTradedByOwner: (holding) => isPending && this.#holdingsTradedByOwner.has(holding),
