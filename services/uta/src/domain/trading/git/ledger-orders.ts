@@ -246,9 +246,7 @@ export class LedgerOrders {
     const positions = this.#previousCommit?.stateAfter.positions ?? [];
     const side = isClose ? endingSide(positions.find((one) => one.contract.nerithId === contract.nerithId)) : orderSide(operation.order);
     const { orderId = '' } = result;
-    // Venues for test money begin anew now and then, with the same ids.
-    const known = this.#byId.get(orderId);
-    const order = known?.origin?.isForeign ? known : this.#create(refOf(contract, orderId), commit);
+    const order = this.#recordOfSent(refOf(contract, orderId), commit);
     if (!isClose) order.terms = operation;
     if (clientOrderId && !orderId) {
       order.clientOrderId = clientOrderId;
@@ -357,8 +355,9 @@ export class LedgerOrders {
   #addExits(entry: OrderRecord, { legs = [] }: OperationResult, commit: GitCommit<WireOrder>): void {
     for (const leg of legs) {
       if (!leg.orderId || commit.results.some(({ orderId }) => orderId === leg.orderId)) continue;
-      const exit = this.#byId.get(leg.orderId) ?? this.#create({ ...entry.ref, orderId: leg.orderId }, commit);
-      if (entry.origin) exit.origin ??= { ...entry.origin, side: entry.origin.side && oppositeOf(entry.origin.side), isClose: false };
+      const ref = { ...entry.ref, orderId: leg.orderId };
+      const exit = entry.commit === commit ? this.#recordOfSent(ref, commit) : (this.#byId.get(leg.orderId) ?? this.#create(ref, commit));
+      if (entry.origin) exit.origin = { ...entry.origin, side: entry.origin.side && oppositeOf(entry.origin.side), isClose: false };
       if (entry.terms) exit.terms ??= exitPlacedWith(entry.terms, leg, legs.length);
       addExit(entry, exit);
       exit.waitedUntil = this.#placeAtEnd;
@@ -369,6 +368,12 @@ export class LedgerOrders {
   /** The order of an id, of which nothing else may be known. */
   #recordOf(orderId: string, commit: GitCommit<WireOrder>, symbol = 'unknown'): OrderRecord {
     return this.#byId.get(orderId) ?? this.#create({ symbol, orderId }, commit);
+  }
+
+  /** Venues for test money begin anew now and then, with the same ids. An order that was found before its commit came is that one. */
+  #recordOfSent(ref: PendingOrderRef, commit: GitCommit<WireOrder>): OrderRecord {
+    const known = this.#byId.get(ref.orderId);
+    return known?.origin?.isForeign ? known : this.#create(ref, commit);
   }
 
   #create(ref: PendingOrderRef, { timestamp }: GitCommit<WireOrder>): OrderRecord {
