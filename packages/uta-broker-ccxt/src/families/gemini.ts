@@ -11,13 +11,13 @@ type Gemini = Exchange & {
   parseOrder: (order: unknown) => Order;
 };
 
-/** How far from the last price a market order may fill. */
-const slippage = '0.05';
+/** How far a market order may fill from the last price, as parts of it. */
+const worstPrices: Record<string, string> = { buy: '1.05', sell: '0.95' };
 
 export const gemini: ExchangeFamily = {
   ...defaultFamily,
   numbersRequests: true,
-  // They stand on a web page.
+  // Coins are listed on a web page only.
   readsNoCurrencies: true,
   dollarCoins: ['USD', 'USDC', 'USDT'],
   marketNeedsPrice: true,
@@ -26,7 +26,7 @@ export const gemini: ExchangeFamily = {
     // There are limit orders only. In place of a market order Gemini advises one with room for the price, of which nothing waits.
     exchange.createOrder = (symbol, type, side, amount, price, params) => {
       if (type !== 'market') return createOrder(symbol, type, side, amount, price, params);
-      const limit = new Decimal(price!).mul(new Decimal(1)[side === 'buy' ? 'add' : 'sub'](slippage));
+      const limit = new Decimal(price!).mul(worstPrices[side]!);
       return createOrder(symbol, 'limit', side, amount, textAsNumber(limit), { ...params, timeInForce: 'IOC' });
     };
   },
@@ -39,7 +39,7 @@ export const gemini: ExchangeFamily = {
   async fetchByClientId(exchange, id) {
     const library = exchange as Gemini;
     const answer = await library.privatePostV1OrderStatus({ client_order_id: id });
-    const [order] = [answer].flat().map((row) => library.parseOrder(row)); // a list, as far as is remembered
+    const [order] = [answer].flat().map((row) => library.parseOrder(row)); // only remembered: it may be a list
     if (order?.clientOrderId === id) return order;
     throw new errors.OrderNotFound(id);
   },

@@ -1,3 +1,4 @@
+// In the forms that the library's source records of its answers. Only remembered: how long client ids may be, and the words of refusals.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { Decimal } from 'decimal.js';
 import { errorResponse, exchangeTime, isFilled, sideOf, tickersOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';

@@ -1,3 +1,4 @@
+// In the forms that the library's source records of its answers. Only remembered: the status of refusals.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   answerByPath,

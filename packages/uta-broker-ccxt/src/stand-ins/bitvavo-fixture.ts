@@ -1,3 +1,4 @@
+// In the forms that the library's source records of its answers. Only remembered: our id in its answers, and the status of refusals.
 import { Decimal } from 'decimal.js';
 import {
   answerByPath,

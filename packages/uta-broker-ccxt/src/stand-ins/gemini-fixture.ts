@@ -1,3 +1,4 @@
+// In the forms that the library's source records of its answers. Only remembered: that an order is told in a list when it is asked for by our id, and the words of refusals.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   coinsOf,

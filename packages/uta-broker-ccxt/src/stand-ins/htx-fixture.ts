@@ -1,3 +1,4 @@
+// In the forms that the library's source records of its answers. Only remembered: how the list of open orders goes on.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   answerByPath,
