@@ -320,8 +320,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const result = await close(symbol, quantity, clientId);
     const isRefusedThere = !result.success && !result.mayTurnUp && client.changeCount > sentBefore;
     if (quantity !== undefined || !isRefusedThere) return result;
-    await client.reloadMarkets().catch(() => undefined); // then it stays refused
-    return (await readSteps()) === steps ? result : withRefusalAsResult(() => close(symbol, quantity, clientId));
+    const current = await client
+      .reloadMarkets()
+      .then(readSteps)
+      .catch(() => steps); // then it stays refused
+    return current === steps ? result : withRefusalAsResult(() => close(symbol, quantity, clientId));
   }
 
   return {
