@@ -24,7 +24,8 @@ test('markers are kept, of older files too, and each write holds them all', asyn
     home.markers.prune((key) => key !== 'w b'),
   ]);
   const written = await readFile(home.path('state/markers.json'), 'utf8');
-  expect(written).toBe(JSON.stringify({ version: 2, markers: { 'w a': { fired: 5, held: 9 }, 'w c': { fired: 8 } } }, null, 2));
+  const savedAt = expect.closeTo(Date.now(), -5);
+  expect(JSON.parse(written)).toEqual({ version: 2, savedAt, markers: { 'w a': { fired: 5, held: 9 }, 'w c': { fired: 8 } } });
   expect((await home.open()).marks('w', 'a')).toEqual({ fired: 5, held: 9 });
 });
 
@@ -60,12 +61,24 @@ test('when a backup has replaced the markers and the list of runs, the copy else
   expect([restored.marks('w', 'a'), restored.marks('w', 'b')]).toEqual([{ fired: 8 }, { held: 9 }]);
 });
 
-test('with all markers lost, an Issue of which no run is known either counts as run just now, and a newer one as never run', async () => {
-  await using home = await markersOf('{"markers":{"w a"', { b: 7 });
-  expect(home.marks('a', 'b')).toEqual([{ fired: expect.closeTo(Date.now(), -5) }, { fired: 7 }]);
+const HOUR = 3_600_000;
+const now = Date.now();
+
+test.for([
+  ['of now', { savedAt: now, markers: { 'w a': 5 } }, []],
+  ['of an older release', { markers: { 'w a': 5 } }, []],
+  ['of a backup', { savedAt: now - 12 * HOUR, markers: { 'w a': now - 24 * HOUR } }, ['a', 'never run']],
+  ['that are lost', '{"markers":{"w a"', ['a', 'never run']],
+] as const)('with markers %s, what was due by now may have run: %o', async ([, content, skipped]) => {
+  await using home = await markersOf(content);
+  const skips = (dueAt: number, ...ids: string[]) => ids.filter((id) => home.markers.skipIfUnsure('w', { id, title: id }, dueAt));
+  expect(skips(now + HOUR, 'a')).toEqual([]);
+  expect(skips(now - HOUR, 'a', 'never run')).toEqual(skipped);
   await home.markers.prune(() => true);
-  expect(home.marks('c')).toEqual([{}]);
-  expect((await home.open()).marks('w', 'a')).toEqual(home.marks('a')[0]);
+  expect(skips(now - HOUR, 'made since')).toEqual([]);
+  const told = home.taken().flatMap(({ msg, message }) => (msg === 'schedule.may_have_run' ? [message] : []));
+  expect(told).toEqual(skipped.length > 0 ? [expect.stringContaining('not made up for: “a”, “never run”.')] : []);
+  if (skipped.length > 0) expect((await home.open()).marks('w', 'a')).toEqual({ fired: expect.closeTo(now, -5) });
 });
 
 test('an Issue keeps its newest run when copying has written the umlauts of its name in another form', async () => {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { CLOCK_PLAY_MS, systemClock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
@@ -6,9 +6,14 @@ import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { readStored, foreignChangeListener } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
+import type { IssueRecord } from '../issues/issue-document.ts';
 import { issueKey } from '../issues/issue-key.ts';
 
-const fileSchema = z.object({ markers: z.record(z.string(), z.unknown()) });
+/** `savedAt` is missing in files of older releases. */
+const fileSchema = z.object({ savedAt: z.number().optional(), markers: z.record(z.string(), z.unknown()) });
+
+/** A file gets its place as soon as it is written. One that was put there later is a backup or a copy. */
+const PLACED_AT_ONCE_MS = 60_000;
 
 type ScheduleMarker = {
   fired?: number;
@@ -39,18 +44,23 @@ export class ScheduleMarkerStore {
   readonly #log: ScheduleMarkerOptions['log'];
   readonly #latestRun: ScheduleMarkerOptions['latestRun'];
 
-  /** When all markers turned out to be lost; undefined again after the first scan, which sees the Issues that may have had some. */
-  #lostAt: number | undefined;
+  /**
+   * Until then Issues may have run of which the markers don't know: all of them are lost, or were put back from a backup. 0 when they know
+   * all, and after the first scan, which sees the Issues that were due by then.
+   */
+  #unsureUntil: number;
+  /** The titles of the Issues that count as run for this reason. */
+  readonly #unsureTitles: string[] = [];
 
   private constructor(
     { path, copyPath, log, latestRun }: ScheduleMarkerOptions,
-    { markers, lostAt }: { markers: Map<string, ScheduleMarker>; lostAt: number | undefined },
+    { markers, unsureUntil }: { markers: Map<string, ScheduleMarker>; unsureUntil: number },
   ) {
     this.#markers = markers;
-    this.#lostAt = lostAt;
+    this.#unsureUntil = unsureUntil;
     this.#log = log;
     this.#latestRun = latestRun;
-    const content = () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2);
+    const content = () => JSON.stringify({ version: 2, savedAt: systemClock.now(), markers: Object.fromEntries(markers) }, null, 2);
     this.#files = [path, copyPath ?? []]
       .flat()
       .map((file) => new SnapshotFile(file, content, { onForeignChange: foreignChangeListener(log) }));
@@ -59,19 +69,21 @@ export class ScheduleMarkerStore {
   static async load(options: ScheduleMarkerOptions): Promise<ScheduleMarkerStore> {
     const { path, copyPath, log } = options;
     const markers = new Map<string, ScheduleMarker>();
-    const files = [path, copyPath ?? []].flat();
-    const wereThere = files.some((file) => existsSync(file));
-    const contents = [];
-    for (const file of files) contents.push(await readStored(file, (content) => fileSchema.parse(content), log));
-    const lostAt = wereThere && contents.every((content) => content === undefined) ? systemClock.now() : undefined;
-    for (const content of contents) {
-      for (const [key, value] of Object.entries(content?.markers ?? {})) {
+    const files = [path, copyPath ?? []].flat().filter((file) => existsSync(file));
+    let unsureUntil = files.length === 0 ? 0 : Infinity;
+    for (const file of files) {
+      const placedAt = placeTimeOf(file);
+      const content = await readStored(file, (stored) => fileSchema.parse(stored), log);
+      const { savedAt = placedAt, markers: stored = {} } = content ?? {};
+      const lacksUntil = content === undefined ? systemClock.now() : placedAt - savedAt > PLACED_AT_ONCE_MS ? placedAt : 0;
+      unsureUntil = Math.min(unsureUntil, lacksUntil); // one file that has all is enough
+      for (const [key, value] of Object.entries(stored)) {
         const marker = parseMarker(value);
         const name = key.normalize();
         if (marker !== undefined) markers.set(name, laterOf(markers.get(name), marker));
       }
     }
-    return new ScheduleMarkerStore(options, { markers, lostAt });
+    return new ScheduleMarkerStore(options, { markers, unsureUntil });
   }
 
   key(workspaceId: string, issueId: string): string {
@@ -80,14 +92,14 @@ export class ScheduleMarkerStore {
 
   /**
    * What the list of runs shows as run counts as run, whatever the markers say: their file may be an older copy, and a run may have
-   * begun right before the last stop. Where neither tells of an Issue and the markers were lost, it may have run a moment ago.
+   * begun right before the last stop.
    */
   marks(workspaceId: string, issueId: string): Readonly<ScheduleMarker> {
     const key = this.key(workspaceId, issueId);
     const marker = this.#markers.get(key) ?? {};
     if (this.#comparedWithRuns.has(key)) return marker;
     this.#comparedWithRuns.add(key);
-    const { startedAt = (!this.#markers.has(key) && this.#lostAt) || 0 } = this.#latestRun(workspaceId, issueId) ?? {};
+    const { startedAt = 0 } = this.#latestRun(workspaceId, issueId) ?? {};
     const { since, ...times } = marker;
     if (startedAt > (marker.fired ?? 0)) this.#markers.set(key, { ...times, fired: startedAt });
     else if (since !== undefined && startedAt > since) this.#markers.set(key, { ...marker, since: startedAt });
@@ -114,6 +126,14 @@ export class ScheduleMarkerStore {
   async setFired(workspaceId: string, issueId: string, fired: number): Promise<void> {
     this.#markers.set(this.key(workspaceId, issueId), { fired });
     await this.flush();
+  }
+
+  /** Counts an Issue as run that was due when it may have run unknown to the markers. False where they know. */
+  skipIfUnsure(workspaceId: string, { id, title }: Pick<IssueRecord, 'id' | 'title'>, dueAt: number): boolean {
+    if (dueAt > this.#unsureUntil) return false;
+    this.#markers.set(this.key(workspaceId, id), { fired: this.#unsureUntil });
+    this.#unsureTitles.push(`\u201c${title}\u201d`);
+    return true;
   }
 
   /** The Issue could not run. Its next run is the first one after `held`. */
@@ -147,20 +167,32 @@ export class ScheduleMarkerStore {
 
   /** Forgets every Issue that is not to be kept. To be called after each scan. */
   async prune(isKept: (key: string) => boolean): Promise<void> {
-    const wereLost = this.#lostAt !== undefined;
-    this.#lostAt = undefined;
+    const wasUnsure = this.#unsureUntil > 0;
+    if (this.#unsureTitles.length > 0) {
+      const time = new Date(this.#unsureUntil).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' });
+      const names = this.#unsureTitles.splice(0).join(', ');
+      const text = `What agents did until ${time} is not all known, as after a backup was put back. What was due by then may be done already, so it is not made up for: ${names}. If it was not done, press \u201cRun now\u201d on its page.`;
+      this.#log.tellOwner('schedule.may_have_run', text);
+    }
+    this.#unsureUntil = 0;
     const staleKeys = [...this.#markers.keys()].filter((key) => !isKept(key));
     for (const key of staleKeys) {
       this.#markers.delete(key);
       this.#comparedWithRuns.delete(key);
     }
-    if (staleKeys.length > 0 || wereLost) await this.flush();
+    if (staleKeys.length > 0 || wasUnsure) await this.flush();
   }
 
   async flush(): Promise<void> {
     const logFailure = (err: unknown) => this.#log.warn('schedule_marker.flush_failed', { err });
     await Promise.all(this.#files.map((file) => file.save().catch(logFailure)));
   }
+}
+
+/** When the file got its place. Copying keeps the time at which it was written, and on a Mac that at which it was made, too. */
+function placeTimeOf(path: string): number {
+  const { birthtimeMs, ctimeMs } = statSync(path);
+  return process.platform === 'darwin' ? ctimeMs : birthtimeMs;
 }
 
 function laterOf(marker: ScheduleMarker | undefined, other: ScheduleMarker): ScheduleMarker {

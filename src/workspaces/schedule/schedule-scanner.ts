@@ -230,7 +230,8 @@ export class ScheduleScanner {
     for (const issue of scheduled) {
       const since = isFireable(issue) ? nextIssueRun(issue.when, moment(issue)) : null;
       if (since !== null && since <= at) {
-        if (this.#mayFire(markers.key(wsId, issue.id))) due.push({ workspace, issue, since });
+        const isSkipped = markers.skipIfUnsure(wsId, issue, since);
+        if (!isSkipped && this.#mayFire(markers.key(wsId, issue.id))) due.push({ workspace, issue, since });
       } else if (issue.when.kind === 'cron' && markers.marks(wsId, issue.id).fired === undefined) {
         await markers.markNotDueYet(wsId, issue.id, at);
       }
