@@ -16,7 +16,7 @@ import {
   settlePerAccount,
 } from './trading-accounts.ts';
 import { authorName, hasStaged, ownSetAsideDraftsNotice, othersWorkNotice, pendingNotice } from './trading-authors.ts';
-import { compactPushResult, compactStatus, nextStep } from './trading-compact.ts';
+import { compactPushResult, compactStatus, nextStepOf } from './trading-compact.ts';
 import { tradeReport } from './trade-report.ts';
 
 type AccountStatus = Awaited<ReturnType<UTAAccountSDK['status']>>;
@@ -81,7 +81,8 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           if (hasStaged(status, by)) {
             const committed = await account.commit(message, by);
             onCommit?.({ accountId: account.id, hash: committed.hash });
-            answers.push({ source: account.id, ...committed, nextStep });
+            const own = status.staged.filter((_, index) => by === undefined || status.stagedBy?.[index] === by);
+            answers.push({ source: account.id, ...committed, nextStep: nextStepOf(own) });
           } else if (ownSetAsideDraftsNotice(status, by))
             answers.push({ source: account.id, ok: false, message: `Not committed: ${pendingNotice(status, by)}` });
           else othersShare = { ...othersShare, ...othersWorkNotice(status, by) };

@@ -1,4 +1,5 @@
 // Short forms of what the trading service answers: an agent pays for every field it reads, and most of them were never set.
+import { maxUtaOperationsInChat } from '@corvask/connector-protocol/uta-review.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { UNSET_INTEGER } from '@corvask/ibkr/unset.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
@@ -122,7 +123,10 @@ export const compactStatus = recordView(({ staged, pendingMessage, pendingHash, 
 export const compactStageResult = recordView(({ staged, index, operation }) => ({ staged, index, operation: compactOperation(operation) }));
 
 /** What a commit leads to. */
-export const nextStep = 'Awaiting user approval — they approve in the Web UI, or in Telegram: /uta (push executes there).';
+export const nextStepOf = (operations: readonly { action: string }[]): string =>
+  operations.length <= maxUtaOperationsInChat(operations)
+    ? 'Awaiting user approval — they approve in the Web UI, or in Telegram: /uta (push executes there).'
+    : 'Awaiting user approval — they approve in the Web UI: these are too many orders for Telegram.';
 
 export const compactPushResult = recordView(({ hash, message, operationCount, submitted, rejected }) => ({
   hash,

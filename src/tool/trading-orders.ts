@@ -14,7 +14,7 @@ import { mayHaveArrived } from '../services/uta-client/lost-answer.ts';
 import { previewForAgent } from '../services/uta-client/worded-operations.ts';
 import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
 import { pendingNotice } from './trading-authors.ts';
-import { compactStageResult, nextStep } from './trading-compact.ts';
+import { compactStageResult, nextStepOf } from './trading-compact.ts';
 
 /** Texts, because a small quantity of a coin does not survive as a number. An empty one counts as absent. */
 const positiveNumeric = z
@@ -67,7 +67,8 @@ async function stageAndMaybeCommit(
     throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, { cause });
   });
   const drafts = before.staged.filter((_, index) => !by || before.stagedBy?.[index] === by);
-  const { ownerReads, ...money } = await previewForAgent(account, [...drafts, result.operation], drafts.length);
+  const operations = [...drafts, result.operation];
+  const { ownerReads, ...money } = await previewForAgent(account, operations, drafts.length);
   const staged = { ...compactStageResult(result), ownerReads: ownerReads.slice(-1), ...money };
   if (!message) return staged;
   const committed = await account.commit(message, by).catch((cause: unknown) => {
@@ -76,7 +77,7 @@ async function stageAndMaybeCommit(
   });
   const { hash, operationCount } = committed;
   onCommit?.({ accountId: account.id, hash });
-  return { ...staged, committed: { hash, message: committed.message, operationCount }, nextStep };
+  return { ...staged, committed: { hash, message: committed.message, operationCount }, nextStep: nextStepOf(operations) };
 }
 
 export function createOrderTools(manager: UTAManagerSDK) {

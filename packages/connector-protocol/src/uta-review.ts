@@ -4,7 +4,16 @@ import { MAX_CONNECTOR_ACTION_REQUESTS, requestIds } from './chat-request.ts';
 import { instant, text } from './record-fields.ts';
 
 export const MAX_CONNECTOR_UTA_ACCOUNTS = 8;
-export const MAX_CONNECTOR_UTA_OPERATIONS = 8;
+const MAX_CONNECTOR_UTA_OPERATIONS = 8;
+const MAX_CONNECTOR_UTA_EXITS = 100;
+/**
+ * So many operations of a commit can be approved in a chat, if he can read them all in one message. Whoever wants to get out of all that he
+ * holds may have a stop to cancel for each position.
+ */
+export const maxUtaOperationsInChat = (operations: readonly { action: string }[]): number =>
+  operations.every(({ action }) => action === 'cancelOrder' || action === 'closePosition')
+    ? MAX_CONNECTOR_UTA_EXITS
+    : MAX_CONNECTOR_UTA_OPERATIONS;
 const MAX_CONNECTOR_UTA_REMARKS = 20;
 
 export const connectorUtaActionSchema = z.enum(['review', 'push', 'reject']);
@@ -47,7 +56,7 @@ export const connectorUtaAccountReviewSchema = z.object({
   pendingHash: z.string().max(16).nullable(),
   stagedCount: count,
   hiddenOperationCount: count.default(0),
-  operations: z.array(connectorUtaOperationSchema).max(MAX_CONNECTOR_UTA_OPERATIONS),
+  operations: z.array(connectorUtaOperationSchema).max(MAX_CONNECTOR_UTA_EXITS),
   /** Orders here move real money; missing where that isn't known. */
   isReal: z.boolean().optional(),
   /** What the commit comes to, and what to mind before it is approved: a line each. */

@@ -209,20 +209,28 @@ test('an approval that comes late is none, also when it was another request that
   expect(it.trading.ledger.pushes).toBe(0);
 });
 
+const buy = {
+  action: 'placeOrder',
+  contract: { symbol: 'AAPL', secType: 'STK', currency: 'USD' },
+  order: { action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '5' },
+};
+const cancellation = { action: 'cancelOrder', orderId: '17' };
+
 test.for([
   ['readonly', 'push', 1, { reason: 'readonly' }],
   ['readonly', 'reject', 1, { result: { kind: 'rejected' }, review: { readonly: true } }],
   ['lite', 'push', 1, { reason: 'unavailable', message: expect.stringContaining('Lite mode') }],
   ['lite', 'review', 1, { review: { unavailable: expect.stringContaining('Lite mode'), accounts: [] } }],
   ['pro', 'push', 8, { result: { kind: 'pushed' } }],
+  ['pro', 'push', 9, { result: { kind: 'pushed' } }, cancellation],
   [
     'pro',
     'push',
     9,
     { result: { kind: 'error', message: expect.stringContaining('9 operations') }, review: { accounts: [{ hiddenOperationCount: 1 }] } },
   ],
-] as const)('in mode "%s" a %s of %i operations gives %o', async ([mode, action, count, answer]) => {
-  const trading = account(Array.from({ length: count }, () => ({ action: 'cancelOrder', orderId: '17' })));
+] as const)('in mode "%s" a %s of %i operations gives %o', async ([mode, action, count, answer, operation = buy]) => {
+  const trading = account(Array.from({ length: count }, () => operation));
   await using it = await bridge({ mode, trading });
   expect(await it.decide(action)).toMatchObject([answer]);
 });

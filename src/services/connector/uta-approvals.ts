@@ -6,7 +6,7 @@ import { plainInChat } from '@corvask/base/plain-words.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { isConnectorActionExpired } from '@corvask/connector-protocol/chat-request.ts';
 import {
-  MAX_CONNECTOR_UTA_OPERATIONS,
+  maxUtaOperationsInChat,
   utaFailureMessage,
   type ConnectorUtaFailureReason,
   type ConnectorUtaRequest,
@@ -79,7 +79,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     assertFresh(request); // after all that may take long
     if (!isUnchanged) throw new Refusal('conflict');
     if (!pendingMessage) return error('Nothing is waiting for approval on that account.');
-    if (action === 'push' && staged.length > MAX_CONNECTOR_UTA_OPERATIONS) {
+    if (action === 'push' && staged.length > maxUtaOperationsInChat(staged)) {
       return error(`This commit has ${staged.length} operations. Approve it in Brivora → Zivuzid uv Ivu (Orders).`);
     }
     if (action === 'push' && mode === 'readonly') throw new Refusal('readonly');

@@ -44,6 +44,12 @@ test('a close names what would outlive its position', async () => {
   expect(remarks).toContainEqual(expect.stringContaining('Cancel it first: Sell 10 AAPL (share, USD) once the price falls to 80 USD'));
 });
 
+test('a way out of all positions is read whole, as far as a message goes', async () => {
+  const exits = Array.from({ length: 60 }, () => ({ action: 'cancelOrder', orderId: '17' }));
+  expect(await reviewOf(exits.slice(0, 16))).toMatchObject({ stagedCount: 16, hiddenOperationCount: 0, operations: { length: 16 } });
+  expect((await reviewOf(exits)).hiddenOperationCount).toBeGreaterThan(0);
+});
+
 test('what one message cannot hold counts as hidden', async () => {
   const long = placing({ totalQuantity: '1', lmtPrice: '5', ocaGroup: 'x'.repeat(250) });
   const { hiddenOperationCount } = await reviewOf(Array.from({ length: 8 }, () => long));

@@ -6,7 +6,7 @@ import { plainInChat } from '@corvask/base/plain-words.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import {
   MAX_CONNECTOR_UTA_ACCOUNTS,
-  MAX_CONNECTOR_UTA_OPERATIONS,
+  maxUtaOperationsInChat,
   type ConnectorUtaAccountReview,
   type ConnectorUtaOperation,
   type ConnectorUtaReview,
@@ -126,13 +126,13 @@ async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount
   const { sending, dropped, cutOff, refused = [] } = status;
   const lost = refused.find(({ hash }) => hash === cutOff?.hash); // the broker may have told of all of it since
   const { pendingMessage, pendingHash, staged } = sending && !awaitsDecision(status) ? nothingWaiting : status;
-  const listed = staged.slice(0, MAX_CONNECTOR_UTA_OPERATIONS);
+  const listed = staged.slice(0, maxUtaOperationsInChat(staged));
   const weighed = await weighOperations(account, listed);
   let length = 0;
   let readableCount = 0;
   const operations = weighed.operations.map(({ operation, words }): ConnectorUtaOperation => {
     const sentence = sentenceOf(words);
-    length += sentence.length;
+    length += sentence.length + 3; // each has a line of its own
     // Half an order is none: its price may be what is missing.
     if (!words.isIncomplete && sentence.length <= maxLine && length <= maxReview) readableCount += 1;
     return {
