@@ -66,6 +66,7 @@ test('the page that an exchange answers with costs no more than a short text', (
   const page = 'x'.repeat(100_000);
   const start = performance.now();
   expect(plain(`okx GET https://www.okx.com/${page}`)).toHaveLength(page.length + 28);
+  expect(plainInChat('/-'.repeat(50_000))).toBe('-');
   expect(plain(`okx GET https://www.okx.com ${page} fetch failed`)).toBe(
     'The exchange does not answer. Are you connected to the internet?',
   );
@@ -76,6 +77,18 @@ test.each([
   ['Agent process exited with code 1.', 'The agent stopped before the work was done. Ask again.'],
   ['A background turn is at work in this Session.', 'The agent is still at work here. Wait for its answer.'],
   ['The Session was paused meanwhile.', 'This conversation was paused meanwhile. Ask again to go on.'],
+  [
+    'API Error: 401 {"type":"error","error":{"type":"authentication_error"}}',
+    'The agent is not logged in. Give it a key in Settings, AI access, then ask again.',
+  ],
+  [
+    'Three consecutive executions failed. Look at them.',
+    'The agent failed three times in a row, so it is not started any more. On its page in Brivora, press “Allow it again”.',
+  ],
+  [
+    'invalid comments sidecar: /home/me/desk/.nerith/issues/a.json, see https://a.example/b/c',
+    'invalid comments sidecar: a.json, see https://a.example/b/c',
+  ],
 ])('a chat names no button that only the page has: %s', (text, words) => {
   expect(plainInChat(text)).toBe(words);
 });

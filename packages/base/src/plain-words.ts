@@ -132,6 +132,8 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^Invalid token$/, 'This is not the code. Copy all of it, without blanks.'],
   [/^(?:Not logged in|Invalid API key)\b.{0,100}$/i, logIn],
   [/^(Discord) answered 401: .*$/s, '$1 does not accept the bot’s token. Copy it again, all of it.'],
+  [/^API Error: 401 .*$/s, logIn],
+  [/^API Error: (?:429|5\d\d) .*$/s, 'The agent’s AI provider is too busy. Press “Try again” in some minutes.'],
   [/^(?:.{0,20} )?401: .*$/s, badKey],
   [/^Model API returned HTTP 401$/, badKey],
   [
@@ -334,8 +336,10 @@ export function plainWords(text: string): string | undefined {
 /** The same, or the text as it was. */
 export const plain = (text: string): string => plainWords(text) ?? text;
 
-/** The same for a chat, which has no such buttons. */
+/** The same for a chat, which has no such buttons, and where the path of a file is of no use. */
 export const plainInChat = (text: string): string =>
   plain(text)
+    .replace(/(?<![\w/:.])\/(?:[^\s/:]+\/)+(?=[^\s/:])/g, '')
+    .replace(/(?:Look at its last words below, then p|P)ress (?=\u201cAllow it again\u201d)/, 'On its page in Brivora, press ')
     .replace(', or press “Stop” first', '')
     .replace(/\b([Pp])ress \u201c(?:Try again|Resume)\u201d/g, (_, p) => (p === 'P' ? 'Ask again' : 'ask again'));

@@ -1,4 +1,5 @@
 // What chat and agents read of weighed operations besides their words. The page lays the same out by itself.
+import type { WalletStatus } from './ledger.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { shortOperationName } from './order-words.ts';
 import type { Weighed } from './weigh.ts';
@@ -9,6 +10,12 @@ export function failedReadingWords({ operations, failedReadings }: Weighed): str
   const mayBeRefused = operations.some(({ verdict }) => verdict.says === 'unknown');
   return `Could not be read: ${failedReadings.join(', ')}.${mayBeRefused ? ' This account’s limit may refuse it for that.' : ''}`;
 }
+
+const LONG_AGO_MS = 4 * 60 * 60_000;
+
+/** When a commit was prepared, where its reason may be out of date. */
+export const preparedLongAgo = ({ pendingSince = '' }: Pick<WalletStatus, 'pendingSince'>): Date | undefined =>
+  Date.now() - Date.parse(pendingSince) > LONG_AGO_MS ? new Date(pendingSince) : undefined;
 
 /** All warnings, a line each. With several operations each says which one it is about. */
 export const warningLines = ({ operations }: Weighed): string[] => [

@@ -19,7 +19,7 @@ import { inOneLine as inPlainLine } from '@corvask/uta-protocol/one-line.ts';
 import { operationSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { readingOf } from '@corvask/uta-protocol/reading.ts';
 import { endedPositionsTextOf } from '@corvask/uta-protocol/account-readings.ts';
-import { moneyWords, failedReadingWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
+import { moneyWords, failedReadingWords, preparedLongAgo, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { weighOperations, type WeighingAccount } from '../uta-client/worded-operations.ts';
@@ -141,10 +141,16 @@ async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount
     };
   });
   const unread = failedReadingWords(weighed);
+  const preparedAt = preparedLongAgo(status)?.toLocaleString('en-GB', { dateStyle: 'full', timeStyle: 'short' });
   const remarks =
     listed.length === 0
       ? []
-      : remarksThatFit([...moneyWords(weighed, formatsOf('en')), ...warningLines(weighed), ...(unread ? [unread] : [])]);
+      : remarksThatFit([
+          ...(preparedAt ? [`Prepared on ${preparedAt}`] : []),
+          ...moneyWords(weighed, formatsOf('en')),
+          ...warningLines(weighed),
+          ...(unread ? [unread] : []),
+        ]);
   const notes = [
     sending && `On its way to the broker: ${sending.message}.`,
     lost && `Trading stopped while this was being sent: ${lost.operations.join('; ')}.`,

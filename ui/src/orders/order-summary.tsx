@@ -2,7 +2,7 @@
 import type { Weighed, WeighedOperation } from '@corvask/uta-protocol/weigh.ts';
 import { failedReadingWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import type { ComponentChildren } from 'preact';
-import { averagePrice, money, price, quotedText, percentage } from '../format.ts';
+import { averagePrice, moment, money, price, quotedText, percentage } from '../format.ts';
 import { plainWords } from '@corvask/base/plain-words.ts';
 import { Change } from '../trading/change.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
@@ -14,11 +14,13 @@ interface OrderSummaryProps {
   id: string;
   /** Why an agent wants it. */
   reason?: string | null;
+  /** When it was prepared, if that is a while ago. */
+  preparedAt?: Date | undefined;
   /** False while nothing can be sent from here. */
   maySend?: boolean;
 }
 
-export function OrderSummary({ weighed, id, reason, maySend = true }: OrderSummaryProps) {
+export function OrderSummary({ weighed, id, reason, preparedAt, maySend = true }: OrderSummaryProps) {
   const { operations, total, isLoading } = weighed;
   const [only] = operations;
   const unread = failedReadingWords(weighed);
@@ -54,6 +56,7 @@ export function OrderSummary({ weighed, id, reason, maySend = true }: OrderSumma
         )}
       </h2>
       {reason && <p class="why">{quotedText(reason)}</p>}
+      {preparedAt && <p class="quiet">Prepared {moment(preparedAt.getTime())}</p>}
       {operations.length === 1 && only ? <Facts one={only} weighed={weighed} /> : <Operations weighed={weighed} />}
       {warnings.map((warning) => (
         <Warning key={warning}>{warning}</Warning>
