@@ -3,11 +3,11 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { Contract, ContractDetails } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
+import { quantityStepOf } from '@corvask/uta-protocol/account-readings.ts';
 import type { IBroker, OpenOrder, Position, Quote, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { decimalIfSet, holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
+import { holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { withChanges, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
-import { orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
 import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
 import type { Decimal } from 'decimal.js';
@@ -39,23 +39,21 @@ const timeLimiter =
 export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: TradeReadings): Promise<void> {
   const inTime = timeLimiter(clock);
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingKey(draft.contract) === holdingKey(trade.contract));
-  const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
+  const closesWhole = trade.action === 'closePosition' && trade.quantity === undefined;
   const [refusal, positions, details, prices] = await Promise.all([
     tradeProblem(trade, { broker, before: drafts, inTime }),
     trade.action === 'closePosition' || trade.tpsl ? inTime(read.readPositions()) : undefined,
-    trade.action === 'closePosition' || isSetDecimal(totalQuantity) ? inTime(read.readDetails()) : undefined,
+    closesWhole ? inTime(read.readDetails()) : undefined,
     trade.action === 'placeOrder' && dependsOnPrice(trade)
       ? inTime(read.readQuote().then((quote) => pricesNow(quote, clock.now())))
       : undefined,
   ]);
   if (positions && earlier.length === 0) assertFitsPosition(broker, trade, positions);
   else if (positions && trade.action === 'closePosition') assertDraftsLeaveEnough(broker, trade, earlier, positions);
-  const steps = stepsOf(details);
-  const held = trade.action === 'closePosition' && positions ? positionIn(broker, trade.contract, positions) : undefined;
+  const held = closesWhole && positions ? positionIn(broker, trade.contract, positions) : undefined;
   const problem =
     refusal ??
-    (totalQuantity && orderProblem({ totalQuantity }, undefined, steps)) ??
-    (held && closeProblem(toDecimal(held.quantity).abs(), steps.quantityStep)) ??
+    (held && details ? closeProblem(toDecimal(held.quantity).abs(), quantityStepOf(details)) : undefined) ??
     (trade.action === 'placeOrder' && prices ? priceProblem(trade, prices) : undefined);
   if (problem !== undefined) throw new Error(`${trade.action}: ${problem}`);
 }
@@ -65,7 +63,6 @@ interface ChangeReadings extends Pick<TradeReadings, 'broker' | 'clock' | 'draft
   isInLedger: boolean;
   /** The order as it is at the broker, with its entry and its exits. */
   readOrderWithExits: () => Promise<OpenOrder[]>;
-  readDetails: (contract: Contract) => Promise<ContractDetails | null>;
   readQuote: (contract: Contract) => Promise<Quote>;
 }
 
@@ -95,23 +92,19 @@ export async function assertChangeFeasible(
   }
 
   const after = ordersLeftAfter(before, change);
-  const { contract } = waiting;
-  const { totalQuantity } = change.changes;
   const isInMarket = waiting.attachedTo === undefined && !waiting.endsWithPosition;
-  const [refusal, details, prices = []] = await Promise.all([
+  const [refusal, prices = []] = await Promise.all([
     broker.requestProblem && inTime(broker.requestProblem(change)),
-    totalQuantity && inTime(read.readDetails(contract)),
     isInMarket && after.some((one) => isSameOrder(one) && dependsOnPrice(one))
-      ? inTime(read.readQuote(contract).then((quote) => pricesNow(quote, clock.now())))
+      ? inTime(read.readQuote(waiting.contract).then((quote) => pricesNow(quote, clock.now())))
       : undefined,
   ]);
   const problemOf = (orders: OpenOrder[]) => {
     const order = orders.find(isSameOrder);
     return (order && prices.length > 0 ? priceProblem(order, prices) : undefined) ?? attachedExitsProblem(orders);
   };
-  const steps = totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details));
   const problem = problemOf(after);
-  const newProblem = refusal ?? steps ?? (isSameProblem(problemOf(before), problem) ? undefined : problem);
+  const newProblem = refusal ?? (isSameProblem(problemOf(before), problem) ? undefined : problem);
   if (newProblem !== undefined) throw new Error(`${action}: ${newProblem}`);
   return waiting;
 }
@@ -137,11 +130,6 @@ function attachedExitsProblem(orders: OpenOrder[]): string | undefined {
   }
   return exitProblem(entry.order, tpsl);
 }
-
-const stepsOf = (details: ContractDetails | null | undefined): OrderSteps => ({
-  quantityStep: decimalIfSet(String(details?.['sizeIncrement'])),
-  minQuantity: decimalIfSet(String(details?.['minSize'])),
-});
 
 /** Positions change: this is asked when a trade is staged, and again right before it goes out. */
 export function assertFitsPosition(broker: IBroker, operation: Operation, positions: Position[]): void {

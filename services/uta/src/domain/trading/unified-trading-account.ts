@@ -234,7 +234,6 @@ export class UnifiedTradingAccount {
       drafts: this.git.draftsOf(by),
       isInLedger: this.git.orders.orderIds.has(orderId),
       readOrderWithExits: () => this.reader.getOrders(this.#idsWithEntryAndExits(orderId)),
-      readDetails: (contract) => this.market.getContractDetails(contract),
       readQuote: (contract) => this.market.getQuote(contract),
     });
   }
