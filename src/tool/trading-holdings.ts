@@ -71,7 +71,7 @@ function positionRow(source: string, { contract, risk, ...position }: JsonForm<P
 }
 
 function summarizeOrder(source: string, row: JsonForm<OpenOrder>, requestedId: string | undefined) {
-  const { contract, order, orderState, orderId, avgFillPrice, tpsl, attachedTo } = row;
+  const { contract, order, orderState, orderId, avgFillPrice, tpsl, attachedTo, notCancellableHere } = row;
   return {
     source,
     orderId: orderId || requestedId || String(order.orderId || ''),
@@ -84,6 +84,7 @@ function summarizeOrder(source: string, row: JsonForm<OpenOrder>, requestedId: s
     avgFillPrice: price(avgFillPrice),
     tpsl,
     attachedTo,
+    notCancellableHere,
   };
 }
 type OrderRow = ReturnType<typeof summarizeOrder>;

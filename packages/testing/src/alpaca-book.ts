@@ -226,7 +226,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
       .reduce((sum, order) => sum.add(order.qty ?? 0).sub(order.filled), zero);
     const available = positionQuantity(asset.symbol).sub(promised);
     const wanted = qty ?? notional!.div(asset.price);
-    if (wanted.lte(available) || (positionQuantity(asset.symbol).isZero() && asset.class === 'us_equity')) return;
+    if (wanted.lte(available) || (positionQuantity(asset.symbol).lte(0) && asset.class === 'us_equity')) return;
     throw new Refusal(
       403,
       40310000,

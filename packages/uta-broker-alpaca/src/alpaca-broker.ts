@@ -29,7 +29,7 @@ const capabilities: BrokerCapabilities = {
 
 export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBrokerOptions): IBroker {
   const client = new AlpacaClient(settings, { fetch, clock });
-  const assets = assetCatalog(client);
+  const assets = assetCatalog(client, clock);
   const orders = alpacaOrders(client, assets, clock);
   const readClock = () => client.read((api) => api.trading.clock.legacyClock());
 

@@ -1,5 +1,6 @@
 // Alpaca's symbols are the native keys: "AAPL" is a share, "BTC/USD" a coin and what it is paid with.
 import { Contract } from '@corvask/ibkr/contract.ts';
+import type { Clock } from '@corvask/base/clock.ts';
 import type { OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { AlpacaClient } from './alpaca-client.ts';
@@ -65,9 +66,9 @@ export const stepsOf = (asset: Asset): OrderSteps =>
 const maxHits = 50;
 
 /** What can be traded, each asked for once and the whole list only for a search. */
-export function assetCatalog(client: AlpacaClient) {
+export function assetCatalog(client: AlpacaClient, clock: Clock) {
   let all: Promise<Asset[]> | undefined;
-  const assetsBySymbol = new Map<string, Asset>();
+  const assetsBySymbol = new Map<string, { asset: Asset; readAt: number }>();
 
   const fetchAll = () => {
     const reading = (all ??= client.read((api) => api.trading.assets.getV2Assets({ status: 'active' })));
@@ -76,11 +77,13 @@ export function assetCatalog(client: AlpacaClient) {
   };
 
   return {
-    async find(symbol: string): Promise<Asset | undefined> {
-      const asset =
-        assetsBySymbol.get(symbol) ??
-        (await client.find((api) => api.trading.assets.getV2AssetsSymbolOrAssetId({ symbolOrAssetId: symbol })));
-      if (asset?.tradable) assetsBySymbol.set(symbol, asset); // one that isn't traded yet may be in an hour
+    async find(symbol: string, maxAgeMs = Infinity): Promise<Asset | undefined> {
+      const known = assetsBySymbol.get(symbol);
+      if (known && clock.elapsed() - known.readAt <= maxAgeMs) return known.asset;
+      const asset = await client.find((api) => api.trading.assets.getV2AssetsSymbolOrAssetId({ symbolOrAssetId: symbol }));
+      // One that isn't traded yet may be in an hour.
+      if (asset?.tradable) assetsBySymbol.set(symbol, { asset, readAt: clock.elapsed() });
+      else assetsBySymbol.delete(symbol);
       return asset;
     },
     /** The symbol itself first, then what begins like it, then names. */
@@ -97,12 +100,7 @@ export function assetCatalog(client: AlpacaClient) {
         .slice(0, maxHits)
         .map(({ asset }) => asset);
     },
-    /** With a symbol that one alone: it is asked for again. */
-    forget(symbol?: string): void {
-      if (symbol !== undefined) {
-        assetsBySymbol.delete(symbol);
-        return;
-      }
+    forget(): void {
       all = undefined;
       assetsBySymbol.clear();
     },

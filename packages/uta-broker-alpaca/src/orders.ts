@@ -44,6 +44,9 @@ const askOrRefuseOrder = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
     throw new OrderRefused(`Nothing was sent: ${reason}`, pauseMs);
   });
 
+/** How old the news may be that a share is traded when a stop is to be cancelled for its sale. */
+const maxListingAgeMs = 10_000;
+
 const closingOrder = (symbol: string, action: 'BUY' | 'SELL', totalQuantity: Decimal): Order =>
   copyOrder({ action, orderType: 'MKT', tif: symbol.includes('/') ? 'GTC' : 'DAY', totalQuantity });
 
@@ -79,8 +82,8 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     return found.filter((order) => order !== undefined);
   }
 
-  async function fetchTradedAsset(symbol: string): Promise<Asset> {
-    const asset = await assets.find(symbol);
+  async function fetchTradedAsset(symbol: string, maxAgeMs?: number): Promise<Asset> {
+    const asset = await assets.find(symbol, maxAgeMs);
     const isAsked = asset?.symbol?.replace('/', '') === symbol.replace('/', '');
     if (isAsked && asset.tradable) return asset;
     throw new OrderRefused(isAsked ? `Alpaca does not trade ${symbol} at the moment` : `Alpaca has no ${symbol} that can be traded here`);
@@ -196,8 +199,8 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     if (request.action === 'modifyOrder') return prepareChange(request.orderId, request.changes);
     const symbol = symbolOf(request.contract);
     if (request.action === 'placeOrder') return prepareOrder(symbol, request.order, request.tpsl);
-    assets.forget(symbol);
-    return request.quantity ? prepareOrder(symbol, closingOrder(symbol, 'SELL', request.quantity)) : fetchTradedAsset(symbol);
+    await fetchTradedAsset(symbol, maxListingAgeMs);
+    return request.quantity && prepareOrder(symbol, closingOrder(symbol, 'SELL', request.quantity));
   }
 
   return {
