@@ -125,6 +125,20 @@ test('no stop is cancelled for a sale that a purchase is known to keep from goin
   expect((await openOrders()).map(({ orderId }) => orderId)).toContain(stop);
 });
 
+test('an agent reads which order keeps his own out, before he commits it and when Alpaca refuses it', async () => {
+  await using opened = await openWith('Alpaca', ['a stop', 'a purchase']);
+  const { account, sdk, stop, nerithId } = opened;
+  const sale = { nerithId, action: 'SELL', orderType: 'MKT', totalQuantity: '3', tif: 'DAY' } as const;
+  account.stagePlaceOrder(sale);
+  const { words } = (await weighOperations(sdk, (await sdk.status()).staged)).operations[0]!;
+  const purchase = 'Buy 3 AAPL (share, USD) at 90 USD or less, valid until cancelled';
+  expect(words.terms).toContainEqual({ name: 'while', text: `an order the other way is open, so the broker will refuse it: ${purchase}` });
+  const { rejected } = await account.push(account.commit('Alone').hash);
+  expect(rejected[0]?.error).toContain(`Cancel that one first, or let it fill: ${purchase}`);
+  account.stageCancelOrder({ orderId: stop });
+  await expect(account.assertTradeFeasible({ place: sale })).rejects.toThrow(`Cancel that one first: ${purchase}`);
+});
+
 test.for(Object.keys(venues))('at %s a stop that no order can have is refused before the old one is cancelled for it', async (name) => {
   await using opened = await openWith(name, ['a stop']);
   const { account, stop, nerithId } = opened;
@@ -140,7 +154,7 @@ test('a share that is halted keeps its stop, also when that is learned only afte
   account.stageCancelOrder({ orderId: stop });
   account.stageClosePosition({ nerithId });
   alpaca!.assets.get('AAPL')!.isHalted = true;
-  await pause(60_000, engine.clock);
+  await pause(60_000, engine.clock!);
   expect((await account.push(account.commit('An agent').hash)).rejected).toMatchObject([
     { error: expect.stringMatching(/^Not sent: the order stays, .* Alpaca does not trade AAPL at the moment/) },
     {},

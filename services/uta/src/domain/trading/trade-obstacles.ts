@@ -20,10 +20,12 @@ interface ObstacleContext {
 
 /** Why a trade would be refused for sure, in a sentence; nothing when the broker may take it. */
 export async function tradeProblem(trade: Trade, context: ObstacleContext): Promise<string | undefined> {
-  const { broker, inTime } = context;
+  const { broker, before, inTime } = context;
+  // Where nothing is cancelled for a new order, nothing is lost when the broker refuses it: that costs no question for each draft.
+  const mayCostOrder = trade.action === 'closePosition' || before.some(({ action }) => action === 'cancelOrder');
   const [refusal, obstacle] = await Promise.all([
     broker.requestProblem && inTime(broker.requestProblem(trade)),
-    inTime(orderInTheWay(trade, context)),
+    mayCostOrder ? inTime(orderInTheWay(trade, context)) : undefined,
   ]);
   return refusal ?? obstacle;
 }
