@@ -28,12 +28,31 @@ const hyperliquidWallet =
     exchange['publicPostInfo']!({ type, user: exchange.walletAddress });
 
 const exchangeAccounts: ExchangeAccount[] = [
-  { exchange: 'kraken', keys: { apiKey: 'KRAKEN_KEY', secret: 'KRAKEN_SECRET' } },
+  {
+    exchange: 'kraken',
+    keys: { apiKey: 'KRAKEN_KEY', secret: 'KRAKEN_SECRET' },
+    questions: {
+      // It looks at such an order and doesn't take it. The price is one that nobody pays.
+      'what an account in Germany is told of a sale for Tether': (exchange) =>
+        exchange['privatePostAddOrder']!({
+          pair: 'XBTUSDT',
+          type: 'sell',
+          ordertype: 'limit',
+          price: '9000000',
+          volume: '0.0001',
+          validate: true,
+        }).catch(errorMessage),
+    },
+  },
   {
     exchange: 'binance',
     keys: { apiKey: 'BINANCE_KEY', secret: 'BINANCE_SECRET' },
     questions: {
       'markets that the account may trade': async (exchange) => ((await exchange['privateGetAccount']!()) as Rows[number])['permissions'],
+      'what BTC/USDT and BTC/EUR want; the engine takes it for one of each set': async (exchange) => {
+        const { symbols } = (await exchange['publicGetExchangeInfo']!({ symbols: '["BTCUSDT","BTCEUR"]' })) as { symbols: Rows };
+        return symbols.map(({ symbol, permissionSets }) => ({ symbol, permissionSets }));
+      },
     },
   },
   {
