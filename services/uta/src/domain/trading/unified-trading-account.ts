@@ -365,7 +365,8 @@ export class UnifiedTradingAccount {
 
   /** Undefined also when the broker fails to tell of it in time. */
   async #readOrder(orderId: string): Promise<OpenOrder | undefined> {
-    return (await resultIfWithin(this.broker.getOrder(orderId), readOrderMs, this.#clock)) ?? undefined;
+    const order = await resultIfWithin(this.broker.getOrder(orderId), readOrderMs, this.#clock);
+    return order ? this.identity.stampRecord(order) : undefined;
   }
 
   #stage(operation: Operation, subAccountId?: string): AddResult {

@@ -185,13 +185,13 @@ test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['
     [],
   ],
   [
-    'is told to be gone when the new one is refused after it',
+    'comes back when the new one is refused after it',
     (account, orderId) => {
       account.stageCancelOrder({ orderId });
       account.stagePlaceOrder({ ...stop, totalQuantity: '7' });
     },
-    [],
-    [/may guard the position no more/],
+    ['80'],
+    [/the stop that was cancelled for it waits again/],
   ],
   [
     'is cancelled although a purchase is refused',

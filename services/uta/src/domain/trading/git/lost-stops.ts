@@ -12,7 +12,7 @@ import { isAccepted } from './operation-result.ts';
 import { newestOf, statusOf, type OrderRecord } from './order-record.ts';
 
 /** An exit that is both, as some exchanges keep it, has the type "exit". One of an unknown type may have been a stop. */
-const isStop = ({ orderType }: Pick<WireOrder, 'orderType'>): boolean => /^(?:STP|TRAIL|exit|$)/.test(orderType);
+export const isStop = ({ orderType }: Pick<WireOrder, 'orderType'>): boolean => /^(?:STP|TRAIL|exit|$)/.test(orderType);
 
 const hasFilled = (order: OrderRecord): boolean => statusOf(order) === 'filled' || Number(order.told?.filledQty) > 0;
 

@@ -14,6 +14,10 @@ export const finalStatusByBrokerStatus: Record<string, 'filled' | 'cancelled' | 
 /** Some venues take an order and then refuse it. */
 export const isAccepted = ({ success, status }: OperationResult): boolean => success && status !== 'rejected';
 
+/** Whether the broker may have the order, or an earlier copy of it, although it has said no or nothing. */
+export const mayHaveArrived = ({ status, raw }: OperationResult): boolean =>
+  status !== 'rejected' || (isRecord(raw) && raw['mayTurnUp'] === true);
+
 export const failedResult = (action: OperationAction, error: string): OperationResult => ({
   action,
   success: false,

@@ -3,8 +3,9 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import type { Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
-import { parseOperationResult, failedResult } from './operation-result.ts';
+import { isAccepted, parseOperationResult, failedResult } from './operation-result.ts';
 import type { PushJournal } from './push-journal.ts';
+import { stopsToReturn } from './returned-stops.ts';
 import { isHalfDone, replacesCancelledExit, Replacements, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
 
 /** What an operation has to know of its commit. */
@@ -53,9 +54,13 @@ export const isSafeToRepeat = (operations: readonly (Operation | Operation<WireO
 
 /**
  * When the account is closed, the disk fails or the computer sleeps, the rest stays here. So does what the rule for replaced orders keeps
- * back. Once a position has lost a stop for an order to come, that change goes on while the account closes and after a sleep.
+ * back. Once a position has lost a stop for an order to come, that change goes on while the account closes and after a sleep. Gives all that
+ * has gone out, which may be more: a stop that was cancelled for an order that the broker refuses is placed again.
  */
-export async function sendOperations(config: SendingConfig, approved: ApprovedOperations): Promise<OperationResult[]> {
+export async function sendOperations(
+  config: SendingConfig,
+  approved: ApprovedOperations,
+): Promise<{ operations: Operation[]; results: OperationResult[] }> {
   const { hash, operations, isClosed, hasSlept, betweenOperations } = approved;
   const { journal } = config;
   const replacements = new Replacements(config, operations, approved.replacements);
@@ -93,7 +98,14 @@ export async function sendOperations(config: SendingConfig, approved: ApprovedOp
     results.push(result);
     if (operation.action === 'cancelOrder' && problem === undefined) await replacements.noteCancelled(index, result);
   }
-  return withLostExitWarnings(results, approved.replacements);
+  const stops = await stopsToReturn(operations, results, approved.replacements, config);
+  const returned = new Map<number, OperationResult>();
+  for (const [index, stop] of stops) returned.set(index, await sendOperation(config, stop));
+  const waiting = new Set([...returned].flatMap(([index, result]) => (isAccepted(result) ? [index] : [])));
+  return {
+    operations: [...operations, ...stops.values()],
+    results: [...withLostExitWarnings(results, approved.replacements, waiting), ...returned.values()],
+  };
 }
 
 export async function sendOperation(config: SendingConfig, operation: Operation, context?: CommitContext): Promise<OperationResult> {

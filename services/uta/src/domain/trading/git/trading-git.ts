@@ -353,7 +353,7 @@ export class TradingGit extends LedgerReader {
     const before = await this.#stateBefore(sent);
     await this.#beginInJournal({ hash, message, operations, timestamp: since });
     const countBefore = this.commitCount;
-    const results = await sendOperations(this.#config, {
+    const { operations: gone, results } = await sendOperations(this.#config, {
       hash,
       operations: sent,
       betweenOperations: () => this.#turns.runWaitingWrites(),
@@ -368,7 +368,16 @@ export class TradingGit extends LedgerReader {
       }
     }
     const state = await this.#stateAfter();
-    const commit = { hash, message, operations, results, ...state, by, ...resultCountMeanwhileField(this.history.commits, countBefore) };
+    const returned = throughJson(gone.slice(sent.length).map((operation) => projectOperation(operation)));
+    const commit = {
+      hash,
+      message,
+      operations: [...operations, ...returned],
+      results,
+      ...state,
+      by,
+      ...resultCountMeanwhileField(this.history.commits, countBefore),
+    };
     await this.#append(commit).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (orders were sent, see commit ${hash})`, { cause: error });
     });
