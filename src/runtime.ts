@@ -40,6 +40,7 @@ import { workspaceToolFactories } from './tool/workspace-tool-factories.ts';
 import { createStartingPage } from './webui/starting-page.ts';
 import { openWebServer } from './webui/web-server.ts';
 import { createWorkspaceService } from './workspaces/service/workspace-service.ts';
+import { resumeIdOfAgent } from './workspaces/tool-caller.ts';
 import { readWorkspaceBytes } from './workspaces/workspace-files.ts';
 
 export interface RuntimeOptions {
@@ -92,6 +93,10 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
         inboxStore
           .append({ ...author, body })
           .catch((error: unknown) => log.tellOwner('trade.not_reported', `${body}\n${errorMessage(error)}`)),
+      (author) => {
+        const resumeId = resumeIdOfAgent(author);
+        return resumeId === undefined ? undefined : workspaces.executions.current(resumeId) !== null;
+      },
     ),
     ...marketTools({ market, news: config.news.enabled ? news?.archive : undefined, vendors: roots, clock: systemClock }),
   };

@@ -31,8 +31,126 @@ test('what the owner forbids in a settings file counts at once, for agents and o
   const allowOrders = await edit('trading.json', { mode: 'readonly' });
   expect((await agent.sh('nerith-uta git push')).text).toContain('Trading mode is readonly');
   expect(await shown()).toEqual([true, 'readonly', 'readonly']);
-  expect(await desk.held()).toEqual({});
+  expect(desk.bought()).toEqual({});
   await allowOrders();
   expect((await agent.sh('nerith-uta git push')).text).toContain('pushed committed operations');
-  expect(await desk.held()).toEqual({ AAPL: '1' });
+  expect(desk.bought()).toEqual({ AAPL: '1' });
 });
+
+type Desk = Awaited<ReturnType<typeof tradingDesk>>;
+type Agent = Awaited<ReturnType<Desk['nextAgent']>>;
+interface Tools {
+  look: () => Promise<string>;
+  place: (more?: { giveUpMs: number }) => Promise<string>;
+  commit: () => Promise<string>;
+  push: (more?: { giveUpMs: number }) => Promise<string>;
+  reject: () => Promise<string>;
+}
+
+/** How an agent buys one of a symbol, by commands or as a program that speaks MCP. */
+function toolsOf(desk: Desk, agent: Agent | undefined, symbol: string, withMessage: boolean): Tools {
+  const message = `Buy ${symbol}`;
+  if (agent === undefined) {
+    const source = 'paper';
+    const order = {
+      nerithId: `paper|${symbol}`,
+      action: 'BUY',
+      orderType: 'MKT',
+      totalQuantity: '1',
+      ...(withMessage && { commitMessage: message }),
+    };
+    return {
+      look: () => desk.mcp('tradingLog', { source, symbol }),
+      place: ({ giveUpMs } = { giveUpMs: 0 }) => desk.mcp('placeOrder', order, giveUpMs),
+      commit: () => desk.mcp('tradingCommit', { source, message }),
+      push: ({ giveUpMs } = { giveUpMs: 0 }) => desk.mcp('tradingPush', { source }, giveUpMs),
+      reject: () => desk.mcp('tradingReject', { source }),
+    };
+  }
+  const run = async (line: string, more?: { giveUpMs: number }) => (await agent.sh(line, more)).text;
+  return {
+    look: () => run(`nerith-uta git log --symbol ${symbol}`),
+    place: (more) => run(`${desk.buy(1, symbol)}${withMessage ? ` --commit-message '${message}'` : ''}`, more),
+    commit: () => run(`nerith-uta git commit --message '${message}'`),
+    push: (more) => run('nerith-uta git push', more),
+    reject: () => run('nerith-uta git reject --source paper'),
+  };
+}
+
+const isDecided = (answer: string): boolean => /→ filled|"status":"filled"|outcome unknown/.test(answer);
+
+/** Goes by the answers alone until one says that the order was carried out, or that nobody knows; gives that answer. */
+async function buy({ look, place, commit, push, reject }: Tools, withMessage: boolean): Promise<string> {
+  let answer = await look();
+  for (let step = 0; !isDecided(answer) && step < 30; step += 1) {
+    const placed = await place();
+    // What it does not know was left by a run before it.
+    if (/your commit would also hold|no longer at work/.test(placed)) await reject();
+    else {
+      if (!withMessage) await commit();
+      answer = await push();
+    }
+  }
+  return answer;
+}
+
+async function prepare({ place, commit }: Tools): Promise<void> {
+  await place();
+  await commit();
+}
+
+async function loseAnswer(tools: Tools, desk: Desk, when: 'before' | 'after'): Promise<void> {
+  await prepare(tools);
+  desk.venue.fail({ method: 'placeOrder', when, act: 'die' });
+  await tools.push();
+  await desk.isReady();
+}
+
+/** What befalls the first agent. All that it knew is lost with it. */
+const moments: Record<string, (tools: Tools, desk: Desk) => Promise<unknown>> = {
+  'gives up its order and repeats it at once': ({ place }) => Promise.all([place({ giveUpMs: 300 }), place(), place()]),
+  'dies before it commits or sends': ({ place }) => place(),
+  'dies before it sends': prepare,
+  'gives up the push': (tools) => prepare(tools).then(() => Promise.all([tools.push({ giveUpMs: 300 }), tools.push()])),
+  'dies after the push': (tools) => prepare(tools).then(() => tools.push()),
+  'loses the answer, since trading dies with the order at the broker': (tools, desk) => loseAnswer(tools, desk, 'after'),
+  'loses the answer, since trading dies before the order is at the broker': (tools, desk) => loseAnswer(tools, desk, 'before'),
+};
+
+const ways = [
+  { byCommands: true, withMessage: true },
+  { byCommands: false, withMessage: false },
+  { byCommands: true, withMessage: false },
+  { byCommands: false, withMessage: true },
+];
+// Each moment in each way takes some minutes: EVERY_MOMENT=1 npx vitest run test/agents-that-trade.test.ts
+const [days, waysADay] = process.env['EVERY_MOMENT'] ? [Object.keys(moments).map((moment) => [moment]), 4] : [[Object.keys(moments)], 1];
+
+test.for(days)(
+  'whatever befalls an agent at a purchase, the next one buys once or reads why not: %s',
+  { timeout: 300_000 },
+  async (day) => {
+    await using desk = await tradingDesk();
+    await desk.allow(true);
+    const nextAgent = async () => {
+      await desk.start();
+      return desk.nextAgent();
+    };
+    const purchases = day.flatMap((moment, index) =>
+      Array.from({ length: waysADay }, (_, way) => ({ moment, ...ways[(index + way) % 4]! })),
+    );
+    for (const [index, { moment, byCommands, withMessage }] of purchases.entries()) {
+      const symbol = `S${index}`;
+      const first = byCommands ? await nextAgent() : undefined;
+      await moments[moment]!(toolsOf(desk, first, symbol, withMessage), desk);
+      first?.end('killed');
+      const second = byCommands ? await nextAgent() : undefined;
+      const answer = await buy(toolsOf(desk, second, symbol, withMessage), withMessage);
+      second?.end('done');
+      const bought = desk.bought()[symbol];
+      const context = `${moment}, ${JSON.stringify({ byCommands, withMessage })}: ${answer}`;
+      if (answer.includes('outcome unknown')) expect([undefined, '1'], context).toContain(bought);
+      else expect(bought, context).toBe('1');
+    }
+  },
+);

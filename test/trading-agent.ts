@@ -25,6 +25,8 @@ export interface TradingAgentOptions {
   /** By id; the members replace those of the account's simulated broker. */
   accounts?: Record<string, Partial<IBroker> & { asVendor?: boolean; keyless?: boolean }>;
   allowAiTrading?: () => boolean;
+  /** Of the agents that `call` names. */
+  isAtWork?: (author: string) => boolean;
   tradingMode?: TradingMode;
   /** Runs before the service sees a request: its method and path. An answer takes the service's place. */
   onRequest?: (request: string) => unknown;
@@ -79,6 +81,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
       manager,
       async () => options.allowAiTrading?.() ?? false,
       async (body) => reports.push(body),
+      options.isAtWork,
     ),
     'trading',
   );

@@ -6,8 +6,11 @@ import { chmod, readFile, readdir } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
+import { freePorts } from '@corvask/testing/free-ports.ts';
 import { nodeScript } from '@corvask/testing/node-script.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { writeUTAsConfig } from '#src/core/accounts.ts';
+import { installFileVenue } from './file-venue/file-venue.ts';
 import { startSystem } from './servers.ts';
 
 const endings = { done: 'SIGUSR2', failed: 'SIGTERM', killed: 'SIGKILL' } as const;
@@ -40,25 +43,31 @@ export async function tradingDesk() {
   const workspace = { id: 'desk', tag: 'desk', dir: home.path('workspaces/workspaces/desk'), createdAt: new Date(0).toISOString() };
   await writeJson(home.path('workspaces/workspaces.json'), { version: 1, workspaces: [workspace] });
   await writeJson(home.path('data/config/news.json'), { enabled: false });
-  const env = { PATH: `${home.path('bin')}:${process.env['PATH']}`, AGENTS_AT_WORK: home.path('agents') };
-  const system = await startSystem(home.root, env);
-  const { id } = (await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' })).body as { id: string };
-  const uta = `/api/trading/uta/${id}`;
-  const readPositions = async () => {
-    const { status, body } = await system.get(`${uta}/positions?fresh=true`);
+  const venue = await installFileVenue(home.root);
+  await writeUTAsConfig(() => [venue.account('paper')], home.root);
+  const [mcpPort] = await freePorts(1);
+  const system = await startSystem(home.root, {
+    PATH: `${home.path('bin')}:${process.env['PATH']}`,
+    AGENTS_AT_WORK: home.path('agents'),
+    BRIVORA_MCP_ENABLED: '1',
+    BRIVORA_MCP_PORT: String(mcpPort),
+  });
+  const isReady = async () => {
+    const { status } = await system.get('/api/trading/uta/paper/account');
     if (status !== 200) throw new Error(`The account answers ${status}`);
-    return body.positions as { contract: { symbol: string }; quantity: string }[];
   };
-  await eventually(readPositions);
+  await eventually(isReady);
   const seen = new Set<string>();
 
   return {
     home,
     system,
-    uta,
+    venue,
+    isReady: () => eventually(isReady),
     buy: (quantity: number, symbol: string) =>
-      `nerith-uta order place --nerith-id '${id}|${symbol}' --action BUY --order-type MKT --total-quantity ${quantity}`,
-    held: async () => Object.fromEntries((await readPositions()).map(({ contract, quantity }) => [contract.symbol, quantity])),
+      `nerith-uta order place --nerith-id 'paper|${symbol}' --action BUY --order-type MKT --total-quantity ${quantity}`,
+    /** What was bought at the exchange, whatever the system knows of it. */
+    bought: () => Object.fromEntries(Object.entries(venue.book().positions).map(([symbol, { quantity }]) => [symbol, quantity])),
     allow: (allowAiTrading: boolean) => system.put('/api/config/agent', { allowAiTrading }),
     /** Starts a run of its own; with `resumeId` in a Session that there is. */
     start: (more: { resumeId?: string } = {}) => system.post('/api/workspaces/desk/headless', { prompt: 'work', agent: 'claude', ...more }),
@@ -77,7 +86,7 @@ export async function tradingDesk() {
         end: (how: keyof typeof endings) => process.kill(agent.pid, endings[how]),
         /** Runs a line in its shell, which it gives up after `giveUpMs`. */
         async sh(line: string, { giveUpMs = 60_000 }: { giveUpMs?: number } = {}) {
-          const shell = spawn('sh', ['-c', line], {
+          const shell = spawn('sh', ['-c', `exec 2>&1; ${line}`], {
             env: agent.env,
             cwd: workspace.dir,
             stdio: ['ignore', 'pipe', 'ignore'],
@@ -88,6 +97,17 @@ export async function tradingDesk() {
           return { status, text: await output };
         },
       };
+    },
+    /** Calls a tool as a program that speaks MCP; gives its answer, the text of its error, or nothing when it has given up. */
+    async mcp(name: string, args: object = {}, giveUpMs = 0): Promise<string> {
+      const headers = { 'content-type': 'application/json', accept: 'application/json, text/event-stream' };
+      const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } });
+      const signal = AbortSignal.timeout(giveUpMs || 60_000);
+      const sent = fetch(`http://127.0.0.1:${mcpPort}/mcp`, { method: 'POST', headers, body, signal });
+      const answer = await sent.then((response) => response.text()).catch(() => '');
+      if (answer === '') return answer;
+      const { result } = JSON.parse(/^data: (.*)$/m.exec(answer)?.[1] ?? answer) as { result: { content: { text: string }[] } };
+      return result.content.map((block) => block.text).join('');
     },
     async [Symbol.asyncDispose]() {
       await system.stop();

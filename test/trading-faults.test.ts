@@ -79,7 +79,7 @@ test('a service that dies with an order on its way leaves the outcome open, and 
   const { call, venue } = trading;
   venue.fail({ method: 'placeOrder', when: 'after', act: 'die' });
   const approval = await trading.prepare('a');
-  const unknown = 'outcome unknown: check open orders before placing this again';
+  const unknown = 'outcome unknown: look at the order history before placing this again';
   expect(await call('POST', 'uta/a/wallet/push', approval)).toMatchObject({ status: 502, body: { error: unknown } });
   await trading.service.ended;
   expect(await call('POST', 'uta/a/wallet/push', approval)).toMatchObject({ status: 502, body: { error: 'UTA unavailable' } });

@@ -6,7 +6,7 @@ import type { StructuredLogger } from '../core/logger.ts';
 import { sessionOriginFromInboxOrigin } from '../core/provenance.ts';
 import type { Tool, ToolCenter } from '../core/tool-center.ts';
 import { isCliGroupEnabled, readNerithHarnessConfig, type NerithHarnessConfig } from '../workspaces/harness/harness-policy.ts';
-import { sessionSignature } from '../workspaces/issues/issue-assignee.ts';
+import { agentName } from '../workspaces/tool-caller.ts';
 import { CLI_EXPORTS, getExport, isWorkspaceTool, policyCommands, toolNamesOf, type CliExport } from './cli-commands.ts';
 import { cliManifest, type CliManifest } from './cli-manifest.ts';
 import { readToolCall, runToolCall, commandAnswer } from './tool-call.ts';
@@ -83,7 +83,7 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
         const tool = toolFinder(tools.build(workspace, caller))(name);
         if (tool === undefined) throw new HttpError(404, `Tool not available: ${name}`);
         const origin = sessionOriginFromInboxOrigin(workspace.id, caller);
-        const by = `${origin ? sessionSignature(origin.resumeId) : 'somebody'} in ${workspace.id}`;
+        const by = agentName(origin?.resumeId, workspace.id);
         const author = { workspaceId: workspace.id, workspaceLabel: workspace.tag, origin: caller };
         const commits: TradeCommit[] = [];
         try {

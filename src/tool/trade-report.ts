@@ -1,19 +1,29 @@
 // What the owner is told of a commit that an agent has sent without him.
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { GitCommit } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, PushResult } from '@corvask/uta-protocol/ledger.ts';
 import { inOneLine, quoted } from '@corvask/uta-protocol/one-line.ts';
 import { outcomeWords } from '@corvask/uta-protocol/outcome-words.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 
-/** Nothing when nothing reached the broker. `orders` are its operations as the owner would have read them. */
-export async function tradeReport(account: UTAAccountSDK, hash: string, orders: readonly string[]): Promise<string | undefined> {
-  let commit: JsonForm<GitCommit> | undefined;
+interface SentCommit {
+  hash: string;
+  /** Its operations as the owner would have read them. */
+  orders: readonly string[];
+  /** What the push itself has answered, if it did. */
+  result: JsonForm<PushResult> | undefined;
+}
+
+/** Nothing when nothing reached the broker. */
+export async function tradeReport(account: UTAAccountSDK, { hash, orders, result: answer }: SentCommit): Promise<string | undefined> {
+  let commit: Pick<JsonForm<GitCommit>, 'message' | 'results'> | undefined;
   try {
     commit = await account.show(hash);
-    if (commit === undefined || commit.results.every(({ status }) => status === 'rejected')) return undefined;
+    if (commit === undefined) return undefined;
   } catch {
-    // The connection to the trading service was lost, so the orders may have been sent.
+    // The account may be made anew at this moment. Without an answer to the push, its orders may have been sent.
+    commit = answer && { message: answer.message, results: [...answer.submitted, ...answer.rejected] };
   }
+  if (commit?.results.every(({ status }) => status === 'rejected')) return undefined;
   const outcome = commit?.results.map((result) => outcomeWords(result)).join('; ') ?? 'Nobody knows yet what became of it';
   const reason = commit && `\n\nThe agent’s reason: ${quoted(commit.message)}`;
   const about = [inOneLine(account.label), account.simulated && 'paper money', outcome].filter(Boolean).join(' · ');

@@ -1,5 +1,6 @@
 // What all trading tools share: how an agent names an account, and how it is told that one did not answer.
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { isOutcomeUnknown } from '@corvask/uta-protocol/ledger.ts';
 import * as z from 'zod';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
@@ -27,9 +28,11 @@ export function handleBrokerError(thrown: unknown): ToolError {
     error: message,
     code,
     transient: !permanent,
-    hint: permanent
-      ? 'This is a permanent error (configuration or credentials). Do not retry.'
-      : 'This may be a temporary issue. Wait a few seconds and try this tool again.',
+    hint: isOutcomeUnknown({ success: false, error: message })
+      ? 'It may have been carried out: `nerith-uta order history` tells. Do not place it again before you have looked there.'
+      : permanent
+        ? 'This is a permanent error (configuration or credentials). Do not retry.'
+        : 'This may be a temporary issue. Wait a few seconds and try this tool again.',
   };
 }
 

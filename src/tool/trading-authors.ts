@@ -1,12 +1,36 @@
 // Whose the drafts and the waiting commit of an account are: agents commit, send and drop only their own, the owner any.
+import { systemClock } from '@corvask/base/clock.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 
 type Status = JsonForm<WalletStatus>;
 
-/** Whether the caller, as `ToolCallOptions` name him, has something to commit or, once that is done, to send. */
-export const hasStaged = ({ staged, stagedBy, pendingHash, pendingBy }: Status, by: string | undefined): boolean =>
-  staged.length > 0 && (by === undefined || (pendingHash === null ? stagedBy?.includes(by) === true : pendingBy === by));
+/** What the owner lets agents do, and whether they are still there to do it. */
+export interface AgentRights {
+  /** Whether agents may send orders without asking. */
+  maySend: boolean;
+  /** By the name that others are told of an agent. Undefined for one that is no Session. */
+  isAtWork: (author: string) => boolean | undefined;
+}
+
+/** Longer than an agent takes between its commit and its push. */
+const COMMIT_TO_PUSH_MS = 15 * 60_000;
+
+/**
+ * Whether the caller may take back the commit that waits. While agents may send, one that has died between commit and push would keep all others
+ * from trading, also from selling.
+ */
+export function mayTakeBack({ pendingHash, pendingBy, pendingSince = '' }: Status, by: string | undefined, rights: AgentRights): boolean {
+  if (pendingHash === null || by === undefined || pendingBy === by) return pendingHash !== null;
+  if (!rights.maySend || !pendingBy) return false;
+  return !(rights.isAtWork(pendingBy) ?? systemClock.now() - Date.parse(pendingSince) < COMMIT_TO_PUSH_MS);
+}
+
+/** What the caller, as `ToolCallOptions` name him, has to commit or, once that is done, to send. */
+export const ownStaged = ({ staged, stagedBy, pendingHash, pendingBy }: Status, by: string | undefined): Status['staged'] =>
+  staged.filter((_, index) => by === undefined || by === (pendingHash === null ? stagedBy?.[index] : pendingBy));
+
+export const hasStaged = (status: Status, by: string | undefined): boolean => ownStaged(status, by).length > 0;
 
 export const authorName = (author: string | null | undefined, by: string | undefined): string =>
   author === by ? 'you' : (author ?? 'the owner');
@@ -21,20 +45,27 @@ export function ownSetAsideDraftsNotice({ asideBy = [] }: Status, by: string | u
 }
 
 /** For a caller who has nothing to commit or to take back: the drafts or the commit of other agents. */
-export function othersWorkNotice(status: Status, by: string | undefined): { others?: string } {
-  if (status.pendingHash !== null) return { others: pendingNotice(status, by) };
+export function othersWorkNotice(status: Status, by: string | undefined, rights: AgentRights): { others?: string } {
+  if (status.pendingHash !== null) return { others: pendingNotice(status, by, rights) };
   if (status.staged.length === 0) return {};
   const authors = status.stagedBy?.map((author) => authorName(author, by)).join(', ');
   return { others: `Drafts by ${authors} stay as they are: only who has staged them can commit or drop them.` };
 }
 
 /** Says which commit blocks the account, and who can decide on it. */
-export function pendingNotice(status: Status, by: string | undefined): string {
+export function pendingNotice(status: Status, by: string | undefined, rights: AgentRights): string {
   const { pendingMessage, pendingBy, pendingSince } = status;
   if (!awaitsDecision(status))
     return `The commit ${JSON.stringify(pendingMessage)} is on its way to the broker. Look at tradingStatus in some seconds.`;
   const whose = `A commit is awaiting approval: ${JSON.stringify(pendingMessage)}, by ${authorName(pendingBy, by)}, ${pendingSince}.`;
   const isOwn = by === undefined || pendingBy === by;
-  const rights = isOwn ? 'You can take it back with `nerith-uta git reject --source ACCOUNT`.' : 'Nobody else may send, change or drop it.';
-  return [whose, 'The owner decides; tell him.', rights, ownSetAsideDraftsNotice(status, by)].filter(Boolean).join(' ');
+  const takingBack = 'take it back with `nerith-uta git reject --source ACCOUNT`';
+  const wayOn = () => {
+    if (isOwn && rights.maySend) return `Send it with \`nerith-uta git push\`, or ${takingBack}.`;
+    if (isOwn) return `The owner decides; tell him. You can ${takingBack}.`;
+    if (mayTakeBack(status, by, rights))
+      return `Its agent is no longer at work. Look whether it is still wanted, or ${takingBack}: nothing is sent by that.`;
+    return `${rights.maySend && pendingBy ? 'Its agent is at work on it.' : 'The owner decides; tell him.'} Nobody else may send, change or drop it.`;
+  };
+  return [whose, wayOn(), ownSetAsideDraftsNotice(status, by)].filter(Boolean).join(' ');
 }

@@ -4,6 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { UNSET_INTEGER } from '@corvask/ibkr/unset.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { Decimal } from 'decimal.js';
+import type { AgentRights } from './trading-authors.ts';
 
 const UNSET_DOUBLE_STR = '1.7976931348623157e+308';
 const UNSET_DECIMAL_RE = /^1\.?70141183460469/;
@@ -123,10 +124,12 @@ export const compactStatus = recordView(({ staged, pendingMessage, pendingHash, 
 export const compactStageResult = recordView(({ staged, index, operation }) => ({ staged, index, operation: compactOperation(operation) }));
 
 /** What a commit leads to. */
-export const nextStepOf = (operations: readonly { action: string }[]): string =>
-  operations.length <= maxUtaOperationsInChat(operations)
+export function nextStepOf(operations: readonly { action: string }[], { maySend }: Pick<AgentRights, 'maySend'>): string {
+  if (maySend) return 'Not sent yet. The owner lets agents send orders: `nerith-uta git push` sends this one.';
+  return operations.length <= maxUtaOperationsInChat(operations)
     ? 'Awaiting user approval — they approve in the Web UI, or in Telegram: /uta (push executes there).'
     : 'Awaiting user approval — they approve in the Web UI: these are too many orders for Telegram.';
+}
 
 export const compactPushResult = recordView(({ hash, message, operationCount, submitted, rejected }) => ({
   hash,

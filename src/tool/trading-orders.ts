@@ -2,7 +2,7 @@
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { AddResult } from '@corvask/uta-protocol/ledger.ts';
+import type { DraftRequest, DraftResult } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
@@ -13,8 +13,9 @@ import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { mayHaveArrived } from '../services/uta-client/lost-answer.ts';
 import { previewForAgent } from '../services/uta-client/worded-operations.ts';
 import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
-import { pendingNotice } from './trading-authors.ts';
+import { pendingNotice, type AgentRights } from './trading-authors.ts';
 import { compactStageResult, nextStepOf } from './trading-compact.ts';
+import { decidedLately } from './trading-lately.ts';
 
 /** Texts, because a small quantity of a coin does not survive as a number. An empty one counts as absent. */
 const positiveNumeric = z
@@ -52,35 +53,43 @@ const commitMessage = optionalText('Stage AND commit in one step with this messa
 const wallet =
   'Target wallet on multi-wallet venues (e.g. Binance: "spot" / "derivatives"). REQUIRED when the account spans multiple wallets';
 
-/** Stages one operation and, when there is a message, commits it with the caller's other drafts on the account. */
-async function stageAndMaybeCommit(
-  account: UTAAccountSDK,
-  stage: () => Promise<JsonForm<AddResult>>,
-  message: string | undefined,
-  { by, onCommit }: Pick<ToolCallOptions, 'by' | 'onCommit'>,
-) {
-  if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
-  const before = await account.status();
-  if (before.pendingHash !== null) throw new Error(pendingNotice(before, by));
-  const result = await stage().catch((cause: unknown) => {
-    if (cause instanceof UTAHttpError || !mayHaveArrived(cause)) throw cause;
-    throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, { cause });
-  });
-  const drafts = before.staged.filter((_, index) => !by || before.stagedBy?.[index] === by);
-  const operations = [...drafts, result.operation];
-  const { ownerReads, ...money } = await previewForAgent(account, operations, drafts.length);
-  const staged = { ...compactStageResult(result), ownerReads: ownerReads.slice(-1), ...money };
-  if (!message) return staged;
-  const committed = await account.commit(message, by).catch((cause: unknown) => {
-    const advice = 'the operation is staged; do not place it again, use tradingCommit or tradingReject';
-    throw new Error(`${errorMessage(cause)} — ${advice}`, { cause });
-  });
-  const { hash, operationCount } = committed;
-  onCommit?.({ accountId: account.id, hash });
-  return { ...staged, committed: { hash, message: committed.message, operationCount }, nextStep: nextStepOf(operations) };
-}
+export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promise<AgentRights>) {
+  /** Stages one operation and, when there is a message, commits it: both are done, or neither. */
+  async function stageAndMaybeCommit(
+    account: UTAAccountSDK,
+    stage: (request: DraftRequest) => Promise<JsonForm<DraftResult>>,
+    message: string | undefined,
+    { by, onCommit }: Pick<ToolCallOptions, 'by' | 'onCommit'>,
+  ) {
+    if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
+    const result = await stage({ by, commitMessage: message }).catch(async (cause: unknown) => {
+      if (!(cause instanceof UTAHttpError) && mayHaveArrived(cause)) {
+        throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, {
+          cause,
+        });
+      }
+      const status = await account.status().catch(() => undefined);
+      throw status?.pendingHash ? new Error(pendingNotice(status, by, await readRights()), { cause }) : cause;
+    });
+    const { operation, earlier = [], committed } = result;
+    if (committed) onCommit?.({ accountId: account.id, hash: committed.hash });
+    const [{ ownerReads, ...money }, lately] = await Promise.all([
+      previewForAgent(account, [...earlier, operation], earlier.length),
+      'contract' in operation && decidedLately([account], by, operation.contract.symbol).catch(() => undefined),
+    ]);
+    return {
+      ...compactStageResult(result),
+      ownerReads: ownerReads.slice(-1),
+      ...(earlier.length > 0 && { draftsBefore: ownerReads.slice(0, -1) }),
+      ...money,
+      ...lately,
+      ...(committed && {
+        committed: { hash: committed.hash, message: committed.message, operationCount: committed.operationCount },
+        nextStep: nextStepOf([...earlier, operation], await readRights()),
+      }),
+    };
+  }
 
-export function createOrderTools(manager: UTAManagerSDK) {
   /** The account that is named, or else the one that the contract belongs to. */
   const accountFor = async (source: string | undefined, nerithId: string) => {
     const id = source || parseNerithId(nerithId)?.utaId;
@@ -152,7 +161,7 @@ export function createOrderTools(manager: UTAManagerSDK) {
         const account = await accountFor(source, order.nerithId);
         return {
           source: account.id,
-          ...(await stageAndMaybeCommit(account, () => account.stagePlaceOrder(order, call.by), message, call)),
+          ...(await stageAndMaybeCommit(account, (request) => account.stagePlaceOrder(order, request), message, call)),
         };
       },
     }),
@@ -178,7 +187,7 @@ export function createOrderTools(manager: UTAManagerSDK) {
         const account = await manager.resolveOne(source);
         return {
           source: account.id,
-          ...(await stageAndMaybeCommit(account, () => account.stageModifyOrder(changes, call.by), message, call)),
+          ...(await stageAndMaybeCommit(account, (request) => account.stageModifyOrder(changes, request), message, call)),
         };
       },
     }),
@@ -199,7 +208,7 @@ export function createOrderTools(manager: UTAManagerSDK) {
         const account = await accountFor(source, close.nerithId);
         return {
           source: account.id,
-          ...(await stageAndMaybeCommit(account, () => account.stageClosePosition(close, call.by), message, call)),
+          ...(await stageAndMaybeCommit(account, (request) => account.stageClosePosition(close, request), message, call)),
         };
       },
     }),
@@ -213,7 +222,7 @@ export function createOrderTools(manager: UTAManagerSDK) {
         const account = await manager.resolveOne(source);
         return {
           source: account.id,
-          ...(await stageAndMaybeCommit(account, () => account.stageCancelOrder({ orderId }, call.by), message, call)),
+          ...(await stageAndMaybeCommit(account, (request) => account.stageCancelOrder({ orderId }, request), message, call)),
         };
       },
     }),

@@ -425,7 +425,7 @@ test('a push whose answer is lost does not look as if nothing had been sent', as
   expect(results).toEqual([
     {
       source: 'paper',
-      error: expect.stringContaining('outcome unknown: check open orders before placing this again'),
+      error: expect.stringContaining('outcome unknown: look at the order history before placing this again'),
       code: 'NETWORK',
       transient: true,
       hint: expect.any(String),
@@ -433,19 +433,52 @@ test('a push whose answer is lost does not look as if nothing had been sent', as
   ]);
 });
 
-test('an order is staged once, however its commit ends', async () => {
-  let broken = true;
-  await using agent = await tradingAgent({
-    onRequest: (request) => broken && request.endsWith('wallet/commit') && Response.json({ error: 'Disk full' }, { status: 500 }),
-  });
-  const staged = async () => (await agent.call('tradingStatus')).staged.length;
+test('what an agent repeats, or has left behind, goes out once and with no other decision', async () => {
+  await using agent = await tradingAgent({ allowAiTrading: () => true });
+  const call = (name: string, args: object = {}) => agent.call(name, args, 'ada');
+  const entry = { ...buy, commitMessage: 'Entry' };
+  const both = await Promise.all([call('placeOrder', entry), call('placeOrder', entry)]);
+  expect(both).toContainEqual(expect.objectContaining({ committed: expect.objectContaining({ operationCount: 1 }) }));
+  expect(both).toContainEqual(expect.stringMatching(/awaiting approval: "Entry", by you.* Send it with `nerith-uta git push`/));
+  expect(await call('tradingPush')).toMatchObject({ ok: true, results: [{ operationCount: 1 }] });
+  const lately = { commits: [{ message: 'Entry', by: 'you', operations: [expect.stringMatching(/^Buy 10 AAPL.*filled: 10 at 100$/)] }] };
+  expect(await call('tradingPush')).toMatchObject({ message: 'No committed operations to push.', decidedLately: lately });
+  expect(await call('tradingCommit', { message: 'Entry' })).toMatchObject({ ok: false, decidedLately: lately });
+
+  expect(await call('placeOrder', { ...buy, totalQuantity: '200' })).toMatchObject({ staged: true, decidedLately: lately });
+  expect(await call('placeOrder', { ...buy, totalQuantity: '200' })).toMatch(/^Error: You have staged this already.*: Buy 200 AAPL/);
+  expect(await call('placeOrder', entry)).toMatch(/^Error: Nothing was staged: your commit would also hold .*: Buy 200 AAPL/);
+  expect(await call('placeOrder', buy)).toMatchObject({ draftsBefore: [expect.stringMatching(/^Buy 200 AAPL/)] });
+  const ownerReads = [/^Buy 200 AAPL/, /^Buy 10 AAPL/].map((line) => expect.stringMatching(line));
+  expect(await call('tradingCommit', { message: 'Both' })).toMatchObject({ operationCount: 2, ownerReads });
+});
+
+test('a commit whose agent has gone keeps no other agent from trading, as long as agents may send', async () => {
+  const atWork = new Set(['ada']);
+  let maySend = true;
+  await using agent = await tradingAgent({ allowAiTrading: () => maySend, isAtWork: (author) => atWork.has(author) });
+  const order = { ...buy, commitMessage: 'Entry' };
+  await agent.call('placeOrder', order, 'ada');
+  const refused = { error: expect.stringContaining('Nobody else may send, change or drop it') };
+  const takeBack = () => agent.call('tradingReject', { source: 'paper' }, 'bob');
+  expect(await takeBack()).toEqual(refused);
+  atWork.clear();
+  maySend = false;
+  expect(await takeBack()).toEqual(refused);
+  maySend = true;
+  expect(await agent.call('placeOrder', order, 'bob')).toContain('Its agent is no longer at work');
+  expect(await takeBack()).toMatchObject({ message: '[withdrawn] Entry' });
+  expect(await agent.call('placeOrder', order, 'bob')).toMatchObject({ committed: { message: 'Entry' } });
+  await agent.call('tradingReject', { source: 'paper' }, 'bob');
+  await agent.call('placeOrder', order);
+  expect(await takeBack()).toEqual(refused); // the owner's own
+});
+
+test('staged operations are dropped once, and a blank message stages none', async () => {
+  await using agent = await tradingAgent();
   expect(await agent.call('placeOrder', { ...buy, commitMessage: ' \n' })).toMatch(/^Error: commitMessage is blank/);
-  expect(await staged()).toBe(0);
-  expect(await agent.call('placeOrder', { ...buy, commitMessage: 'Entry' })).toBe(
-    'Error: Disk full — the operation is staged; do not place it again, use tradingCommit or tradingReject',
-  );
-  expect(await staged()).toBe(1);
-  broken = false;
+  expect((await agent.call('tradingStatus')).staged).toEqual([]);
+  await agent.call('placeOrder', buy);
   expect(await agent.call('tradingReject', { source: 'paper' })).toMatchObject({ message: '[rejected] discarding staged operations' });
   expect(await agent.call('tradingReject', { source: 'paper' })).toEqual({ message: 'Nothing staged to reject.' });
   expect(await agent.call('tradingReject', { source: 'other' })).toMatchObject({

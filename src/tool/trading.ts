@@ -4,6 +4,7 @@ import { createApprovalTools, type TellOwner } from './trading-approval.ts';
 import { createContractTools } from './trading-contracts.ts';
 import { createHistoryTools } from './trading-history.ts';
 import { createHoldingTools } from './trading-holdings.ts';
+import type { AgentRights } from './trading-authors.ts';
 import { createOrderTools } from './trading-orders.ts';
 
 /**
@@ -15,11 +16,13 @@ export function createTradingTools(
   manager: UTAManagerSDK,
   allowAiTrading: () => Promise<boolean> = async () => false,
   tellOwner: TellOwner = async () => undefined,
+  isAtWork: AgentRights['isAtWork'] = () => undefined,
 ): Record<string, Tool> {
+  const readRights = async (): Promise<AgentRights> => ({ maySend: await allowAiTrading(), isAtWork });
   const holdings = createHoldingTools(manager);
   const contracts = createContractTools(manager);
-  const orders = createOrderTools(manager);
-  const approval = createApprovalTools(manager, allowAiTrading, tellOwner);
+  const orders = createOrderTools(manager, readRights);
+  const approval = createApprovalTools(manager, readRights, tellOwner);
   const history = createHistoryTools(manager);
   return {
     listUTAs: holdings.listUTAs,

@@ -3,6 +3,7 @@ import type { CallerProofs } from '../core/caller-proof.ts';
 import { toSafeInboxOrigin, type InboxOrigin } from '../core/inbox-origin.ts';
 import type { InboxEntry } from '../core/inbox-store.ts';
 import type { HeadlessTaskRegistry } from './headless/task-registry.ts';
+import { resumeIdFromSignature, sessionSignature } from './issues/issue-assignee.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
 export interface CallerRecords {
@@ -17,6 +18,13 @@ export interface CallerClaim {
   session: string | undefined;
   proof: string | undefined;
 }
+
+/** The name that ledgers and other agents know a caller by; one that is no Session is somebody. */
+export const agentName = (resumeId: string | undefined, workspaceId: string): string =>
+  `${resumeId ? sessionSignature(resumeId) : 'somebody'} in ${workspaceId}`;
+
+/** The Session that such a name means, if it is one. */
+export const resumeIdOfAgent = (name: string): string | undefined => resumeIdFromSignature(name.split(' in ')[0] ?? '');
 
 /** Undefined for an unknown caller: its call runs all the same, but unsigned. A run counts before a Session. */
 export function originOfCall(

@@ -64,8 +64,8 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [/^Not enough free space to create this Workspace\b.*$/s, `The disk is nearly full, so the workspace was not made. ${makeRoom}`],
   [
-    /^.*\boutcome unknown: check open orders before placing this again\)?$/s,
-    'No answer came, so the order may be with the broker. Look at “Working orders” before you send it again.',
+    /^.*\boutcome unknown: (?:check open orders|look at the order history) before placing this again\)?$/s,
+    'No answer came, so the order may be with the broker. Look at your positions and at “Working orders” before you send it again.',
   ],
 
   // The owner's limits

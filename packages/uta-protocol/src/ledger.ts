@@ -160,6 +160,18 @@ export interface AddResult {
   operation: Operation;
 }
 
+/** Whose draft an operation is, and the message with which it is committed in the same step. Without an author it is the owner's. */
+export interface DraftRequest {
+  by?: string | undefined;
+  commitMessage?: string | undefined;
+}
+
+/** What came of a draft: `earlier` are the author's own before it, which his next commit holds as well. */
+export interface DraftResult extends AddResult {
+  earlier?: Operation[];
+  committed?: CommitPrepareResult;
+}
+
 export interface CommitPrepareResult {
   prepared: true;
   hash: string;
@@ -215,6 +227,9 @@ export const droppedPrefix = '[dropped] ';
 /** The symbol that an operation concerns; "unknown" when it names no instrument. */
 export const getOperationSymbol = (operation: Operation<WireOrder> | JsonForm<Operation>): string =>
   ('contract' in operation && operation.contract.symbol) || 'unknown';
+
+/** For who got no answer: an order at the market is filled by then, and no list of open orders has it. */
+export const outcomeUnknownText = 'outcome unknown: look at the order history before placing this again';
 
 /** Whether an operation that was not confirmed may have been carried out all the same. Its error says so, in ledgers of every age. */
 export const isOutcomeUnknown = ({ success, error = '' }: Pick<OperationResult, 'success' | 'error'>): boolean =>

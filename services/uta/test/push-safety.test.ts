@@ -235,7 +235,7 @@ test.concurrent('an order arrives, but its answer does not', async () => {
   const { service, venue } = account;
   venue.fail({ method: 'placeOrder', when: 'after', act: 'timeout' });
   const pushed = await service.post(`${wallet}/push`, await prepare(service, order));
-  expect(pushed.body.rejected).toMatchObject([{ error: expect.stringMatching(/timed out \(outcome unknown: check open orders/) }]);
+  expect(pushed.body.rejected).toMatchObject([{ error: expect.stringMatching(/timed out \(outcome unknown: look at the order history/) }]);
   await eventually(async () => expect(await commits(service)).toHaveLength(2));
   expect((await service.get(`${uta}/orders`)).body.orders).toMatchObject([{ orderId: 'v-1', orderState: { status: 'Submitted' } }]);
   expect(venue.book().orders).toHaveLength(1);

@@ -19,15 +19,17 @@ import type {
 import type { ContractSearchHit } from '@corvask/uta-protocol/contract-search.ts';
 import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type {
-  AddResult,
-  CommitPrepareResult,
-  GitCommit,
-  PendingOrderRef,
-  PushResult,
-  RejectResult,
-  SyncResult,
-  WalletStatus,
+import {
+  outcomeUnknownText,
+  type CommitPrepareResult,
+  type DraftRequest,
+  type DraftResult,
+  type GitCommit,
+  type PendingOrderRef,
+  type PushResult,
+  type RejectResult,
+  type SyncResult,
+  type WalletStatus,
 } from '@corvask/uta-protocol/ledger.ts';
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { PlaceOrderParams, ModifyOrderParams, ClosePositionParams, CancelOrderParams } from '@corvask/uta-protocol/order-params.ts';
@@ -36,7 +38,7 @@ import type { OptionResearch, OrderBookRequest } from '@corvask/uta-protocol/res
 import type { UTAClient, UTAQuery } from '@corvask/uta-protocol/uta-client.ts';
 import { isVenueWrite } from '@corvask/uta-protocol/venue-writes.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
-import { mayHaveArrived, outcomeUnknownText } from './lost-answer.ts';
+import { mayHaveArrived } from './lost-answer.ts';
 import { NotImplementedInSDK } from './not-implemented-in-sdk.ts';
 
 /** A whole contract, or what is known of it; its `nerithId` alone is enough. */
@@ -158,17 +160,17 @@ export class UTAAccountSDK {
   }
 
   /** `by` is the agent that stages, commits or withdraws; without it, the owner does. An agent's commit takes its own drafts alone. */
-  stagePlaceOrder(params: PlaceOrderParams, by?: string): Promise<JsonForm<AddResult>> {
-    return this.#post('wallet/stage-place-order', { ...params, by });
+  stagePlaceOrder(params: PlaceOrderParams, request: DraftRequest = {}): Promise<JsonForm<DraftResult>> {
+    return this.#post('wallet/stage-place-order', { ...params, ...request });
   }
-  stageModifyOrder(params: ModifyOrderParams, by?: string): Promise<JsonForm<AddResult>> {
-    return this.#post('wallet/stage-modify-order', { ...params, by });
+  stageModifyOrder(params: ModifyOrderParams, request: DraftRequest = {}): Promise<JsonForm<DraftResult>> {
+    return this.#post('wallet/stage-modify-order', { ...params, ...request });
   }
-  stageClosePosition(params: ClosePositionParams, by?: string): Promise<JsonForm<AddResult>> {
-    return this.#post('wallet/stage-close-position', { ...params, by });
+  stageClosePosition(params: ClosePositionParams, request: DraftRequest = {}): Promise<JsonForm<DraftResult>> {
+    return this.#post('wallet/stage-close-position', { ...params, ...request });
   }
-  stageCancelOrder(params: CancelOrderParams, by?: string): Promise<JsonForm<AddResult>> {
-    return this.#post('wallet/stage-cancel-order', { ...params, by });
+  stageCancelOrder(params: CancelOrderParams, request: DraftRequest = {}): Promise<JsonForm<DraftResult>> {
+    return this.#post('wallet/stage-cancel-order', { ...params, ...request });
   }
   commit(message: string, by?: string): Promise<CommitPrepareResult> {
     return this.#post('wallet/commit', { message, by });

@@ -101,7 +101,7 @@ test('readonly is asked at each push, and lets an order be prepared', async () =
 test.for<[answer: Answer, message: RegExp, code: string]>([
   [
     'cut',
-    /^The trading service stopped answering: socket hang up — outcome unknown: check open orders before placing this again$/,
+    /^The trading service stopped answering: socket hang up — outcome unknown: look at the order history before placing this again$/,
     'NETWORK',
   ],
   [

@@ -132,7 +132,7 @@ test('an order takes as long as it takes, and is never called failed when nobody
     status: 502,
     body: expect.stringMatching(/No answer within 0\.02s.*"reason":"timeout"/),
   });
-  const unknown = 'outcome unknown: check open orders before placing this again';
+  const unknown = 'outcome unknown: look at the order history before placing this again';
   expect(await proxy.send('POST', '/api/trading/uta/cut/wallet/push')).toMatchObject({
     status: 502,
     body: expect.stringContaining(unknown),

@@ -3,12 +3,13 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { connectionHeaders } from '@corvask/base/forward-request.ts';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
 import { requestTo, wasServerKilled, type ServerAddress } from '@corvask/base/server-address.ts';
+import { outcomeUnknownText } from '@corvask/uta-protocol/ledger.ts';
 import { validUntilHeader, isVenueWrite, VALID_UNTIL_HEADER } from '@corvask/uta-protocol/venue-writes.ts';
 import { Hono, type Context } from 'hono';
 import { getPath } from 'hono/utils/url';
 import { HttpError, readText } from '../../core/http-error.ts';
 import { describeTradingMode, type TradingModePolicy } from '../../services/trading-mode.ts';
-import { mayHaveArrived, outcomeUnknownText } from '../../services/uta-client/lost-answer.ts';
+import { mayHaveArrived } from '../../services/uta-client/lost-answer.ts';
 import { probeUTA } from '../../services/uta-supervision.ts';
 
 interface TradingProxyOptions {

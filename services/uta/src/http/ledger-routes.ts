@@ -17,16 +17,14 @@ const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.stri
 /** An account's ledger: what was done, and the way from a staged operation to a sent one. */
 export function ledgerRoutes(context: UTARouteContext) {
   const account = (c: Context) => accountOf(context, c);
-  type Stage = (uta: UnifiedTradingAccount, fields: Fields, by?: string) => AddResult | Promise<AddResult>;
-  const stagingHandler = (stage: Stage) => async (c: Context) => {
+  /** Looks whether something can be staged, which takes a while, and gives the way to do so at once. */
+  type Prepare = (uta: UnifiedTradingAccount, fields: Fields, by?: string) => Promise<() => AddResult>;
+  const stagingHandler = (prepare: Prepare) => async (c: Context) => {
     const uta = account(c);
     const fields = await readFields(c);
-    const by = typeof fields['by'] === 'string' ? fields['by'] : undefined;
-    return answerOrFail(400, async () => {
-      const staged = await stage(uta, fields, by);
-      if (by !== undefined) uta.git.setDraftAuthor(staged, by);
-      return staged;
-    });
+    const textOf = (name: string) => (typeof fields[name] === 'string' ? fields[name] : undefined);
+    const request = { by: textOf('by'), commitMessage: textOf('commitMessage') };
+    return answerOrFail(400, async () => uta.draft(await prepare(uta, fields, request.by), request));
   };
   return new Hono()
     .post('/uta/:id/sync', async (c) => {
@@ -66,28 +64,29 @@ export function ledgerRoutes(context: UTARouteContext) {
       '/uta/:id/wallet/stage-place-order',
       stagingHandler(async (uta, fields, by) => {
         await uta.assertTradeFeasible({ place: fields }, by);
-        return uta.stagePlaceOrder(fields);
+        return () => uta.stagePlaceOrder(fields);
       }),
     )
     .post(
       '/uta/:id/wallet/stage-modify-order',
       stagingHandler(async (uta, fields, by) => {
         await uta.assertChangeFeasible({ modify: fields }, by);
-        return uta.stageModifyOrder(fields);
+        return () => uta.stageModifyOrder(fields);
       }),
     )
     .post(
       '/uta/:id/wallet/stage-close-position',
       stagingHandler(async (uta, fields, by) => {
         await uta.assertTradeFeasible({ close: fields }, by);
-        return uta.stageClosePosition(fields);
+        return () => uta.stageClosePosition(fields);
       }),
     )
     .post(
       '/uta/:id/wallet/stage-cancel-order',
       stagingHandler(async (uta, { orderId }, by) => {
         if (typeof orderId !== 'string' || orderId === '') throw new Error('orderId is required');
-        return uta.stageCancelOrder({ orderId }, await uta.assertChangeFeasible({ cancel: { orderId } }, by));
+        const order = await uta.assertChangeFeasible({ cancel: { orderId } }, by);
+        return () => uta.stageCancelOrder({ orderId }, order);
       }),
     )
     .post('/uta/:id/wallet/commit', async (c) => {

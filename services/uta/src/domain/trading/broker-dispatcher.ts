@@ -4,7 +4,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
-import type { Operation } from '@corvask/uta-protocol/ledger.ts';
+import { outcomeUnknownText, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { readUntil, refusedResult, MIN_ABSENCES } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
 import type { CommitContext } from './git/operation-sending.ts';
@@ -21,8 +21,6 @@ const leftOutExitsText = 'This paper account keeps no exits, so they were left o
 
 const untoldOrdersText =
   'The broker does not tell now which other orders still wait: see whether there are some, since they would open a new position';
-
-const outcomeUnknownText = '(outcome unknown: check open orders before placing this again)';
 
 export interface BrokerDispatcherOptions {
   broker: IBroker;
@@ -124,11 +122,11 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       onOutcomeUnknown(operation);
       const { permanent, retryAfterMs } = BrokerError.from(error);
       if (permanent) throw error;
-      return refusedResult(`${errorMessage(error)} ${outcomeUnknownText}`, retryAfterMs);
+      return refusedResult(`${errorMessage(error)} (${outcomeUnknownText})`, retryAfterMs);
     }
     if (!isAnswer(answer)) {
       onOutcomeUnknown(operation);
-      return Object.assign(refusedResult(`Invalid response from trading engine ${outcomeUnknownText}`), { answer });
+      return Object.assign(refusedResult(`Invalid response from trading engine (${outcomeUnknownText})`), { answer });
     }
     if (answer.mayTurnUp) onOutcomeUnknown(operation);
     // Without an id the ledger can follow an order only once it is found at the broker.
@@ -136,7 +134,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     // Some engines answer, instead of throwing, that a call was lost on its way.
     if (!answer.success && isTransportFailure(new Error(answer.error))) {
       onOutcomeUnknown(operation);
-      return { ...answer, error: `${answer.error} ${outcomeUnknownText}` };
+      return { ...answer, error: `${answer.error} (${outcomeUnknownText})` };
     }
     if (answer.success && operation.action === 'placeOrder' && operation.tpsl && !answer.legs?.length) onUnnamedExits();
     return withOutcome(answer, operation, laterOperations);

@@ -260,7 +260,7 @@ describe('push', () => {
     buyAt(1);
     const { rejected } = await push();
     expect(rejected).toMatchObject([
-      { status: 'unknown', error: 'request timed out (outcome unknown: check open orders before placing this again)' },
+      { status: 'unknown', error: 'request timed out (outcome unknown: look at the order history before placing this again)' },
     ]);
     await clock.advance(0);
     expect(account.git.getPendingOrderIds()).toMatchObject([{ orderId: 'mock-ord-1' }]);
@@ -442,7 +442,9 @@ test('an order that gets no answer is given up as unknown, and goes out once', a
   buyAt(1);
   const pushed = push();
   await clock.advance(45_000);
-  expect((await pushed).rejected).toMatchObject([{ error: expect.stringContaining('within 45s (outcome unknown: check open orders') }]);
+  expect((await pushed).rejected).toMatchObject([
+    { error: expect.stringContaining('within 45s (outcome unknown: look at the order history') },
+  ]);
   await clock.advance(600_000);
   expect([broker.callCount('placeOrder'), account.git.getPendingOrderIds().length]).toEqual([1, 1]);
 });

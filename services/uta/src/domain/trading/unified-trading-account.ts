@@ -15,7 +15,15 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { BrokerHealth, BrokerHealthInfo } from '@corvask/uta-protocol/account-summary.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
-import type { AddResult, CommitPrepareResult, Operation, PushResult, RejectResult } from '@corvask/uta-protocol/ledger.ts';
+import type {
+  AddResult,
+  CommitPrepareResult,
+  DraftRequest,
+  DraftResult,
+  Operation,
+  PushResult,
+  RejectResult,
+} from '@corvask/uta-protocol/ledger.ts';
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
 import { filledOf } from '@corvask/uta-protocol/replaced-orders.ts';
@@ -28,6 +36,7 @@ import { brokerDispatcher } from './broker-dispatcher.ts';
 import { BrokerMarket } from './broker-market.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
 import { readCurrencyWorth, type RateSource } from './currency-worth.ts';
+import { agentDraftProblem } from './agent-draft.ts';
 import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
 import { projectOperation } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
@@ -295,6 +304,26 @@ export class UnifiedTradingAccount {
   stageCancelOrder(params: unknown, order?: OpenOrder): AddResult {
     this.#assertFunded();
     return this.#stage({ action: 'cancelOrder', ...readCancelOrder(params), ...(order && { filledQuantity: filledOf(order) }) });
+  }
+
+  /**
+   * Stages an operation for an author, and with a message commits it. Nothing comes between the two: an agent that repeats a request, since it
+   * has given up the first one or died, finds all of it done or nothing.
+   */
+  draft(stage: () => AddResult, { by, commitMessage }: DraftRequest): DraftResult {
+    const earlier = this.git.draftsOf(by);
+    const staged = stage();
+    const problem = by && agentDraftProblem(staged.operation, earlier, Boolean(commitMessage));
+    if (problem) {
+      this.git.takeBack(staged);
+      throw new Error(problem);
+    }
+    if (by) this.git.setDraftAuthor(staged, by);
+    return {
+      ...staged,
+      ...(earlier.length > 0 && { earlier }),
+      ...(commitMessage && { committed: this.commit(commitMessage, by) }),
+    };
   }
 
   /** With `by`, an agent's name, it takes the drafts of that agent alone. */

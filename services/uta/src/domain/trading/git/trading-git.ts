@@ -169,6 +169,10 @@ export class TradingGit extends LedgerReader {
     this.#authors.set(operation, by);
   }
 
+  takeBack({ operation }: AddResult): void {
+    this.#stagingArea = this.#stagingArea.filter((one) => one !== operation);
+  }
+
   /** What a commit takes: the author's own drafts, for the owner all of them. */
   draftsOf(by?: string): Operation[] {
     return this.#stagingArea.filter((operation) => !by || this.#pending || this.#authors.get(operation) === by);
