@@ -75,14 +75,14 @@ export const throwUnanswered = (method = 'GET'): never => {
  */
 const READ_LIMIT_MS = 35_000;
 
-async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
+async function request<T>(method: string, path: string, body?: unknown, saidAt = Date.now()): Promise<T> {
   const fail = () => throwUnanswered(method);
   const response = await fetch(`/api${path}`, {
     method,
     headers: {
       [PAGE_HEADER]: pageKey,
       ...(body != null && { 'content-type': 'application/json' }),
-      ...(method !== 'GET' && validUntilHeader(serverTime())),
+      ...(method !== 'GET' && validUntilHeader(saidAt + clockAhead)),
     },
     ...(body != null && { body: JSON.stringify(body) }),
     ...(method === 'GET' && { signal: AbortSignal.timeout(READ_LIMIT_MS) }),
@@ -108,8 +108,8 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
 }
 
 export const get = <T>(path: string): Promise<T> => request<T>('GET', path);
-/** With `null` it sends no body. */
-export const post = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('POST', path, body);
+/** With `null` it sends no body. What moves money is refused a minute after `saidAt`. */
+export const post = <T>(path: string, body: unknown = {}, saidAt?: number): Promise<T> => request<T>('POST', path, body, saidAt);
 export const put = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('PUT', path, body);
 export const patch = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('PATCH', path, body);
 export const del = (path: string): Promise<void> => request('DELETE', path);

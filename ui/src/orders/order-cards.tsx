@@ -182,7 +182,9 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
       if (hash) noteDecided(hash);
       const path = `${accountPath(account.id)}/wallet/${verb}`;
       const body = { expectedPendingHash: hash, endedPositionsText: weighed.endedPositionsText };
-      const decided = await sendAndFindCommit(account.id, hash ?? '', () => post<{ hash: string }>(path, body));
+      const decided = await sendAndFindCommit(account.id, hash ?? '', () =>
+        post<{ hash: string }>(path, body, verb === 'push' ? weighed.readAt : undefined),
+      );
       noteDecided(decided.hash); // an agent may have put another one in its place before he rejected it
     },
     ['trading'],

@@ -60,8 +60,8 @@ export function useOrderOf(accountId: string, operations: readonly JsonOperation
     'orderId' in operation ? data?.orders.find(({ orderId }) => orderId === operation.orderId) : undefined;
 }
 
-/** For so long an answer still counts while the next ones fail. */
-const maxAgeAfterFailureMs = 60_000;
+/** For so long an answer counts while none follows. */
+const MAX_AGE_MS = 60_000;
 
 /** What currencies are worth, which are named with commas between them. */
 export const useRates = (currencies: string) =>
@@ -72,18 +72,18 @@ export const useRates = (currencies: string) =>
     enabled: currencies !== '',
   });
 
-/** The operations as the owner reads them before he decides. */
-export function useWeighed(account: Account, operations: readonly JsonOperation[]): Weighed {
+/** The operations as the owner reads them before he decides. His word is as old as `readAt`: the page may have been left open. */
+export function useWeighed(account: Account, operations: readonly JsonOperation[]): Weighed & { readAt: number } {
   const { data, isError, dataUpdatedAt } = useQuery({
     queryKey: ['trading', 'readings', account.id, JSON.stringify(operations)],
     queryFn: () => post<OperationReadings>(`${accountPath(account.id)}/operation-readings`, { operations }),
     // What was late is there soon.
     refetchInterval: (query) => (JSON.stringify(query.state.data)?.includes('"coming"') ? 200 : every(SOON)(query)),
   });
-  const isThere = data !== undefined && (!isError || Date.now() - dataUpdatedAt < maxAgeAfterFailureMs);
+  const isThere = data !== undefined && Date.now() - dataUpdatedAt < MAX_AGE_MS;
   const readings = isThere ? data : unreadAccount(operations, { state: isError ? 'failed' : 'coming' });
   const own = { limits: account.guards, isPaper: account.simulated === true, now: serverTime(), formats: wordFormats() };
-  return weigh(operations, accountReadingsOf(readings, own));
+  return { ...weigh(operations, accountReadingsOf(readings, own)), readAt: isThere ? dataUpdatedAt : Date.now() };
 }
 
 export const sentencesOf = ({ operations }: Weighed): string[] => operations.map(({ words }) => sentenceOf(words));

@@ -67,12 +67,14 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
       setSentences(sentencesOf(weighed));
       // The position's quantity may be tied up in these orders, so they are cancelled first.
       const [verb, body] = requestFor(operation, name, cancelsFirst ? cancellable.map(({ orderId }) => orderId) : []);
+      const isCancellation = operation.action === 'cancelOrder';
       const send = () =>
-        post<JsonForm<PushResult>>(`${accountPath(account.id)}/wallet/${verb}`, {
-          ...body,
-          endedPositionsText: weighed.endedPositionsText,
-        });
-      return operation.action === 'cancelOrder' ? send() : sendAndFindCommit(account.id, name, send);
+        post<JsonForm<PushResult>>(
+          `${accountPath(account.id)}/wallet/${verb}`,
+          { ...body, endedPositionsText: weighed.endedPositionsText },
+          isCancellation ? undefined : weighed.readAt,
+        );
+      return isCancellation ? send() : sendAndFindCommit(account.id, name, send);
     },
     ['trading'],
     ({ hash }) => setSent(hash),
