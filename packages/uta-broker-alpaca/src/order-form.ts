@@ -110,7 +110,7 @@ export function openOrderOf(alpacaOrder: AlpacaOrder): OpenOrder {
     orderId: id,
     ...(filled?.gt(0) && average && { avgFillPrice: average.toFixed() }),
     ...(isHeld && { endsWithPosition: true }),
-    ...(!isHeld && isWorking({ orderState: { status } }) && { refusesOtherSide: true }),
+    ...(!isHeld && isWorking({ orderState: { status } }) && { refusesOtherSide: true, ...(side === 'sell' && { reservesPosition: true }) }),
   };
 }
 

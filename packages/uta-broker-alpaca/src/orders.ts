@@ -184,14 +184,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     if (position === undefined) return refusedResult(`No position in ${symbol}`);
     const { quantityStep: step } = stepsOf(await askOrRefuseOrder(clock, () => fetchTradedAsset(symbol)));
     const send = (size: Decimal) => place(symbol, closingOrder(symbol, endingSide(position), size), undefined, clientId);
-    const result = await (quantity === undefined ? closeWholePosition({ size: position.quantity, step, send }) : send(quantity));
-    if (result.success || result.error?.includes('another one of yours')) return result;
-    const isOther = ({ contract }: OpenOrder) => symbolOf(contract) === symbol;
-    const others = (await listOpen().catch(() => [])).filter(isOther);
-    if (others.length === 0) return result;
-    // Orders to sell hold the shares.
-    const ids = others.map(({ orderId }) => orderId).join(', ');
-    return { ...result, error: `${result.error}. Other orders for ${symbol} may stand in the way: cancel ${ids}` };
+    return quantity === undefined ? closeWholePosition({ size: position.quantity, step, send }) : send(quantity);
   }
 
   /** Of a close, whether its quantity can be had, and whether Alpaca trades the share at this moment: a stop may be cancelled for it. */

@@ -70,6 +70,8 @@ export interface OpenOrder {
   notCancellableHere?: true;
   /** The broker refuses an order of the other side that could trade with this one, such as the sale of all that is held. */
   refusesOtherSide?: true;
+  /** The broker keeps for it what it would sell, and refuses another sale of the same. */
+  reservesPosition?: true;
 }
 
 export interface OrderLeg {

@@ -125,6 +125,22 @@ test('no stop is cancelled for a sale that a purchase is known to keep from goin
   expect((await openOrders()).map(({ orderId }) => orderId)).toContain(stop);
 });
 
+test('a bracket stays whole when its agent forgets another stop that holds shares', async () => {
+  await using opened = await openWith('Alpaca', ['a stop', 'a bracket']);
+  const { account, stop, nerithId, openOrders } = opened;
+  const [target] = (await openOrders()).filter(({ order }) => order.orderType === 'LMT');
+  account.stageCancelOrder({ orderId: target!.orderId }); // its twin goes with it
+  await expect(account.assertTradeFeasible({ close: { nerithId } })).rejects.toThrow(stop);
+  account.stageClosePosition({ nerithId });
+  expect((await account.push(account.commit('Out').hash)).rejected).toHaveLength(2);
+  expect(await openOrders()).toHaveLength(3);
+  for (const orderId of [target!.orderId, stop]) account.stageCancelOrder({ orderId });
+  await account.assertTradeFeasible({ close: { nerithId } });
+  account.stageClosePosition({ nerithId });
+  expect((await account.push(account.commit('Out').hash)).rejected).toEqual([]);
+  expect(await account.broker.getPositions()).toEqual([]);
+});
+
 test('an agent reads which order keeps his own out, before he commits it and when Alpaca refuses it', async () => {
   await using opened = await openWith('Alpaca', ['a stop', 'a purchase']);
   const { account, sdk, stop, nerithId } = opened;

@@ -2,7 +2,15 @@
 // a position must not lose its stop for a sale that will be refused.
 import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
-import { crossingOrders, endingSide, isAtMarket, isWorking, ordersRefusing } from '@corvask/uta-protocol/holding.ts';
+import {
+  crossingOrders,
+  endingSide,
+  exitsInTheWay,
+  isAtMarket,
+  isCancelledWith,
+  isWorking,
+  ordersRefusing,
+} from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { orderSentence } from '@corvask/uta-protocol/order-words.ts';
 import { wireOrderOf } from '@corvask/uta-protocol/wire-order.ts';
@@ -30,34 +38,54 @@ export async function tradeProblem(trade: Trade, context: ObstacleContext): Prom
   return refusal ?? obstacle;
 }
 
-/** Tells of an open order beside which the trade can't go out, and how to be rid of it. */
+/** Tells of open orders beside which the trade can't go out, and how to be rid of them. */
 export async function orderInTheWay(trade: Trade, { broker, before }: Omit<ObstacleContext, 'inTime'>): Promise<string | undefined> {
   const nerithId = broker.getNativeKey(trade.contract);
   const named = (contract: Contract): Contract => Object.assign(copyContract(contract), { nerithId });
-  const isCancelled = ({ orderId }: OpenOrder) => before.some((one) => one.action === 'cancelOrder' && one.orderId === orderId);
+  const isCancelled = (open: OpenOrder) =>
+    before.some((one) => one.action === 'cancelOrder' && (one.orderId === open.orderId || isCancelledWith(open, one.orderId)));
   const suspects = ((await broker.getOpenOrders?.(trade.contract)) ?? [])
-    .filter((one) => (one.refusesOtherSide || isAtMarket(one.order)) && isWorking(one) && !isCancelled(one))
+    .filter((one) => (one.refusesOtherSide || one.reservesPosition || isAtMarket(one.order)) && isWorking(one) && !isCancelled(one))
     .filter(({ contract }) => broker.getNativeKey(contract) === nerithId)
     .map((one) => ({ ...one, contract: named(one.contract) }));
   if (suspects.length === 0) return undefined;
   const contract = named(trade.contract);
-  let [close, refusing]: (OpenOrder | undefined)[] = [];
-  if (trade.action === 'closePosition') {
-    const action = endingSide(positionIn(broker, trade.contract, await broker.getPositions()));
-    // From two windows, or from his page and his chat, the owner may close a position twice. The two would come to more than is held.
-    close = suspects.find(({ order }) => order.action === action && isAtMarket(order));
-    [refusing] = ordersRefusing(suspects, { contract, action });
-  } else {
-    refusing = crossingOrders(suspects, { contract, order: trade.order }).find((one) => one.refusesOtherSide);
+  const position = positionIn(broker, trade.contract, await broker.getPositions());
+  const size = (trade.action === 'closePosition' && trade.quantity) || (position?.quantity ?? '0');
+  const closing = { action: endingSide(position), totalQuantity: size };
+  const isClose = trade.action === 'closePosition';
+  const obstacles: [reason: string, orders: OpenOrder[]][] = [
+    [
+      // From two windows, or from his page and his chat, the owner may close a position twice. The two would come to more than is held.
+      'An order that ends the position waits at the broker already.',
+      isClose ? suspects.filter(({ order }) => order.action === closing.action && isAtMarket(order)) : [],
+    ],
+    [
+      'The broker refuses an order that could trade with another one of yours.',
+      isClose
+        ? ordersRefusing(suspects, { contract, action: closing.action })
+        : crossingOrders(suspects, { contract, order: trade.order }).filter((one) => one.refusesOtherSide),
+    ],
+    [
+      'The broker keeps for another order what this one would sell.',
+      exitsInTheWay(
+        suspects.filter((one) => one.reservesPosition),
+        { contract, order: isClose ? closing : trade.order },
+        position,
+      ),
+    ],
+  ];
+  for (const [reason, orders] of obstacles) {
+    if (orders.length === 0) continue;
+    const now = await broker.getOrders(orders.map(({ orderId }) => orderId)); // a list may lag behind a cancellation
+    const left = orders.filter(({ orderId }) => now.some((one) => one.orderId === orderId && isWorking(one)));
+    if (left.length > 0) return `${reason} ${cancelAdvice(left)}`;
   }
-  const order = close ?? refusing;
-  const now = order && (await broker.getOrder(order.orderId)); // a list may lag behind a cancellation
-  if (!now || !isWorking(now)) return undefined;
-  const reason = close
-    ? 'An order that ends the position waits at the broker already.'
-    : 'The broker refuses an order that could trade with another one of yours.';
-  return `${reason} ${cancelAdvice(order)}`;
+  return undefined;
 }
 
-const cancelAdvice = ({ contract, order, orderId, notCancellableHere }: OpenOrder): string =>
-  `Cancel that one first${notCancellableHere ? ', where it was placed' : ''}: ${orderSentence({ contract, order: wireOrderOf(order) })} (${orderId})`;
+const cancelAdvice = (orders: readonly OpenOrder[]): string => {
+  const place = orders.some(({ notCancellableHere }) => notCancellableHere) ? ', where it was placed' : '';
+  const named = orders.map(({ contract, order, orderId }) => `${orderSentence({ contract, order: wireOrderOf(order) })} (${orderId})`);
+  return `Cancel that one first${place}: ${named.join('; ')}`;
+};

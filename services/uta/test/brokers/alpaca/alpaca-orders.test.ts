@@ -110,9 +110,9 @@ test('a close names the exits that hold the shares, and goes well once they are 
   const [bought] = (await push()).submitted;
   const ids = bought!.legs!.map(({ orderId }) => orderId);
   account.stageClosePosition({ nerithId: limit.nerithId });
-  expect((await push()).rejected[0]?.error).toBe(
-    `insufficient qty available for order (requested: 5, available: 0). Other orders for AAPL may stand in the way: cancel ${ids.join(', ')}`,
-  );
+  const { error } = (await push()).rejected[0]!;
+  expect(error).toMatch(/^The broker keeps for another order what this one would sell\. Cancel that one first: Sell 5 AAPL /);
+  expect(ids.filter((id) => error?.includes(id))).toEqual(ids);
   for (const orderId of ids) account.stageCancelOrder({ orderId });
   account.stageClosePosition({ nerithId: limit.nerithId });
   expect((await push()).submitted.map(({ status }) => status)).toEqual(['cancelled', 'cancelled', 'filled']);
@@ -153,7 +153,7 @@ test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['
       account.stageCancelOrder({ orderId });
     },
     ['80'],
-    [/insufficient qty/, oldOrderStaysText],
+    [/keeps for another order/, oldOrderStaysText],
   ],
   [
     'is kept while nobody knows whether the new one was taken',
