@@ -1,5 +1,6 @@
 // What agents may send, with all real processes: they run the real commands.
 import { readFile, writeFile } from 'node:fs/promises';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { tradingDesk } from './trading-desk.ts';
 
@@ -154,3 +155,28 @@ test.for(days)(
     }
   },
 );
+
+test('who runs work once more that has failed is told what the failed run has bought, and so is the next agent', async () => {
+  await using desk = await tradingDesk();
+  const { system } = desk;
+  await desk.allow(true);
+  const issue = '---\ntitle: Savings plan\nassignee: "@new-each-run"\nwhen: { kind: every, every: 24h }\n---\n\nBuy 2 AAPL.\n';
+  await desk.write('.nerith/issues/savings.md', issue);
+  expect(await system.post('/api/issues/desk/savings/run')).toMatchObject({ status: 202 });
+  const first = await desk.nextAgent();
+  expect(first.prompt).toBe('Buy 2 AAPL.');
+  await first.sh(`${desk.buy(2, 'AAPL')} --commit-message 'Savings plan' && nerith-uta git push`);
+  const health = async () => (await system.get('/api/issues/desk/savings')).body.issue.automationHealth;
+  first.end('failed');
+  await eventually(async () => expect(await health()).toMatchObject({ state: 'failed', decisions: [{ accountId: 'paper' }] }));
+  const [{ decisionId }] = (await health()).decisions;
+  const log = (await system.get(`/api/trading/uta/paper/wallet/log?hash=${decisionId}`)).body;
+  expect(log.commits).toMatchObject([{ operations: [{ change: expect.stringMatching(/^Buy 2 AAPL.*filled/) }] }]);
+  expect(await system.post('/api/issues/desk/savings/retry')).toMatchObject({ status: 202 });
+  const second = await desk.nextAgent();
+  expect(second.prompt).toMatch(
+    /^Buy 2 AAPL\.\n\nThe last run of this .* may have done a part of it\. Look first at .*`nerith-uta order history`/,
+  );
+  second.end('done');
+  await eventually(async () => expect((await health()).decisions).toBeUndefined());
+});

@@ -97,7 +97,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     resolveResumeWorkspace: (resumeId) => registry.get(resumeRegistry.get(resumeId)!.wsId)!,
     claimFreshSession: async () => undefined,
     isIssueRunning: (workspaceId, issueId) => headlessTasks.count({ issue: { workspaceId, issueId }, status: 'running' }) > 0,
-    canRetryIssueRun: () => true,
+    failedIssueRun: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 })[0],
     observeIssues: async () => undefined,
   });
 

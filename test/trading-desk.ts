@@ -2,7 +2,8 @@
 // the agents' commands with what the program was given, and says how it ends.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmod, readFile, readdir } from 'node:fs/promises';
+import { chmod, mkdir, readFile, readdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
@@ -64,6 +65,11 @@ export async function tradingDesk() {
     system,
     venue,
     isReady: () => eventually(isReady),
+    /** Writes a file of the workspace. */
+    async write(path: string, content: string) {
+      await mkdir(dirname(join(workspace.dir, path)), { recursive: true });
+      await writeFile(join(workspace.dir, path), content);
+    },
     buy: (quantity: number, symbol: string) =>
       `nerith-uta order place --nerith-id 'paper|${symbol}' --action BUY --order-type MKT --total-quantity ${quantity}`,
     /** What was bought at the exchange, whatever the system knows of it. */

@@ -15,10 +15,18 @@ export interface IssueAutomationRuntime {
   installed: boolean;
 }
 
+export interface TradeDecision {
+  accountId: string;
+  /** Of its commit. */
+  decisionId: string;
+}
+
 export interface IssueAutomationHealth {
   state: 'inactive' | 'running' | 'blocked' | 'interrupted' | 'failed' | 'due' | 'healthy' | 'not_started';
   message: string;
   latestTaskId?: string | undefined;
+  /** What the run that did not end well has committed to the accounts' ledgers. To run it once more may do that twice. */
+  decisions?: readonly TradeDecision[] | undefined;
   blocker?: { kind: 'agent_runtime_missing'; agent: string; displayName: string } | undefined;
 }
 
@@ -33,13 +41,20 @@ export interface IssueAutomationFacts {
   runtime?: IssueAutomationRuntime | undefined;
   /** Why the last scheduled run did not start. */
   refused?: string | undefined;
-  latestRun?: { taskId: string; status: HeadlessTaskStatus; failure?: Pick<IssueRunFailure, 'kind' | 'message'> | undefined } | undefined;
+  latestRun?:
+    | {
+        taskId: string;
+        status: HeadlessTaskStatus;
+        failure?: Pick<IssueRunFailure, 'kind' | 'message'> | undefined;
+        decisions?: readonly TradeDecision[];
+      }
+    | undefined;
 }
 
 /** An obstacle to the next run is shown before the result of the last one. */
 export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomationHealth {
   const { status, now, nextDueAtMs, ownerState, sessionBlock, runtime, refused, latestRun } = facts;
-  const latest = latestRun && { latestTaskId: latestRun.taskId };
+  const latest = latestRun && { latestTaskId: latestRun.taskId, ...(latestRun.decisions?.length && { decisions: latestRun.decisions }) };
   const health = (state: IssueAutomationHealth['state'], message: string): IssueAutomationHealth => ({ state, message, ...latest });
   if (isTerminalStatus(status)) return health('inactive', `Schedule stopped because the Issue is ${status}.`);
   if (latestRun?.status === 'running') return health('running', 'A scheduled run is in progress.');

@@ -5,6 +5,8 @@ import type { ConversationSource, InquiryRecord, IssueRunTrigger } from '../disp
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId } from '../issues/issue-assignee.ts';
 import { issueTimeoutMs, type IssueRecord } from '../issues/issue-document.ts';
 import { threadPath } from '../issues/issue-thread.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
+import { issueRunFailure } from '../issues/issue-runs.ts';
 import type { SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { ExecutionOrigin } from '../sessions/execution.ts';
@@ -54,6 +56,7 @@ export function issueRunRequest({
   workspace,
   adapter,
   olderParts = 0,
+  failedRun,
 }: {
   issue: IssueRecord;
   issueWorkspaceId: string;
@@ -62,13 +65,15 @@ export function issueRunRequest({
   adapter: CliAdapter;
   /** Of the Issue's comments. */
   olderParts?: number;
+  /** The run before this one, if it did not end well. */
+  failedRun?: HeadlessTaskRecord | undefined;
 }): IssueRunRequest {
   const { id: issueId, connectorDesk: connectorId } = issue;
   const resumeId = issueAssigneeResumeId(issue.assignee);
   const common = {
     workspace,
     adapter,
-    prompt: promptOf(issue, fire, olderParts),
+    prompt: promptOf(issue, fire, olderParts) + (fire.kind === 'comment' ? '' : failedRunNote(failedRun, fire)),
     timeoutMs: issueTimeoutMs(issue),
     resumeId,
     selection: selectionOf(issue),
@@ -104,6 +109,14 @@ function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire, o
   if (issueAssigneeResumeId(assignee) !== undefined) return fire.prompt;
   const older = Array.from({ length: olderParts }, (_, index) => threadPath(id, olderParts - index));
   return `Issue ${id}: ${title}\n${what}\n\nHistory: ${[threadPath(id), ...older].join(', ')}\n\n${fire.prompt}`;
+}
+
+/** An agent that failed may have bought before. The next one has the same task, and knows nothing of that. */
+function failedRunNote(run: HeadlessTaskRecord | undefined, { kind }: IssueFire): string {
+  if (run === undefined || issueRunFailure(run)?.kind === 'launch_error') return '';
+  const left = 'what it has left, such as orders in `nerith-uta order history`';
+  const advice = kind === 'schedule' ? `Look at ${left}, before you repeat any of it.` : `Look first at ${left}, and do only the rest.`;
+  return `\n\nThe last run of this began at ${new Date(run.startedAt).toISOString()}, did not end well, and may have done a part of it. ${advice}`;
 }
 
 function selectionOf({ credential, credentialSource, model, effort }: IssueRecord): SessionRuntimeSelection | undefined {

@@ -1,3 +1,4 @@
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -34,6 +35,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
   const requests: IssueRunRequest[] = [];
   const running = new Set<string>();
   const claims: unknown[] = [];
+  const failedRuns = new Map<string, HeadlessTaskRecord>();
   const registry = { list: () => workspaces, get: (id: string) => workspaces.find((workspace) => workspace.id === id) };
   const scanner = new ScheduleScanner({
     registry,
@@ -52,7 +54,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     },
     claimFreshSession: async (claim) => void claims.push(claim),
     isIssueRunning: (workspaceId, issueId) => running.has(`${workspaceId}/${issueId}`),
-    canRetryIssueRun: (_workspaceId, _issueId, taskId) => taskId === 'run-failed',
+    failedIssueRun: (workspaceId, issueId) => failedRuns.get(`${workspaceId}/${issueId}`),
     observeIssues: async () => undefined,
     ...options,
   });
@@ -69,7 +71,22 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     return ran();
   };
   const reasons = () => taken().flatMap(({ msg, reason }) => (msg === 'schedule.fire_skipped' ? [reason] : []));
-  return Object.assign(home, { registry, scanner, clock, markers, requests, running, claims, write, file, ran, at, taken, reasons });
+  return Object.assign(home, {
+    registry,
+    scanner,
+    clock,
+    markers,
+    requests,
+    running,
+    claims,
+    failedRuns,
+    write,
+    file,
+    ran,
+    at,
+    taken,
+    reasons,
+  });
 }
 
 test('each due time gives one run, also for two Issues of one workspace', async () => {
@@ -375,8 +392,12 @@ test('a request says who runs what, where and why', async () => {
   expect(home.reasons()).toEqual(['resume-gone cannot go on']); // once, though each scan meets it
 
   home.requests.length = 0;
+  home.failedRuns.set('a/fresh', { taskId: 'run-failed', startedAt: start, status: 'failed', exitCode: 1 } as HeadlessTaskRecord);
   await home.scanner.runIssueNow('a', 'fresh', { retryOfTaskId: 'run-failed' });
   expect(home.requests[0]).toMatchObject({
+    prompt: expect.stringMatching(
+      /^Look\.\n\nThe last run of this .* may have done a part of it\. .*`nerith-uta order history`, and do only the rest\.$/,
+    ),
     trigger: { retryOfTaskId: 'run-failed' },
     createdBy: { fire: 'retry' },
     origin: { kind: 'issue' },

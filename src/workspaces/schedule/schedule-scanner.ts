@@ -6,6 +6,7 @@ import type { StructuredLogger } from '../../core/logger.ts';
 import { createPump, type Pump } from '../../core/pump.ts';
 import { refreshLocalTimezone, scheduleCatchesUp } from '../../core/schedule.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import { olderThreadParts } from '../issues/issue-comments.ts';
 import { connectorDesksOf, deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
@@ -46,7 +47,8 @@ export interface ScheduleScannerOptions {
    */
   claimFreshSession: (claim: StartedRun & { issueWorkspace: WorkspaceMeta; issueId: string; agent: string }) => Promise<void>;
   isIssueRunning: (workspaceId: string, issueId: string) => boolean;
-  canRetryIssueRun: (workspaceId: string, issueId: string, taskId: string) => boolean;
+  /** The newest run of an Issue, if it failed or was interrupted. */
+  failedIssueRun: (workspaceId: string, issueId: string) => HeadlessTaskRecord | undefined;
   /** Takes in the Issues as they were just read. */
   observeIssues: (workspace: WorkspaceMeta, read: ReadIssues) => Promise<void>;
   intervalMs?: number | undefined;
@@ -373,7 +375,8 @@ export class ScheduleScanner {
   ): Promise<StartedRun & { claim: Promise<void> }> {
     const { log, markers, ...hooks } = this.#options;
     const [wsId, issueId] = [issueWorkspace.id, issueOrId.id];
-    if (fire.kind === 'retry' && !hooks.canRetryIssueRun(wsId, issueId, fire.taskId)) {
+    const failedRun = hooks.failedIssueRun(wsId, issueId);
+    if (fire.kind === 'retry' && failedRun?.taskId !== fire.taskId) {
       throw new ScheduledIssueRunNowError('not_retryable', 'The failed run is no longer this Issue’s latest occurrence.');
     }
     // Another run may have assigned the Issue to its Session since it was read.
@@ -391,7 +394,7 @@ export class ScheduleScanner {
       throw new Error(`agent runtime does not support headless work: ${adapter.id}`);
     }
     const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;
-    const request = issueRunRequest({ issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts });
+    const request = issueRunRequest({ issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, failedRun });
     const confirm = async () => {
       const isSame = isDeepStrictEqual(await readIssue(issueWorkspace.dir, issueId), issue);
       if (!isSame) throw new Error('The Issue was changed while its run waited for its Session.');

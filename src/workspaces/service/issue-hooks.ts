@@ -35,9 +35,9 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
     observeIssues: (workspace, read) => issueObserver.observeIssueRecords(workspace, read),
     isIssueRunning: (workspaceId, issueId) => headlessTasks.count({ issue: { workspaceId, issueId }, status: 'running' }) > 0,
 
-    canRetryIssueRun(workspaceId, issueId, taskId) {
+    failedIssueRun(workspaceId, issueId) {
       const [latest] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });
-      return latest?.taskId === taskId && isFailedOrInterrupted(latest);
+      return latest && isFailedOrInterrupted(latest) ? latest : undefined;
     },
 
     resolveResumeWorkspace(resumeId) {

@@ -7,7 +7,12 @@ import type { ListPage } from '#src/core/record-log.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { projectIssueAssigneeSession, type IssueAssigneeSession } from '../issues/assignee-session.ts';
-import { issueAutomationHealth, issueAutomationOwnerState, issueAutomationRuntime } from '../issues/automation-health.ts';
+import {
+  issueAutomationHealth,
+  issueAutomationOwnerState,
+  issueAutomationRuntime,
+  type TradeDecision,
+} from '../issues/automation-health.ts';
 import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';
 import {
   annotateNameCollisions,
@@ -58,7 +63,7 @@ export interface IssueViewOptions {
   claims: Pick<ResumeClaims, 'isInUse'>;
   executions: { admission: Pick<SessionAdmission, 'blocks'> };
   issueObserver: Pick<IssueObserver, 'observeIssueRecords'>;
-  provenanceStore: Pick<ArtifactProvenanceStore, 'all' | 'pageOf'>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'all' | 'list' | 'pageOf'>;
   inboxStore: Pick<InboxStore, 'read'>;
   log: Pick<StructuredLogger, 'warn'>;
 }
@@ -72,7 +77,8 @@ interface Moment {
 }
 
 export function createIssueViews(options: IssueViewOptions) {
-  const { registry, sessionRegistry, resumeRegistry, headlessTasks, markers, scanner, adapters, detection, launch, claims, log } = options;
+  const { registry, sessionRegistry, resumeRegistry, headlessTasks, provenanceStore, markers, scanner } = options;
+  const { adapters, detection, launch, claims, log } = options;
 
   /** Logs a failure and gives undefined, so that the view shows the workspace without this part. */
   const undefinedOnError = <T>(wsId: string, task: Promise<T>): Promise<T | undefined> =>
@@ -97,6 +103,15 @@ export function createIssueViews(options: IssueViewOptions) {
       identity,
       workspace: identity && registry.get(identity.wsId),
       isActive: claims.isInUse(resumeId),
+    });
+  }
+
+  /** What a run that did not end well has decided on trades. */
+  function decisionsOf({ taskId, resumeId, status }: HeadlessTaskRecord): TradeDecision[] {
+    if (status === 'running' || status === 'done' || !resumeId) return [];
+    return provenanceStore.list({ resumeId, action: 'decided', limit: MAX_LISTED_ACTS }).flatMap(({ artifact, origin }) => {
+      const isItsOwn = origin.kind === 'session' && origin.execution?.kind === 'headless' && origin.execution.taskId === taskId;
+      return isItsOwn && artifact.kind === 'trade-decision' ? [{ accountId: artifact.accountId, decisionId: artifact.decisionId }] : [];
     });
   }
 
@@ -129,7 +144,12 @@ export function createIssueViews(options: IssueViewOptions) {
         displayNameFor: (agent) => adapters.get(agent)?.displayName,
       }),
       refused: markers.marks(wsId, issue.id).refused,
-      latestRun: latest && { taskId: latest.taskId, status: latest.status, failure: issueRunFailure(latest) },
+      latestRun: latest && {
+        taskId: latest.taskId,
+        status: latest.status,
+        failure: issueRunFailure(latest),
+        decisions: decisionsOf(latest),
+      },
     });
     return { lastFiredAtMs, nextDueAtMs, automationHealth };
   }

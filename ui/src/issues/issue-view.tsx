@@ -30,6 +30,7 @@ import {
 } from './issue-queries.ts';
 import { Activity, IssueReports, RUNS_AT_FIRST, Runs } from './issue-history.tsx';
 import { scheduleInWords } from './schedule-words.ts';
+import { OrderedByRun } from './ordered-by-run.tsx';
 import { StartRun } from './start-run.tsx';
 
 export function IssueView({ wsId, id }: { wsId: string; id: string }) {
@@ -132,6 +133,7 @@ function Details({
                 <ForeignWords text={health.message} of="the agent">
                   It {troubleOf(issue)}.
                 </ForeignWords>
+                <OrderedByRun issue={issue} />
                 {health.state === 'blocked' && assigneeSession?.state === 'ready' && (
                   <OpenConversation wsId={wsId} resumeId={assigneeSession.resumeId}>
                     Open its conversation

@@ -17,6 +17,7 @@ import {
   isOver,
 } from '../issues/issue-queries.ts';
 import { scheduleInWords } from '../issues/schedule-words.ts';
+import { OrderedByRun } from '../issues/ordered-by-run.tsx';
 import { StartRun } from '../issues/start-run.tsx';
 import { Line, Lines } from '../line.tsx';
 import { useLongList } from '../long-list.tsx';
@@ -76,6 +77,7 @@ function Scheduled({ issue }: { issue: IssueWithWorkspace }) {
               <span class="clipped">{plainWords(health.message) ?? `It ${troubleOf(issue) ?? 'waits'}. Its page shows why.`}</span>
             </span>
           )}
+          <OrderedByRun issue={issue} />
         </>
       }
     >

@@ -7,6 +7,7 @@ import { AgentRequest, requestTitle } from '../conversation/agent-request.tsx';
 import { moment } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import { allIssues, useIssues, type IssueWithWorkspace } from '../issues/issue-queries.ts';
+import { OrderedByRun } from '../issues/ordered-by-run.tsx';
 import { StartRun } from '../issues/start-run.tsx';
 import { useReady } from '../late.ts';
 import { Line, Lines, type LineProps } from '../line.tsx';
@@ -178,7 +179,12 @@ function TroubleLine({ trouble: { icon, isTrouble, title, about, href, help } }:
       icon={icon}
       isTrouble={isTrouble}
       title={title}
-      about={typeof about === 'string' ? <LinkedWords text={about} /> : about}
+      about={
+        <>
+          {typeof about === 'string' ? <LinkedWords text={about} /> : about}
+          {help && 'start' in help && <OrderedByRun issue={help.start} />}
+        </>
+      }
       href={href}
     >
       {help && 'reconnect' in help && <Reconnect accountId={help.reconnect} />}
