@@ -23,6 +23,10 @@ test.each([
     'Nothing was sent: Account "Real" is still connecting to the broker. Data will be available shortly.',
     'Nothing was sent: Real is still being connected.',
   ],
+  [
+    'closePosition: The broker keeps it for another order. Cancel that one first: Sell 5 AAPL (share, USD) at 120 USD or more (1801!3@265598, 7)',
+    'Nothing was sent: The broker keeps it for another order. Cancel that one first: Sell 5 AAPL (share, USD) at 120 USD or more.',
+  ],
   ['OKX does not take this key from the address that this computer has now.', 'OKX does not take this key from the address'],
   ['[guard:cooldown] Cooldown active for AAPL: 588s remaining', 'Your own limit stopped it: the next order for AAPL'],
   ['socket hang up — outcome unknown: check open orders before placing this again', 'No answer came, so the order may be with the broker.'],

@@ -29,6 +29,9 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^Not sent: the owner has traded the same meanwhile\.(.*)$/s, 'Not sent: you have traded the same yourself meanwhile.$1'],
   // The ledger looks at an order before it goes out.
   [/^closePosition: no open position found for (.*)\. Refresh positions before retrying\.$/, 'Nothing was sent: you hold no $1 any more.'],
+  // The ids at the end are for agents.
+  [/^(?:placeOrder|closePosition): (.*\. Cancel that one first\b.*) \([^()]*\)$/s, 'Nothing was sent: $1.'],
+  [/^(.*\. Cancel that one first\b.*) \([^()]*\)$/s, '$1.'],
   [/^(?:placeOrder|modifyOrder|closePosition|cancelOrder)(?: \([A-Z ]+\))?: (?!.*\(orders were sent\b)(.*)$/s, 'Nothing was sent: $1'],
   [/^Trading mode is readonly(?:;.*)?$/, 'Nothing was sent: Brivora only looks at your accounts. You change that in Settings, Trading.'],
   [/^.* is no exchange that this engine knows$/, 'No exchange is known by this name. Look how it is written.'],

@@ -18,8 +18,7 @@ import {
   OrderRefused,
   refusalOf,
 } from '@corvask/uta-protocol/order-sending.ts';
-import { orderSentence } from '@corvask/uta-protocol/order-words.ts';
-import { wireOrderOf } from '@corvask/uta-protocol/wire-order.ts';
+import { ordersToCancelText } from '@corvask/uta-protocol/order-words.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
 import { isRefused, isTurnedAway, retryAfterMs, type AlpacaClient } from './alpaca-client.ts';
@@ -96,8 +95,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   async function ownTradeText(symbol: string, { action }: Order): Promise<string> {
     const open = await listOpen().catch(() => []);
     const others = open.filter((one) => one.refusesOtherSide && symbolOf(one.contract) === symbol && one.order.action !== action);
-    const named = others.map(({ contract, order, orderId }) => `${orderSentence({ contract, order: wireOrderOf(order) })} (${orderId})`);
-    const which = named.length === 0 ? '' : `: ${named.join('; ')}`;
+    const which = others.length === 0 ? '' : `: ${ordersToCancelText(others)}`;
     return `Alpaca takes no order that could trade with another one of yours. Cancel that one first, or let it fill${which}`;
   }
 

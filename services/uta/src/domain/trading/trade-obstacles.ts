@@ -12,8 +12,7 @@ import {
   ordersRefusing,
 } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import { orderSentence } from '@corvask/uta-protocol/order-words.ts';
-import { wireOrderOf } from '@corvask/uta-protocol/wire-order.ts';
+import { ordersToCancelText } from '@corvask/uta-protocol/order-words.ts';
 import { positionIn } from './position.ts';
 
 export type Trade = Extract<Operation, { action: 'placeOrder' | 'closePosition' }>;
@@ -84,8 +83,5 @@ export async function orderInTheWay(trade: Trade, { broker, before }: Omit<Obsta
   return undefined;
 }
 
-const cancelAdvice = (orders: readonly OpenOrder[]): string => {
-  const place = orders.some(({ notCancellableHere }) => notCancellableHere) ? ', where it was placed' : '';
-  const named = orders.map(({ contract, order, orderId }) => `${orderSentence({ contract, order: wireOrderOf(order) })} (${orderId})`);
-  return `Cancel that one first${place}: ${named.join('; ')}`;
-};
+const cancelAdvice = (orders: readonly OpenOrder[]): string =>
+  `Cancel that one first${orders.some((one) => one.notCancellableHere) ? ', where it was placed' : ''}: ${ordersToCancelText(orders)}`;
