@@ -16,6 +16,7 @@ export const connectorDeskIssueId = (connectorId: string): string => `${connecto
 export const connectorDeskDefaultWhat = (label: string): string => `You are the chat connected to the owner through ${label}.
 
 On each scheduled wake, read this Issue's recent comments (the chat with the human).
+Then look at \`nerith issue list\` and \`nerith-uta account list\`. Tell the human once of each run that has failed and each account that does not answer or refuses its key: silence reads as "all is well".
 If the human needs a message, write that message as your reply.
 If there is nothing to say, reply with [[no-reply]] and a brief reason.
 To send a Workspace file, put [[relative/path.ext]] in your final reply. Images display inline; sticker/*.png or sticker/*.webp sends a sticker. Unresolved paths and code examples stay literal.`;
