@@ -66,6 +66,8 @@ export interface ExchangeFamily {
   fetchByClientId: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
   /** How a new order carries our id, which has 32 hexadecimal digits. */
   clientIdParams: (id: string, isConditional: boolean) => Params;
+  /** Stops aren't offered there, but one that was cancelled for a sale can be placed again: `stopParams` form it as documented. */
+  returnsStops?: true;
   /** How an order waits for a price. */
   stopParams: (triggerPrice: string, side: 'buy' | 'sell', market: MarketInterface) => Params;
   /** How an order carries its exits. */

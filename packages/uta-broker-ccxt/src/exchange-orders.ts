@@ -42,6 +42,9 @@ interface PlacingOptions {
 
 const isExpectedAmount = (amount: Decimal, expected: Decimal | undefined): boolean => expected === undefined || amount.eq(expected);
 
+const stopNameOf = (symbol: string, { action, orderType, auxPrice, lmtPrice }: Order) =>
+  [symbol, action, orderType, auxPrice, lmtPrice].join(' ');
+
 export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const { exchange, family, reasonOf, retryAfterMs } = client;
   const name = exchange.name ?? exchange.id;
@@ -81,6 +84,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const positionsIn = async (symbol: string) =>
     (await readPerpetuals(client, await client.walletIdFor(false))).filter(({ contract }) => contract.localSymbol === symbol);
 
+  /** What may come back although no such order is offered there. */
+  const cancelledStops = new Set<string>();
+
   /** Where an order of this type is kept once it was sent. */
   const idKindOf = (symbol: string, { orderType }: Order) =>
     isConditionalType(orderType) && exchange.featureValue(symbol, 'fetchOrder', 'trigger') === true ? conditionalKind : undefined;
@@ -98,7 +104,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   /** Throws where the order can't go out. Asks the exchange for what that depends on. */
   async function formToSend(market: MarketInterface, order: Order, tpsl: Tpsl | undefined) {
-    const form = orderForm(client, market, order, tpsl);
+    const isReturning = cancelledStops.has(stopNameOf(market.symbol, order));
+    const form = orderForm(client, market, order, { tpsl, isReturning });
     const needsPrice = form.type === 'market' && family.marketNeedsPrice === true;
     const [last] = await Promise.all([
       needsPrice || order.orderType.startsWith('STP') ? lastPrice(market.symbol) : undefined,
@@ -228,6 +235,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       if (record && hasEnded(record.openOrder)) return acceptedResult(record.openOrder); // with their order
       return refusedResult('These exits come with an order that still waits: cancel that one');
     }
+    const { order } = record?.openOrder ?? {};
+    if (family.returnsStops && order?.orderType.startsWith('STP')) cancelledStops.add(stopNameOf(key, order));
     const params = kind === undefined ? {} : { [kind]: true, ...(record && family.cancellationParams?.(record.libraryOrder)) };
     return cancelOrder({
       ...answerRules,

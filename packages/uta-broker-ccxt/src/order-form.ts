@@ -28,10 +28,16 @@ export interface OrderForm {
 
 export const isConditionalType = (orderType: string): boolean => !['MKT', 'LMT'].includes(orderType);
 
-export function orderForm(client: ExchangeClient, market: MarketInterface, order: Order, tpsl?: Tpsl): OrderForm {
+/** `isReturning`: the order has waited there before, in whatever way it was placed. */
+export function orderForm(
+  client: ExchangeClient,
+  market: MarketInterface,
+  order: Order,
+  { tpsl, isReturning = false }: { tpsl?: Tpsl | undefined; isReturning?: boolean } = {},
+): OrderForm {
   const { exchange, family } = client;
   const contract = contractOf(market.symbol, exchange.id);
-  const problem = fieldProblem(order) ?? abilityProblem(client.abilities, { contract, order, tpsl });
+  const problem = fieldProblem(order) ?? (isReturning ? undefined : abilityProblem(client.abilities, { contract, order, tpsl }));
   if (problem !== undefined) refuse(`${exchange.name}: ${problem}`);
   assertExact(client, market, order, tpsl);
 

@@ -17,6 +17,7 @@ export const binance: ExchangeFamily = {
       return !permissions || !permissionSets?.some((set) => set.length > 0 && !set.some((one) => permissions.includes(one)));
     };
   },
+  returnsStops: true,
   missingTerms(order) {
     const { type, price, trailingDelta } = rawOrder(order);
     const limit = positivePrice(price);

@@ -25,6 +25,8 @@ export const kraken: ExchangeFamily = {
     return { coin: coin === 'ETH2' ? 'ETH' : coin, isFree: ending === undefined ? base !== 'ETH2' : ending === 'F' };
   },
   numbersRequests: true,
+  returnsStops: true,
+  stopParams: (stopLossPrice) => ({ stopLossPrice }), // under the usual name the library drops it
   dollarCoins: ['USD', 'USDC', 'USDT'],
   async fetchByClientId(exchange, id, symbol) {
     for (const list of ['fetchOpenOrders', 'fetchClosedOrders'] as const) {

@@ -41,10 +41,20 @@ export function binanceLike(book: ExchangeBook, terms: Fields, rowOf: (order: Bo
       const tickers = tickersOf(account, (market, lastPrice) => ({ symbol: idOf(market), lastPrice }));
       return symbol ? tickers.find((ticker) => ticker.symbol === symbol) : tickers;
     },
-    'POST order': ({ symbol: pair = '', side, price, quantity, quoteOrderQty, newClientOrderId }) =>
+    'POST order': ({ symbol: pair = '', type, stopPrice, side, price, quantity, quoteOrderQty, newClientOrderId }) =>
       account.restricted?.map(idOf).includes(pair)
         ? errorResponse(400, { code: -2010, msg: 'This symbol is not permitted for this account.' })
-        : rowOf(book.place({ pair, side: sideOf(side), price, quantity, money: quoteOrderQty, clientId: newClientOrderId })),
+        : rowOf(
+            book.place({
+              pair,
+              side: sideOf(side),
+              price,
+              words: stopPrice ? { type, stopPrice, ...(price && { price }) } : undefined,
+              quantity,
+              money: quoteOrderQty,
+              clientId: newClientOrderId,
+            }),
+          ),
     'GET order': ({ orderId, origClientOrderId }) => orderOr(book.find(orderId, origClientOrderId)),
     'DELETE order': ({ orderId }) => orderOr(book.cancel(orderId)),
     'GET openOrders': () => book.openOrders().map(rowOf),
@@ -80,7 +90,7 @@ export function binanceAnswers(book: ExchangeBook) {
     { filterType: 'PRICE_FILTER', tickSize: '0.01' },
     { filterType: 'LOT_SIZE', minQty: '0.001', stepSize: '0.001' },
   ];
-  const market = { status: 'TRADING', permissions: ['SPOT'], orderTypes: ['LIMIT', 'MARKET'], filters };
+  const market = { status: 'TRADING', permissions: ['SPOT'], orderTypes: ['LIMIT', 'MARKET', 'STOP_LOSS', 'STOP_LOSS_LIMIT'], filters };
   const answers = binanceLike(book, market, binanceRow, { code: -2013, msg: 'Order does not exist.' });
   return answerByPath(answers, (request) => (isOfCoins(request) ? request.url.pathname.slice('/api/v3/'.length) : ''), []);
 }

@@ -67,8 +67,16 @@ export function cryptocomAnswers(book: ExchangeBook) {
     'private/user-balance': () => ({
       data: [{ instrument_name: 'USD', position_balances: book.balancesOf(account).map(balanceRowOf) }],
     }),
-    'private/create-order'({ instrument_name: pair, side, price, quantity, notional, client_oid: clientId }) {
-      const order = book.place({ pair, side: sideOf(side), price, quantity, money: notional, clientId });
+    'private/create-order'({ instrument_name: pair, type, ref_price: trigger, side, price, quantity, notional, client_oid: clientId }) {
+      const order = book.place({
+        pair,
+        words: trigger ? { order_type: type, ref_price: trigger } : undefined,
+        side: sideOf(side),
+        price,
+        quantity,
+        money: notional,
+        clientId,
+      });
       return { order_id: order.id, client_oid: order.clientId };
     },
     'private/get-open-orders': () => ({ data: book.openOrders().map(rowOf) }),

@@ -70,10 +70,12 @@ export function krakenAnswers(book: ExchangeBook, suspended: string[] = []) {
       ),
     'POST BalanceEx': () =>
       Object.fromEntries(book.balancesOf(account).map(({ name, total, held }) => [name, { balance: total, hold_trade: held }])),
-    'POST AddOrder'({ pair = '', type, ordertype, price, volume, oflags = '', cl_ord_id: clientId }) {
+    'POST AddOrder'({ pair = '', type, ordertype, price, price2, volume, oflags = '', cl_ord_id: clientId }) {
       if (account.restricted?.map(idOf).includes(pair)) return ['EAccount:Invalid permissions:USDT trading restricted for DE.'];
       const isMoney = oflags.split(',').includes('viqc');
-      const order = book.place({ pair, side: sideOf(type), price, clientId, [isMoney ? 'money' : 'quantity']: volume });
+      const isStop = ordertype?.startsWith('stop') === true;
+      const terms = isStop ? { words: { ordertype, price, price2 } } : { price };
+      const order = book.place({ pair, side: sideOf(type), ...terms, clientId, [isMoney ? 'money' : 'quantity']: volume });
       return { descr: { order: `${type} ${volume} ${pair} @ ${ordertype} ${price ?? ''}`.trim() }, txid: [order.id] };
     },
     'POST OpenOrders': ({ cl_ord_id: clientId }) => ({ open: rowsById(ordersOfClientId(book.openOrders(), clientId)) }),

@@ -96,7 +96,7 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner r
         const refusedAt = results.findIndex(({ success, error }) => !success && !error?.startsWith('[guard:'));
         const isForeseen = (_: unknown, index: number) => refusedAt === -1 || index <= refusedAt;
         const does = operations.map(({ words }, index) => {
-          const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. The order that was to be cancelled before it .*)?$/.exec(
+          const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. (?:The order that was to be|So the stop that was) cancelled .*)?$/.exec(
             results[index]?.error ?? '',
           );
           return `${words.deed} ${words.price}: ${refusal?.[1] ?? 'passes'}`;

@@ -76,6 +76,34 @@ test.for<[exchange: string, name: string, restricted: string[], market: string]>
   expect(await opened.sellAll()).toMatchObject({ ok: true, result: { rejected: [] } });
 });
 
+test.for(['kraken', 'binance', 'cryptocom'])('where only %s can know that it refuses a sale, his own stop comes back', async (exchange) => {
+  await using opened = await open(exchange, { balances: { USDT: '0', SOL: '2' } }, { 'SOL/USDT': '90' } as typeof markets);
+  const { account, book, placeStop, sellAll } = opened;
+  placeStop(exchange === 'cryptocom' ? 'SOL_USDT' : 'SOLUSDT');
+  const readOrders = async () => (await account.broker.getOpenOrders!())?.map(({ order }) => order);
+  const before = await readOrders();
+  if (exchange === 'kraken') await account.orderSync.observeExternalOrders(); // the others are sold before the ledger has heard of the stop
+  account.broker.closePosition = async () => ({ success: false, error: 'Market is closed.' });
+  expect(await sellAll()).toMatchObject({
+    result: { submitted: [{ status: 'cancelled' }, { status: 'submitted' }], rejected: [{ action: 'closePosition' }] },
+  });
+  expect(book.orders).toMatchObject([{ status: 'cancelled' }, { status: 'open' }]);
+  expect(before).toMatchObject([{ action: 'SELL', orderType: expect.stringMatching(/^STP/) }]);
+  expect(await readOrders()).toEqual(before);
+});
+
+test('a market that Kraken closes to the account when he sells is left alone afterwards', async () => {
+  const prices = { 'SOL/USD': '100', 'SOL/EUR': '90', 'EUR/USD': '1.1' } as typeof markets;
+  await using opened = await open('kraken', { balances: { ZEUR: '0', SOL: '2' }, restricted: ['SOL/USD'] }, prices);
+  const { account, book, placeStop, sellAll } = opened;
+  placeStop('SOLEUR');
+  await account.orderSync.observeExternalOrders();
+  expect(await sellAll()).toMatchObject({ result: { rejected: [{ error: expect.stringMatching(/restricted for DE.*waits again/) }] } });
+  expect(book.openOrders()).toMatchObject([{ pair: 'SOLEUR' }]);
+  expect(await sellAll()).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }], rejected: [] } });
+  expect(book.orders.at(-1)).toMatchObject({ pair: 'SOLEUR', filled: '2' });
+});
+
 test('a sale that Binance would refuse for sure takes no stop away', async () => {
   const onlyTether = { 'SOL/USDT': '90' } as typeof markets;
   await using opened = await open('binance', { balances: { USDT: '0', SOL: '2' }, restricted: ['SOL/USDT'] }, onlyTether);

@@ -354,14 +354,14 @@ export class TradingGit extends LedgerReader {
     const operations = throughJson(sent.map((operation) => projectOperation(operation)));
     const since = this.#now();
     this.#sending = { hash, message, operations, since, by: by ?? null };
-    const before = await this.#stateBefore(sent);
+    const [before, termsOf] = await Promise.all([this.#stateBefore(sent), this.#termsOfCancelled(sent)]);
     await this.#beginInJournal({ hash, message, operations, timestamp: since });
     const countBefore = this.commitCount;
     const { operations: gone, results } = await sendOperations(this.#config, {
       hash,
       operations: sent,
       betweenOperations: () => this.#turns.runWaitingWrites(),
-      replacements: replacementsIn(sent, (orderId) => this.orders.find(orderId)?.terms, before.positions),
+      replacements: replacementsIn(sent, termsOf, before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       hasSlept,
       wasTradedByOwner: (holding) => isPending && this.#holdingsTradedByOwner.has(holding),
@@ -399,6 +399,16 @@ export class TradingGit extends LedgerReader {
       operations.some(({ action }) => action === 'cancelOrder') &&
       operations.some((one) => one.action === 'placeOrder' || (one.action === 'closePosition' && one.quantity !== undefined));
     return (isReplacing ? await this.#readState(maxStateBeforeMs) : undefined) ?? lastKnownState(this.history.commits);
+  }
+
+  /** An order may have been placed elsewhere a moment ago, so that the ledger has not heard of it. */
+  async #termsOfCancelled(operations: readonly Operation[]) {
+    const termsOf = (orderId: string) => this.orders.find(orderId)?.terms;
+    const unknownIds = operations.flatMap((one) =>
+      operations.length > 1 && one.action === 'cancelOrder' && !termsOf(one.orderId) ? [one.orderId] : [],
+    );
+    const read = new Map(await Promise.all(unknownIds.map(async (id) => [id, await this.#config.readOrder(id)] as const)));
+    return (orderId: string) => termsOf(orderId) ?? read.get(orderId);
   }
 
   /** The account as it is now, unless the broker doesn't tell in time. Closing doesn't wait for an answer. */
