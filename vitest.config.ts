@@ -1,6 +1,7 @@
 import { readdirSync, rmSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { defineConfig } from 'vitest/config';
+import { hasPs } from './packages/testing/src/machine-tools.ts';
 
 /** What the tests and the programs that they start have compiled. */
 const compiled = resolve(import.meta.dirname, '.cache/compiled-tests');
@@ -13,20 +14,22 @@ try {
 
 const asMac = `--import=${new URL('test/other-system.mjs', import.meta.url).href}`;
 
+const likeOnMac = {
+  extends: true,
+  test: {
+    name: 'as a Mac',
+    include: ['packages/{base,guardian-runtime}/**/*.test.ts', 'packages/supervisor/src/ports.test.ts'],
+    exclude: ['**/spawn-child.test.ts'], // it opens terminals
+    execArgv: [asMac],
+    env: { NODE_OPTIONS: asMac, AS_COMPUTER: '4C5A0F21' },
+  },
+};
+
 export default defineConfig({
   test: {
     projects: [
       { extends: true, test: { name: 'here', include: ['{src,packages,services,apps,test,scripts,ui}/**/*.test.ts'] } },
-      {
-        extends: true,
-        test: {
-          name: 'as a Mac',
-          include: ['packages/{base,guardian-runtime}/**/*.test.ts', 'packages/supervisor/src/ports.test.ts'],
-          exclude: ['**/spawn-child.test.ts'], // it opens terminals
-          execArgv: [asMac],
-          env: { NODE_OPTIONS: asMac, AS_COMPUTER: '4C5A0F21' },
-        },
-      },
+      ...(hasPs ? [likeOnMac] : []),
     ],
     exclude: ['**/node_modules/**'],
     pool: 'forks',

@@ -12,7 +12,7 @@ async function openMcp() {
     factories: [{ name: 'whoami', build: ({ origin }) => ({ ...whoami, execute: () => origin?.resumeId ?? 'nobody' }) }],
   });
   const double = defineTool({
-    description: 'Twice --count, as git log --stat does',
+    description: 'Twice --count, as `double --count 2` does, or:\n  double --count 2',
     inputSchema: z.object({ count: z.int().describe('Of what') }),
     execute: ({ count }) => count * 2,
   });
@@ -54,7 +54,7 @@ test('MCP clients list the tools that are not switched off, and call them', asyn
   const properties = { count: { type: 'integer', description: 'Of what' } };
   const described = {
     name: 'double',
-    description: 'Twice count, as git log --stat does',
+    description: 'Twice count, as `double --count 2` does, or:\n  double --count 2',
     inputSchema: { type: 'object', properties, required: ['count'] },
   };
   expect((await mcp.ask('/mcp', 'tools/list')).result.tools).toMatchObject([described]);

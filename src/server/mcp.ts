@@ -16,12 +16,17 @@ export interface McpOptions {
 /** Clients give up a request after 60 s without a sign, and ask again while the work goes on. This is for those that want no signs. */
 const QUIET_WAIT_MS = 50_000;
 
-/** Tools' texts name flags of the command line. Here those are fields, and no text comes from a file. */
+/**
+ * Tools' texts name flags of the command line. Here those are fields, and no text comes from a file. Whole commands, in backticks or on a line of
+ * their own, stay as they are.
+ */
 const withFieldNames = (text: string, fields: ReadonlySet<string>): string =>
-  text.replace(/ CLI --[a-z]+-file [^.]*\./g, '').replace(/--([a-z]+(?:-[a-z]+)*)/g, (flag, name: string) => {
-    const field = name.replace(/-([a-z])/g, (_, letter: string) => letter.toUpperCase());
-    return fields.has(field) ? field : flag;
-  });
+  text
+    .replace(/ CLI --[a-z]+-file [^.]*\./g, '')
+    .replace(/`[^`"]*`|^ {2}.*$|--([a-z]+(?:-[a-z]+)*)/gm, (flag: string, name: string | undefined) => {
+      const field = name?.replace(/-([a-z])/g, (_, letter: string) => letter.toUpperCase()) ?? '';
+      return fields.has(field) ? field : flag;
+    });
 
 /** Loads the protocol's package only here, since few owners need it. */
 export async function createMcpRoutes({ toolCenter, workspaceTools, progressEveryMs = 15_000 }: McpOptions): Promise<Hono> {

@@ -46,7 +46,7 @@ export const issueAskFactory = workspaceTool({
     const about = { workspaceId: issue.wsId, relation, ...(runId !== undefined && { runId }) } as const;
     const target = issueInquiryTarget(detail, about, context.headlessTasks);
     if (target === 'run_not_found')
-      throw new ToolRefusal(`${runId} is no run of ${issue.id}: nerith issue show --id ${issue.id} lists them`);
+      throw new ToolRefusal(`issue run not found: ${runId}; use nerith issue show --id ${issue.id} to list this Issue's runs`);
     if (target === 'no_stable_owner') {
       throw new ToolRefusal('this Issue is assigned to its Workspace and has no stable Session owner; ask --creator or choose --run-id');
     }

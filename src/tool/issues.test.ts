@@ -91,7 +91,7 @@ test.for<[tool: string, args: object, error: string | RegExp, workspace?: string
   ['issue_ask', { id: 'tin', prompt: 'x' }, 'issue not found: tin'],
   ['issue_ask', { id: 'gold', prompt: 'x', owner: true, creator: true }, 'choose only one of --creator, --owner, or --run-id'],
   ['issue_ask', { id: 'gold', prompt: 'x', owner: true }, /no stable Session owner/],
-  ['issue_ask', { id: 'gold', prompt: 'x', runId: 'run-x' }, /^run-x is no run of gold: nerith issue show --id gold/],
+  ['issue_ask', { id: 'gold', prompt: 'x', runId: 'run-x' }, /^issue run not found: run-x; use nerith issue show --id gold to/],
   ['inbox_ask', { id: 'gone', prompt: 'x' }, 'inbox entry not found: gone'],
 ])('%s with %o answers "%s"', async ([name, args, error, workspace]) => {
   await using tools = await openTools({ gold: issueFile('Gold'), broken: 'no settings', 'lab/silver': issueFile('Silver') });

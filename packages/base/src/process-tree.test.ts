@@ -7,7 +7,7 @@ import { terminateProcessTree } from './process-tree.ts';
 
 /** Starts a shell script that prints ids of processes, one a line, and gives its own id followed by those. */
 async function start(script: string, lines: number): Promise<number[]> {
-  const child = spawn('bash', ['-c', script], { detached: true, stdio: ['ignore', 'pipe', 'inherit'] });
+  const child = spawn('bash', ['-c', script], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
   let output = '';
   while (output.split('\n').length <= lines) output += String((await once(child.stdout, 'data'))[0]);
   return [child.pid!, ...output.trim().split('\n').map(Number)];

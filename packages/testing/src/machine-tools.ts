@@ -5,7 +5,9 @@ import { linuxProcess } from '@corvask/base/process-identity.ts';
 
 export const browserPath: string = process.env['CHROMIUM_PATH'] ?? '/usr/bin/chromium';
 export const hasBrowser: boolean = existsSync(browserPath);
-export const hasCurl = spawnSync('curl', ['--version'], { stdio: 'ignore' }).status === 0;
+const runs = (command: string, ...args: string[]): boolean => spawnSync(command, args, { stdio: 'ignore' }).status === 0;
+export const hasCurl = runs('curl', '--version');
+export const hasPs = runs('ps', '-p', String(process.pid));
 
 export interface RunningProcess {
   pid: number;

@@ -108,7 +108,8 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const run = { workspace, adapter, prompt, timeoutMs, callerGone: c.req.raw.signal };
       if (wait) {
         const origin = { kind: 'user', entry: 'headless-api-wait' } as const;
-        return c.json(await executions.runNewSession({ ...run, origin }).catch(failureOf('headless_failed', about)));
+        const { isUnread: _, ...result } = await executions.runNewSession({ ...run, origin }).catch(failureOf('headless_failed', about));
+        return c.json(result);
       }
       const origin = { kind: 'user', entry: 'headless-api' } as const;
       const createdBy = resumeId === undefined ? ({ kind: 'headless', surface: 'api' } as const) : undefined;
