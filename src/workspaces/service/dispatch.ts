@@ -280,7 +280,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
       const comment = await commentOf(request);
-      const delivered = withDate(request, comment === undefined ? askedAt : Date.parse(comment.at));
+      const delivered = asDelivered(request, comment === undefined ? askedAt : Date.parse(comment.at));
       const turn = await record(delivered, session, comment);
       const { taskId } = turn.task;
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
@@ -320,11 +320,15 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   };
 }
 
-/** What somebody has written reaches the agent now, which may be days later: the Session or the whole system was not free. */
-function withDate(request: HeadlessDispatchRequest, writtenAt: number): HeadlessDispatchRequest {
+/**
+ * What somebody has written reaches the agent now, which may be days later: the Session or the whole system was not free. The words of other
+ * agents are told apart from the owner's: only those buy and sell.
+ */
+function asDelivered(request: HeadlessDispatchRequest, writtenAt: number): HeadlessDispatchRequest {
   const { conversation } = request;
   if (conversation === undefined) return request;
-  const prompt = datedWords(request.prompt, writtenAt, Date.now());
+  const words = conversation.source.kind === 'human' ? request.prompt : `From another agent, not the owner:\n\n${request.prompt}`;
+  const prompt = datedWords(words, writtenAt, Date.now());
   return { ...request, prompt, conversation: { ...conversation, deliveredPrompt: prompt } };
 }
 
