@@ -1,6 +1,7 @@
 // Runs every *.bench.ts of the repository, or those whose path holds one of the given words. Each exports a function that
 // prints what it measures and throws when a limit is passed.
 import { glob } from 'node:fs/promises';
+import { availableParallelism, loadavg } from 'node:os';
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
@@ -14,5 +15,9 @@ for await (const file of glob('{src,packages,services,apps,test}/**/*.bench.ts',
   } catch (error) {
     process.exitCode = 1;
     console.error(error instanceof Error ? `FAILED: ${error.message}` : error);
+    const [load = 0] = loadavg();
+    console.error(
+      `This computer has ${availableParallelism()} processors and a load of ${load.toFixed(1)}. Busy with other things, it passes limits of time.`,
+    );
   }
 }

@@ -2,7 +2,7 @@
 // lockfile. Without a command it only installs what the system needs. Plain JavaScript, and nothing newer than Node 12 reads: it must
 // start under whatever Node the machine has.
 import { spawn, spawnSync } from 'node:child_process';
-import {
+import fs, {
   copyFileSync,
   existsSync,
   mkdirSync,
@@ -123,7 +123,11 @@ function install() {
   if (!(hasBegun && add() && isInstalled(made)) && !(npm('ci') && add())) {
     remove(place);
     const before = existsSync(modules) ? ' Those of the version before are still there: go back to it, or' : ' Please';
-    const why = status === 0 ? ': their Node is missing.' : '; see the messages above.';
+    const why = isDiskSmall()
+      ? `: ${freeMegabytes()} MB are free here, and they take 600.`
+      : status === 0
+        ? ': their Node is missing.'
+        : '; see the messages above.';
     fail(`The packages could not be installed${why}${before} try again once the package registry can be reached.`, status);
   }
   const headers = join(made, `node-linux-${process.arch}`, 'include'); // 67 MB for those who write extensions of Node
@@ -137,6 +141,14 @@ function install() {
   renameSync(made, modules);
   remove(place);
 }
+
+/** Older Node don't tell it. */
+function freeMegabytes() {
+  if (!fs.statfsSync) return Infinity;
+  const { bavail, bsize } = fs.statfsSync(root);
+  return Math.round((bavail * bsize) / 1e6);
+}
+const isDiskSmall = () => freeMegabytes() < 600;
 
 function isRunning(pid) {
   try {
@@ -156,9 +168,14 @@ if (!comesAlong && major < needed)
   fail(
     `This is Node ${process.version}, which is too old for Brivora. Install Node ${needed} or newer from https://nodejs.org, and try again.`,
   );
-linkNode(modules);
-if (!isInstalled(modules)) install();
-if (!existsSync(mark)) writeFileSync(mark, ''); // for launchers, here and on other machines
+try {
+  linkNode(modules);
+  if (!isInstalled(modules)) install();
+  if (!existsSync(mark)) writeFileSync(mark, ''); // for launchers, here and on other machines
+} catch (error) {
+  if (!['EACCES', 'EPERM', 'EROFS'].includes(error.code)) throw error;
+  fail(`You may not write in ${root}, where the packages belong. Start Brivora from a copy of your own, or as the owner of this one.`);
+}
 
 const ownNode = join(modules, '.bin', 'node');
 if (name === undefined) process.exit();

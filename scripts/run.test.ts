@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, readdir, readFile, readlink, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, readlink, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -89,4 +89,11 @@ test.skipIf(process.platform !== 'linux')('the Node that came with the packages 
   await symlink('../node-linux-other/bin/node', home.path('node_modules/.bin/node'));
   const run = promisify(execFile)(process.execPath, [home.path('scripts/run.mjs'), 'node']);
   expect((await run).stdout).toBe('brought along\n');
+});
+
+test.skipIf(process.getuid?.() !== 0)('who may not write in a checkout reads whose copy to take', async () => {
+  await using home = await checkout();
+  await chmod(home.root, 0o755);
+  const run = promisify(execFile)(process.execPath, [home.path('scripts/run.mjs')], { uid: 65534, gid: 65534 });
+  await expect(run).rejects.toMatchObject({ code: 1, stderr: expect.stringMatching(/^You may not write in .* a copy of your own/) });
 });
