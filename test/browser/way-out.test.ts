@@ -5,6 +5,7 @@ import { expect } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from '../file-venue/file-venue.ts';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
+import { openShell } from './shell-session.ts';
 
 browserTest('the owner sells all past an agent that commits without pause, and no click sends twice', async () => {
   await using home = await tempHome();
@@ -94,8 +95,15 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   expect(venue.book().positions).toMatchObject({ BTC: { quantity: '3' } });
   await dialog.getByRole('button', { name: 'Done' }).click();
 
-  // An agent that puts one commit in the place of another holds up neither his rejection nor his order.
-  const by = '@ada';
+  // His own new order waits for his word on what an agent proposes. If that goes on without end, he is led to the agent, and stops it.
+  await openShell(page);
+  await page.getByRole('textbox', { name: 'Terminal input' }).waitFor({ state: 'attached' });
+  const chat = page.url();
+  const { workspaces } = (await system.get('/api/workspaces')).body as {
+    workspaces: { sessions: Record<'resumeId' | 'wsId', string>[] }[];
+  };
+  const [session] = workspaces.flatMap(({ sessions }) => sessions);
+  const by = `@${session?.resumeId} in ${session?.wsId}`;
   const propose = async () => {
     await system.post(`${wallet}/stage-place-order`, { ...own, totalQuantity: '900', by });
     await system.post(`${wallet}/commit`, { message: 'Once more', by });
@@ -104,20 +112,34 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   const proposals = (async () => {
     while (!end.signal.aborted) await propose();
   })();
-  await orders.bringToFront();
-  await orders.mouse.move(700, 600);
-  const reject = orders.getByRole('button', { name: 'Reject' });
-  await eventually(async () => expect(await reject.isEnabled()).toBe(true));
-  const rejected = orders.getByText('You rejected it');
-  const before = await rejected.count();
-  await reject.click({ delay: 300 });
-  await rejected.nth(before).waitFor();
-  await page.bringToFront();
+  await page.goto('/portfolio/paper');
   await fillOrder();
-  await buy.click();
-  await dialog.getByText('Bought 3 BTC at 100.00').waitFor();
+  const first = dialog.getByText('First decide on the agent’s order: Buy 900 BTC');
+  expect(await buy.isDisabled()).toBe(true);
+  await pictured(page, 'first-decide');
+  await first.getByRole('link').last().click();
+  await page.waitForURL(chat);
+  await page.getByText('Options').click();
+  await page.getByRole('button', { name: 'Pause' }).click();
   end.abort();
   await proposals;
-  expect(venue.book().positions).toMatchObject({ BTC: { quantity: '6' } });
+
+  // His “no” to what the agent has replaced meanwhile shows him what is there now.
+  await orders.bringToFront();
+  await orders.mouse.move(700, 600);
+  await orders.getByText('“Once more”, proposed by').getByRole('link').waitFor();
+  await pictured(orders, 'proposed');
+  expect(await faultsOf(orders)).toEqual([]);
+  const before = (await system.get(`${wallet}/status`)).body as object;
+  await orders.route('**/trading/wallets', (route) => route.fulfill({ json: { wallets: { paper: before } } }));
+  await system.post(`${wallet}/commit`, { message: 'Only this', by });
+  const reject = orders.getByRole('button', { name: 'Reject' });
+  await reject.click();
+  await orders.getByText('This order has changed since you read it.').waitFor();
+  await orders.unroute('**/trading/wallets');
+  await orders.getByText('“Only this”').waitFor();
+  await reject.click();
+  await orders.getByText('You rejected it').last().waitFor();
+  expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: null });
   expect(owner.problems).toEqual([]);
 });

@@ -132,8 +132,6 @@ export interface WalletStatus {
   asideBy?: (string | null)[];
   pendingBy?: string | null;
   pendingSince?: string;
-  /** An agent's commit that doesn't hold up what the owner orders himself: the agent commits again and again. */
-  pendingGivesWay?: true;
   pendingMessage: string | null;
   pendingHash: string | null;
   head: string | null;

@@ -105,30 +105,23 @@ test.concurrent('killed while the owner ends a position, with the commit of an a
   expect(venue.book().orders.filter(({ status }) => status === 'Filled')).toHaveLength(2);
 });
 
-test.concurrent('an agent that commits or takes back without pause keeps the owner neither from rejecting nor from ordering himself', async () => {
+test.concurrent('the owner decides on the proposal of an agent that he has read, and on no other, before he places an order of his own', async () => {
   await using account = await openAccount(openUTA);
   const { service, venue } = account;
   const by = '@agent';
   const buy = () => service.post(`${wallet}/place-order`, { ...order, orderType: 'MKT', lmtPrice: undefined, message: 'Own' });
-  const reject = (expectedPendingHash: string, agent?: string) => service.post(`${wallet}/reject`, { expectedPendingHash, by: agent });
+  const reject = (expectedPendingHash: string) => service.post(`${wallet}/reject`, { expectedPendingHash });
   const propose = async (): Promise<string> => {
     await service.post(`${wallet}/stage-place-order`, { ...order, by });
     return (await service.post(`${wallet}/commit`, { message: 'Again', by })).body.hash;
   };
   const first = await propose();
-  expect(await buy()).toMatchObject({ status: 400, body: { phase: 'stage' } }); // he has yet to decide on it
   const second = await propose();
-  expect((await reject(first, by)).status).toBe(409); // the agent itself has to know what it takes back
-  expect((await reject(first)).body).toMatchObject({ hash: second });
-  const third = await propose();
-  expect((await reject(first)).status).toBe(409); // his second click says nothing of what came later
+  expect(await reject(first)).toMatchObject({ status: 409, body: { code: 'PENDING_HASH_CONFLICT' } });
+  expect(await buy()).toMatchObject({ status: 400, body: { phase: 'stage' } });
+  expect((await reject(second)).status).toBe(200);
   expect((await buy()).body).toMatchObject({ submitted: [{ status: 'filled' }] });
-  await reject(third, by);
-  const fourth = await propose();
-  expect((await buy()).body).toMatchObject({ submitted: [{ status: 'filled' }] });
-  expect((await service.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: fourth, staged: { length: 1 } });
-  expect((await reject(third)).body).toMatchObject({ hash: fourth });
-  expect(venue.book().positions).toMatchObject({ BTC: { quantity: '2' } });
+  expect(venue.book().orders).toHaveLength(1);
 });
 
 test.concurrent('the owner ends a position while an agent commits without pause and the account cannot be read', async () => {

@@ -81,7 +81,8 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
           <DecidedCommit key={one} account={account} hash={one} isAnswer={decided.some((answered) => answered.hash === one)} />
         )),
         own && <OnItsWay key={own.hash} account={account} title={ownOnItsWayNote} {...own} />,
-        wallet && isShown && <CommitCard key={rejectionSubject(wallet)} account={account} wallet={wallet} isStale={isError} />,
+        // A decision that has met a newer commit of the same agent is told above that one.
+        wallet && isShown && <CommitCard key={wallet.pendingBy ?? hash} account={account} wallet={wallet} isStale={isError} />,
       ];
     });
 }
@@ -153,13 +154,6 @@ function DecidedCommit({ account, hash, isAnswer }: { account: Account; hash: st
   );
 }
 
-/**
- * What a rejection is about. An agent that commits without pause would always be faster than the owner's hand, so he rejects whatever it
- * has there.
- */
-const rejectionSubject = ({ pendingHash, pendingBy }: WaitingWallet['wallet']): string | null =>
-  pendingBy ? `by ${pendingBy}` : pendingHash;
-
 interface CommitCardProps {
   account: Account;
   wallet: JsonForm<WalletStatus>;
@@ -169,7 +163,7 @@ interface CommitCardProps {
 
 /** A commit that waits for its owner, with exactly what will be sent. */
 function CommitCard({ account, wallet, isStale }: CommitCardProps) {
-  const { pendingHash: hash, pendingMessage, staged, sending } = wallet;
+  const { pendingHash: hash, pendingBy, pendingMessage, staged, sending } = wallet;
   const weighed = useWeighed(account, staged);
   const { maySend, note } = useOrderNote(account);
 
@@ -177,15 +171,12 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   const decision = useAction(
     async (verb: 'push' | 'reject') => {
       setSentences(sentencesOf(weighed));
-      const noteDecided = (one: string) =>
-        changeDecidedCommits((commits) => [...commits.filter((other) => other.hash !== hash), { accountId: account.id, hash: one }]);
-      if (hash) noteDecided(hash);
+      if (hash) changeDecidedCommits((commits) => [...commits.filter((other) => other.hash !== hash), { accountId: account.id, hash }]);
       const path = `${accountPath(account.id)}/wallet/${verb}`;
       const body = { expectedPendingHash: hash, endedPositionsText: weighed.endedPositionsText };
-      const decided = await sendAndFindCommit(account.id, hash ?? '', () =>
+      await sendAndFindCommit(account.id, hash ?? '', () =>
         post<{ hash: string }>(path, body, verb === 'push' ? weighed.readAt : undefined),
       );
-      noteDecided(decided.hash); // an agent may have put another one in its place before he rejected it
     },
     ['trading'],
   );
@@ -197,12 +188,19 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   }
   return (
     <MoneyCard account={account} labelledBy={id} note={sentNote(decision.error)}>
-      <OrderSummary weighed={weighed} id={id} reason={pendingMessage} preparedAt={preparedLongAgo(wallet)} maySend={maySend} />
+      <OrderSummary
+        weighed={weighed}
+        id={id}
+        reason={pendingMessage}
+        by={pendingBy}
+        preparedAt={preparedLongAgo(wallet)}
+        maySend={maySend}
+      />
       <Problem error={decision.error && new Error(refusalWords(decision.error))} />
       {note !== undefined && <p class="quiet">{note}</p>}
       <footer>
         <EveryField of={{ hash, message: pendingMessage, operations: staged }} />
-        <DecisionButton about={rejectionSubject(wallet)} disabled={isIdle} onClick={() => decision.mutate('reject')}>
+        <DecisionButton about={hash} disabled={isIdle} onClick={() => decision.mutate('reject')}>
           Reject
         </DecisionButton>
         <DecisionButton

@@ -7,6 +7,7 @@ import { plainWords } from '@corvask/base/plain-words.ts';
 import { Change } from '../trading/change.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
 import { Warning } from '../warning.tsx';
+import { Proposer } from './proposer.tsx';
 
 interface OrderSummaryProps {
   weighed: Weighed;
@@ -14,13 +15,14 @@ interface OrderSummaryProps {
   id: string;
   /** Why an agent wants it. */
   reason?: string | null;
+  by?: string | null | undefined;
   /** When it was prepared, if that is a while ago. */
   preparedAt?: Date | undefined;
   /** False while nothing can be sent from here. */
   maySend?: boolean;
 }
 
-export function OrderSummary({ weighed, id, reason, preparedAt, maySend = true }: OrderSummaryProps) {
+export function OrderSummary({ weighed, id, reason, by, preparedAt, maySend = true }: OrderSummaryProps) {
   const { operations, total, isLoading } = weighed;
   const [only] = operations;
   const unread = failedReadingWords(weighed);
@@ -55,7 +57,16 @@ export function OrderSummary({ weighed, id, reason, preparedAt, maySend = true }
           </>
         )}
       </h2>
-      {reason && <p class="why">{quotedText(reason)}</p>}
+      {reason && (
+        <p class="why">
+          {quotedText(reason)}
+          {by && (
+            <>
+              , proposed by <Proposer by={by} />
+            </>
+          )}
+        </p>
+      )}
       {preparedAt && <p class="quiet">Prepared {moment(preparedAt.getTime())}</p>}
       {operations.length === 1 && only ? <Facts one={only} weighed={weighed} /> : <Operations weighed={weighed} />}
       {warnings.map((warning) => (

@@ -17,6 +17,7 @@ import { accountPath, commitQuery, useWallets, type Account } from '../trading-q
 import { MoneyCard } from './money-card.tsx';
 import { OnItsWay, ownOnItsWayNote } from './on-its-way.tsx';
 import { OrderSummary } from './order-summary.tsx';
+import { Proposer } from './proposer.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { sendAndFindCommit, newOrderName, sentNote, UnansweredError } from './sending.ts';
 import { sendLabel, useOrderNote } from './send-button.tsx';
@@ -118,7 +119,12 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
         {trouble !== undefined && <p class="quiet">{trouble}</p>}
         {first && (
           <p class="needs">
-            First decide on {first.isOwn ? 'your order that waits' : 'the agent’s order'}: <a href="/orders">{first.deed}</a>
+            First decide on {first.by ? 'the agent’s order' : 'your order that waits'}: <a href="/orders">{first.deed}</a>
+            {first.by && (
+              <>
+                , proposed by <Proposer by={first.by} />
+              </>
+            )}
           </p>
         )}
         <footer>
@@ -144,10 +150,10 @@ function usePlacementState(account: Account, { action }: OwnOperation, name: str
   const wallet = useWallets().data?.find((one) => one.account.id === account.id)?.wallet;
   const isNamed = (one: JsonOperation) => 'clientOrderId' in one && one.clientOrderId === name;
   const sending = wallet?.sending?.operations.some(isNamed) === true;
-  if (action !== 'placeOrder' || wallet === undefined || !awaitsDecision(wallet) || wallet.pendingGivesWay) return { sending };
+  if (action !== 'placeOrder' || wallet === undefined || !awaitsDecision(wallet)) return { sending };
   // One that could not be sent waits under its name, and goes out with the next click.
   if (wallet.staged.some(isNamed)) return { sending };
   const deeds = wallet.staged.map((one) => shortOperationName(operationWords(one, { formats: wordFormats(), isPaper: account.simulated })));
   const deed = deeds.length > 1 ? `${deeds[0]} and ${deeds.length - 1} more` : deeds[0];
-  return { sending, first: { deed, isOwn: !wallet.pendingBy } };
+  return { sending, first: { deed, by: wallet.pendingBy } };
 }

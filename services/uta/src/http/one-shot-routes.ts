@@ -72,10 +72,8 @@ export function oneShotRoutes(context: UTARouteContext) {
       const placement = { action: 'placeOrder', contract: account.identity.resolve(nerithId), order: terms } as const;
       await assertEndsAsRead(account, [placement], read);
       const asRead = { wasRead: true, clientOrderId };
-      const sendAheadOptions = { prepare: () => account.preparePlaceOrder(order, asRead), until: approvalValidUntil(c) };
       const stage = () => account.stagePlaceOrder(order, asRead);
-      const options = { nerithId, clientOrderId, sendAheadOptions };
-      return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, options));
+      return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, { nerithId, clientOrderId }));
     })
     .post('/uta/:id/wallet/close-position', async (c) => {
       const account = accountOf(context, c, 'UTA not found');

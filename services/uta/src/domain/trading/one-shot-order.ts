@@ -1,7 +1,7 @@
 // The owner's own orders, which he has read on the page that sends them.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
-import type { Operation, PushResult } from '@corvask/uta-protocol/ledger.ts';
+import type { PushResult } from '@corvask/uta-protocol/ledger.ts';
 import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
@@ -13,22 +13,17 @@ interface OneShotOptions {
   nerithId?: string;
   /** An order of this name goes out once: asked for again, it gives what has become of it. */
   clientOrderId?: string | undefined;
-  /**
-   * How the order is sent before an agent's pending commit, where it may be. `prepare` gives the operation without staging it; after the time
-   * `until` it isn't sent.
-   */
-  sendAheadOptions?: { prepare: () => Operation; until: number };
 }
 
 /**
  * Stages, commits and pushes one operation. What an agent has staged neither goes along nor stands in its way. A commit that waits for the
- * owner does, unless its agent commits again and again.
+ * owner does: he decides on that one first.
  */
 export function executeOneShotOrder(
-  account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push' | 'sendAheadOfPending'>,
+  account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push'>,
   message: string,
   stage: () => unknown,
-  { nerithId, clientOrderId, sendAheadOptions }: OneShotOptions = {},
+  { nerithId, clientOrderId }: OneShotOptions = {},
 ): Promise<OneShotOutcome> {
   return sendOnce(account, clientOrderId, async (enterPhase) => {
     const { git } = account;
@@ -39,11 +34,6 @@ export function executeOneShotOrder(
       return account.push(pendingHash); // it could not be sent before
     }
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
-    if (sendAheadOptions && git.agentGivesWay) {
-      const operation = sendAheadOptions.prepare();
-      enterPhase('push');
-      return account.sendAheadOfPending([operation], message, sendAheadOptions.until);
-    }
     const restoreDrafts = git.setDraftsAside();
     try {
       stage();

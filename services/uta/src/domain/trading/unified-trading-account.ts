@@ -272,13 +272,6 @@ export class UnifiedTradingAccount {
     return { trade, subAccountId };
   }
 
-  /** What `stagePlaceOrder` would stage, for an order that is sent past the staged ones. */
-  preparePlaceOrder(...order: Parameters<UnifiedTradingAccount['stagePlaceOrder']>): Operation {
-    const { trade, subAccountId } = this.#tradeToPlace(...order);
-    this.subAccounts.resolveForWrite(trade.contract, subAccountId);
-    return trade;
-  }
-
   stageModifyOrder(params: unknown): AddResult {
     this.#assertFunded();
     const change = readModifyOrder(params);

@@ -286,24 +286,6 @@ test('the owner’s own way out goes next, past a commit that waits, which can b
   expect((await git.push(hash)).submitted).toHaveLength(1);
 });
 
-test('a “no” is meant for what the agent has just put in the place of a commit, not for what it proposes later', async () => {
-  const clock = manualClock();
-  const git = ledger({ clock });
-  const propose = () => {
-    git.setDraftAuthor(git.add(placeOperation('BUY', 1)), '@agent');
-    return git.commit('buy', '@agent').hash;
-  };
-  const first = propose();
-  const second = git.commit('buy it', '@agent').hash;
-  expect(await git.reject(undefined, first)).toMatchObject({ hash: second });
-  const third = propose();
-  await git.reject(undefined, third, '@agent');
-  await clock.advance(10 * 60_000);
-  const fourth = propose();
-  await expect(git.reject(undefined, third)).rejects.toSatisfy(isPendingHashConflict);
-  expect(git.status().pendingHash).toBe(fourth);
-});
-
 test('what the owner has traded since an agent’s commit was made goes out with his approval only', async () => {
   const git = ledger();
   for (const by of ['@agent', undefined]) {

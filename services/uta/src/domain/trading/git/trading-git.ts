@@ -44,7 +44,6 @@ import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { isDecision, orderUpdatesCommit, type CommitContent } from './observation-commits.ts';
 import { wasCutOff, type UnsentCommit } from './push-journal.ts';
-import { SupersededCommits } from './superseded-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { WriteTurns } from './write-turns.ts';
 
@@ -61,8 +60,6 @@ interface PendingCommit {
   hash: string;
   timestamp: string;
   by: string | undefined;
-  /** Whether the owner's own new orders go out before it is decided. */
-  givesWay: boolean;
 }
 
 interface NewCommit extends CommitContent, Pick<GitCommit, 'hash' | 'stateAfter' | 'repeatsState' | 'resultsMeanwhile'> {
@@ -75,6 +72,7 @@ interface ApprovedCommit extends Pick<PendingCommit, 'hash' | 'message' | 'by'> 
   operations: readonly Operation[];
 }
 
+const isWithdrawn = ({ message }: Pick<GitCommit, 'message'>): boolean => message.startsWith(withdrawnPrefix);
 const commitSummary = ({ hash, message, timestamp }: GitCommit<WireOrder>) => ({ hash, message, timestamp });
 
 /** How long a broker that tells nothing of the account holds up a decision, and the answer to one that was carried out. */
@@ -92,6 +90,9 @@ const pushResultOf = ({ hash, message, results }: Pick<GitCommit, 'hash' | 'mess
 /** The owner could not read more of them before he decides, and each look at the account weighs them all against each other. */
 const MAX_STAGED = 200;
 
+/** The ledger keeps no more of them: an agent that proposes and takes back without end would fill the disk. */
+const maxWithdrawnInRow = 50;
+
 export class TradingGit extends LedgerReader {
   readonly #config: TradingGitConfig;
   #stagingArea: Operation[] = [];
@@ -100,7 +101,6 @@ export class TradingGit extends LedgerReader {
   /** The agent that staged a draft; the owner's own have no author. */
   readonly #authors = new WeakMap<Operation, string>();
   #pending: PendingCommit | undefined;
-  readonly #supersededCommits: SupersededCommits;
   #dropped: WalletStatus['dropped'];
   #cutOff: WalletStatus['cutOff'];
   readonly #turns: WriteTurns;
@@ -115,7 +115,6 @@ export class TradingGit extends LedgerReader {
   constructor(config: TradingGitConfig) {
     super(config.history ?? new LedgerHistory(), config.clock ?? systemClock);
     this.#config = config;
-    this.#supersededCommits = new SupersededCommits(this.clock);
     this.#turns = new WriteTurns(this.clock);
   }
 
@@ -145,11 +144,6 @@ export class TradingGit extends LedgerReader {
 
   get hasGivenUpFile(): boolean {
     return this.#hasGivenUpFile;
-  }
-
-  /** Whether an agent's commit lets the owner's own order go first: one that is being sent or taken back, or follows another too soon. */
-  get agentGivesWay(): boolean {
-    return this.inflightWrite ? Boolean((this.#sending ?? this.#pending)?.by) : this.#pending?.givesWay === true;
   }
 
   add(operation: Operation): AddResult {
@@ -203,9 +197,8 @@ export class TradingGit extends LedgerReader {
     const { hash, timestamp } = this.#hashCommit(message, operations);
     this.#draftsAside.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
     this.#stagingArea = operations;
-    if (this.#pending) this.#supersededCommits.add(this.#pending);
-    else this.#holdingsTradedByOwner.clear();
-    this.#pending = { message, hash, timestamp, by, givesWay: this.#supersededCommits.isHasty(by) };
+    if (!this.#pending) this.#holdingsTradedByOwner.clear();
+    this.#pending = { message, hash, timestamp, by };
     this.#config.journal?.notePending({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
     return { prepared: true, hash, message, operationCount: operations.length };
   }
@@ -221,14 +214,9 @@ export class TradingGit extends LedgerReader {
     });
   }
 
-  /**
-   * Records the pending commit as refused by the owner, or as withdrawn by an agent; nothing is sent. The owner's word holds also when the
-   * agent has put another commit in the place of the one that he has read.
-   */
+  /** Records the pending commit as refused by the owner, or as withdrawn by an agent; nothing is sent. */
   reject(reason: string | undefined, expectedPendingHash: string | undefined, by?: string): Promise<RejectResult> {
-    const isOvertaken = !by && this.#pending && this.#supersededCommits.isReplacedBy(expectedPendingHash, this.#pending);
-    const hash = isOvertaken ? this.#pending?.hash : expectedPendingHash;
-    return this.#decide('reject', hash, (pending) => this.#reject(pending, reason, by));
+    return this.#decide('reject', expectedPendingHash, (pending) => this.#reject(pending, reason, by));
   }
 
   /**
@@ -284,12 +272,11 @@ export class TradingGit extends LedgerReader {
 
   status(): WalletStatus {
     const authorsOf = (operations: Operation[]) => operations.map((operation) => this.#authors.get(operation) ?? null);
-    const { by, timestamp, givesWay } = this.#pending ?? {};
+    const { by, timestamp } = this.#pending ?? {};
     return {
       staged: this.#stagingArea.map((operation) => projectOperation(operation)),
       ...(this.#pending === undefined && this.#stagingArea.length > 0 && { stagedBy: authorsOf(this.#stagingArea) }),
       ...(timestamp && { pendingSince: timestamp, pendingBy: by ?? null }),
-      ...(givesWay && { pendingGivesWay: true }),
       ...(this.#draftsAside.length > 0 && { asideBy: authorsOf(this.#draftsAside) }),
       pendingMessage: this.#pending?.message ?? null,
       pendingHash: this.#pending?.hash ?? null,
@@ -428,9 +415,8 @@ export class TradingGit extends LedgerReader {
     const { hash, by } = pending;
     const operations = this.#stagingArea.map((operation) => projectOperation(operation));
     const message = `${withdrawnBy ? withdrawnPrefix : '[rejected] '}${pending.message}${reason ? ` — ${reason}` : ''}`;
-    if (withdrawnBy && this.#supersededCommits.isCircling(by)) {
-      // It leaves no more behind than one that is replaced.
-      this.#endPending(pending, 'withdrawn');
+    if (withdrawnBy && this.history.commits.slice(-maxWithdrawnInRow).filter(isWithdrawn).length === maxWithdrawnInRow) {
+      this.#endPending();
       this.#config.journal?.notePending(undefined);
       return { hash, message, operationCount: operations.length };
     }
@@ -480,14 +466,12 @@ export class TradingGit extends LedgerReader {
     }
     this.head = hash;
     if (hash === this.#sending?.hash) this.#sending = undefined;
-    if (hash === this.#pending?.hash) this.#endPending(this.#pending, results[0]?.status);
+    if (hash === this.#pending?.hash) this.#endPending();
     if (isDecision({ message, operations, results })) this.#dropped = this.#cutOff = undefined;
     await this.#config.onCommit?.(this.exportState());
   }
 
-  #endPending(pending: PendingCommit, status: OperationResult['status'] | undefined): void {
-    if (status === 'withdrawn') this.#supersededCommits.add(pending);
-    else this.#supersededCommits.noteDecision(pending, { isRejected: status === 'user-rejected' });
+  #endPending(): void {
     this.#pending = undefined;
     this.#restoreDrafts();
   }
