@@ -1,5 +1,6 @@
+import { systemClock } from '@corvask/base/clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { headlessService } from '#test/headless-service.ts';
 import type { SessionExecutionRecord } from '../sessions/execution.ts';
 
@@ -34,6 +35,15 @@ test.for<[string, Partial<SessionExecutionRecord>, boolean]>([
   await using it = await beginWithPrompt(execution, asksFirst);
   expect(it.conversations.unreadFirstPrompt(it.session.resumeId)).toBe('Buy one share');
   it.executions.admission.assertAllowed(it.session.resumeId);
+});
+
+test('an agent that begins days later reads when it was told so', async () => {
+  await using it = await beginWithPrompt(stopped(500));
+  using clock = vi.spyOn(systemClock, 'now');
+  clock.mockReturnValue(Date.now() + 3 * 86_400_000);
+  expect(it.conversations.unreadFirstPrompt(it.session.resumeId)).toMatch(
+    / was written on .*, and reaches you only now\.\n\nBuy one share$/,
+  );
 });
 
 test.for<[string, Partial<SessionExecutionRecord>]>([

@@ -3,6 +3,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { ProgramFit } from '../launch/program-fit.ts';
+import { datedWords } from '../late-words.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import { isFinished, PROMPT_SHOWN, REFUSED_TO_START, type SessionExecutionRecord } from '../sessions/execution.ts';
@@ -60,9 +61,10 @@ export function createFirstPrompts(options: FirstPromptOptions) {
   /** Without a first prompt, or once the agent's record has it, there is nothing to say. */
   function stateOf(resumeId: string): FirstPromptState {
     const { wsId = '' } = resumeRegistry.get(resumeId) ?? {};
-    const { firstPrompt: prompt, firstPromptProblem: problem } = sessionRegistry.findByResumeId(wsId, resumeId) ?? {};
-    if (prompt === undefined || hasBegun(resumeId)) return { read: 'yes' };
-    return problem === undefined ? { read: 'no', prompt } : { read: 'not known', problem };
+    const { firstPrompt, firstPromptProblem: problem, createdAt = '' } = sessionRegistry.findByResumeId(wsId, resumeId) ?? {};
+    if (firstPrompt === undefined || hasBegun(resumeId)) return { read: 'yes' };
+    if (problem !== undefined) return { read: 'not known', problem };
+    return { read: 'no', prompt: datedWords(firstPrompt, Date.parse(createdAt), systemClock.now()) };
   }
 
   /** Without a record, notes whether the agent may have had the prompt in this execution. */
