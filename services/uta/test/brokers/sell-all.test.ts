@@ -164,17 +164,24 @@ test.for(Object.keys(venues))('at %s a stop that no order can have is refused be
   await expect(account.assertTradeFeasible({ place })).rejects.toThrow('the nearest is 81.23 or 81.24');
 });
 
-test('a share that is halted keeps its stop, also when that is learned only after the owner has approved the sale', async () => {
+type Alpaca = NonNullable<Venue['alpaca']>;
+test.for<[string, (alpaca: Alpaca) => unknown, RegExp]>([
+  ['is halted', ({ assets }) => (assets.get('AAPL')!.isHalted = true), /Alpaca does not trade AAPL at the moment/],
+  [
+    'is ordered in the app',
+    ({ place }) => place({ symbol: 'AAPL', side: 'buy', type: 'limit', qty: '1', limit_price: '90', time_in_force: 'gtc' }),
+    /could trade with another one of yours\. Cancel that one first: Buy 1 AAPL/,
+  ],
+])('a share that %s once the owner has approved its sale keeps its stop', async ([, happen, reason]) => {
   await using opened = await openWith('Alpaca', ['a stop']);
   const { account, engine, stop, nerithId, sell, openOrders, alpaca } = opened;
   account.stageCancelOrder({ orderId: stop });
   account.stageClosePosition({ nerithId });
-  alpaca!.assets.get('AAPL')!.isHalted = true;
+  happen(alpaca!);
   await pause(60_000, engine.clock!);
-  expect((await account.push(account.commit('An agent').hash)).rejected).toMatchObject([
-    { error: expect.stringMatching(/^Not sent: the order stays, .* Alpaca does not trade AAPL at the moment/) },
-    {},
-  ]);
-  expect(await sell([stop!])).toMatchObject({ ok: false, error: expect.stringContaining('does not trade AAPL at the moment') });
-  expect((await openOrders()).map(({ orderId }) => orderId)).toEqual([stop]);
+  const [cancellation, close] = (await account.push(account.commit('An agent').hash)).rejected;
+  expect(cancellation?.error).toMatch(/^Not sent: the order stays, since what is to take its place would be refused/);
+  expect([cancellation?.error, close?.error]).toEqual([expect.stringMatching(reason), expect.stringMatching(reason)]);
+  expect(await sell([stop!])).toMatchObject({ ok: false, error: expect.stringMatching(reason) });
+  expect((await openOrders()).map(({ orderId }) => orderId)).toContain(stop);
 });

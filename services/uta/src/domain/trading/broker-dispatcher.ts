@@ -11,7 +11,7 @@ import type { CommitContext } from './git/operation-sending.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
 import { finalFill, sideOf } from './broker-order.ts';
 import { outlivingWarning } from './outliving-orders.ts';
-import { orderInTheWay, tradeProblem } from './trade-obstacles.ts';
+import { tradeProblem } from './trade-obstacles.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 
 /** The order has gone out: asking for its price must not hold the push. */
@@ -104,7 +104,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   ): Promise<Partial<PlaceOrderResult>> => {
     const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (needsPosition) assertFitsPosition(broker, operation, await readPositions());
-    const obstacle = operation.action === 'closePosition' && (await readInTime(orderInTheWay(operation, { broker, before: [] })));
+    const obstacle = operation.action === 'closePosition' && (await tradeProblem(operation, { broker, before: [], inTime: readInTime }));
     if (obstacle) throw new Error(obstacle);
     for (const successor of successors) {
       if (successor.action !== 'placeOrder' && successor.action !== 'closePosition') continue;

@@ -38,7 +38,7 @@ export async function tradeProblem(trade: Trade, context: ObstacleContext): Prom
 }
 
 /** Tells of open orders beside which the trade can't go out, and how to be rid of them. */
-export async function orderInTheWay(trade: Trade, { broker, before }: Omit<ObstacleContext, 'inTime'>): Promise<string | undefined> {
+async function orderInTheWay(trade: Trade, { broker, before }: Omit<ObstacleContext, 'inTime'>): Promise<string | undefined> {
   const nerithId = broker.getNativeKey(trade.contract);
   const named = (contract: Contract): Contract => Object.assign(copyContract(contract), { nerithId });
   const isCancelled = (open: OpenOrder) =>
