@@ -129,7 +129,12 @@ export class ExchangeClient {
   }
 
   noteBalances(balances: Balances[]): void {
-    for (const balance of balances) this.#mayTrade = this.family.tradeableMarkets?.(balance) ?? this.#mayTrade;
+    const markets = Object.values(this.exchange.markets ?? {}) as MarketInterface[];
+    for (const balance of balances) {
+      const mayTrade = this.family.tradeableMarkets?.(balance);
+      // Where no market fits, the answer means something else.
+      if (mayTrade && markets.some(mayTrade)) this.#mayTrade = mayTrade;
+    }
   }
 
   /** The exchange has refused an order since the account may not trade in this market. */

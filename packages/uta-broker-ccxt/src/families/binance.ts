@@ -9,7 +9,7 @@ export const binance: ExchangeFamily = {
     const coin = name.slice('LD'.length);
     return name.startsWith('LD') && !isCoin(name) && isCoin(coin) ? { coin, isFree: false } : { coin: name, isFree: true };
   },
-  // By its documents, a market wants one permission of each of its sets. Europeans lack those of the markets in Tether.
+  // By its documents, a market wants one permission of each of its sets. That Europeans lack those of the markets in Tether is only remembered.
   tradeableMarkets(balance) {
     const { permissions } = balance.info as { permissions?: string[] };
     return ({ info }) => {

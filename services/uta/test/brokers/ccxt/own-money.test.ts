@@ -105,7 +105,7 @@ test('a market that Kraken closes to the account when he sells is left alone aft
 });
 
 test('a sale that Binance would refuse for sure takes no stop away', async () => {
-  const onlyTether = { 'SOL/USDT': '90' } as typeof markets;
+  const onlyTether = { 'SOL/USDT': '90', 'BTC/EUR': '60000' } as unknown as typeof markets;
   await using opened = await open('binance', { balances: { USDT: '0', SOL: '2' }, restricted: ['SOL/USDT'] }, onlyTether);
   const { book, placeStop, sellAll } = opened;
   placeStop();
