@@ -10,11 +10,11 @@ const decided: ReadonlySet<OperationAction> = new Set(['placeOrder', 'modifyOrde
 /** For the agent `by`, with a symbol only what concerns it. Nothing where nothing was decided, and for the owner, who has his pages. */
 export async function decidedLately(accounts: readonly UTAAccountSDK[], by: string | undefined, symbol?: string) {
   if (by === undefined) return undefined;
-  const since = systemClock.now() - LATELY_MS;
+  const since = new Date(systemClock.now() - LATELY_MS).toISOString();
   const decisions = accounts.map(async (account) => {
-    const commits = await account.log({ limit: 100, ...(symbol && { symbol }) });
+    const commits = await account.log({ since, limit: 100, ...(symbol && { symbol }) });
     return commits.flatMap(({ hash, message, timestamp, by: author, operations }) =>
-      Date.parse(timestamp) >= since && operations.some(({ action }) => decided.has(action))
+      operations.some(({ action }) => decided.has(action))
         ? { source: account.id, hash, message, by: authorName(author, by), timestamp, operations: operations.map(({ change }) => change) }
         : [],
     );

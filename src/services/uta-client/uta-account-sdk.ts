@@ -138,7 +138,9 @@ export class UTAAccountSDK {
 
   // The ledger
 
-  async log(options: { limit?: number; before?: string | undefined; symbol?: string; hash?: string } = {}): Promise<CommitLogEntry[]> {
+  async log(
+    options: { limit?: number; before?: string | undefined; since?: string; symbol?: string; hash?: string } = {},
+  ): Promise<CommitLogEntry[]> {
     return (await this.#get<{ commits: CommitLogEntry[] }>('wallet/log', options)).commits;
   }
   async show(hash: string): Promise<JsonForm<GitCommit> | undefined> {

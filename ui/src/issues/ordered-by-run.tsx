@@ -12,7 +12,8 @@ export function OrderedByRun({ issue: { automationHealth: health } }: { issue: P
   const answers = useQueries({
     queries: (health?.decisions ?? []).map(({ accountId, decisionId }) => ({
       queryKey: ['trading', 'commit', accountId, decisionId],
-      queryFn: () => get<{ commits: CommitLogEntry[] }>(`${accountPath(accountId)}/wallet/log?hash=${decisionId}&locale=${pageLocale()}`),
+      queryFn: () =>
+        get<{ commits: CommitLogEntry[] }>(`${accountPath(accountId)}/wallet/log?hash=${decisionId}&limit=1&locale=${pageLocale()}`),
     })),
   });
   const orders = answers.flatMap(({ data }) => data?.commits ?? []).flatMap(({ operations }) => operations.filter(wasSent));

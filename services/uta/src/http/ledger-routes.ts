@@ -43,8 +43,8 @@ export function ledgerRoutes(context: UTARouteContext) {
       }
     })
     .get('/uta/:id/wallet/log', (c) => {
-      const { symbol, hash, before, locale } = c.req.query();
-      const options = { limit: limitOf(c, 20), before: before || undefined, hash, ...(symbol && { symbol }) };
+      const { symbol, hash, before, since, locale } = c.req.query();
+      const options = { limit: limitOf(c, 20), before: before || undefined, since, hash, ...(symbol && { symbol }) };
       return answerOrFail(400, () => ({ commits: account(c).git.log({ ...options, ...(locale && { formats: formatsOf(locale) }) }) }));
     })
     .get('/uta/:id/order-history', (c) =>

@@ -12,6 +12,8 @@ export interface LogOptions {
   limit?: number;
   /** Only what is older. */
   before?: string | undefined;
+  /** Nothing that is older. */
+  since?: string | undefined;
   /** Only this commit. */
   hash?: string | undefined;
   /** Only the commits that touch it, and of those only the operations that do. */
@@ -33,10 +35,11 @@ const symbolOf = (operation: Operation<WireOrder>, orderOf: CommitLogContext['or
 
 /** Newest first. */
 export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogContext): CommitLogEntry[] {
-  const { limit = 10, before, hash: wanted, symbol, orderOf } = options;
+  const { limit = 10, before, since = '', hash: wanted, symbol, orderOf } = options;
   const entries: CommitLogEntry[] = [];
   for (let index = commits.length - 1; index >= 0 && entries.length < limit; index -= 1) {
     const commit = commits[index];
+    if (commit !== undefined && commit.timestamp < since) break;
     if (commit === undefined || (wanted && commit.hash !== wanted) || (before && commit.timestamp >= before)) continue;
     if (symbol !== undefined && !commit.operations.some((operation) => isSameSymbol(symbolOf(operation, orderOf), symbol))) continue;
     const { hash, parentHash, message, timestamp, round, by } = commit;
