@@ -63,7 +63,7 @@ function positionRow(source: string, { contract, risk, ...position }: JsonForm<P
     ...(position.priceStatus === 'old' && { priceNote: 'the last one that was told: the broker tells none now' }),
     marketValue: isPriceUnknown ? 'unknown' : money(position.marketValue),
     unrealizedPnL: isPriceUnknown ? 'unknown' : money(position.unrealizedPnL),
-    realizedPnL: money(position.realizedPnL),
+    ...(Number(position.realizedPnL) !== 0 && { realizedPnL: money(position.realizedPnL) }), // most engines don't know it
     percentageOfEquity: shares.equity,
     percentageOfPortfolio: shares.portfolio,
     risk,

@@ -378,11 +378,11 @@ export class UnifiedTradingAccount {
   }
 
   async simulatePriceChange(changes: PriceChange[]): Promise<PriceSimulationResult> {
-    const [state, { baseCurrency }] = await Promise.all([this.reader.getState(), this.connection.call(() => this.broker.getAccount())]);
+    const [state, { baseCurrency, unrealizedPnL }] = await Promise.all([this.reader.getState(), this.reader.getAccount()]);
     const currency = baseCurrency || 'USD';
     const held = [...new Set(state.positions.map((position) => position.currency))];
     const worths = held.map(async (code) => [code, await readCurrencyWorth(code, currency, this.#fx)] as const);
-    return simulatePriceChange(state, changes, { currency, currencyWorths: new Map(await Promise.all(worths)) });
+    return simulatePriceChange({ ...state, unrealizedPnL }, changes, { currency, currencyWorths: new Map(await Promise.all(worths)) });
   }
 
   /** Undefined also when the broker fails to tell of it in time. */
