@@ -65,7 +65,8 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string, { officia
     const [command = '', ...args] = adapter.composeHeadlessCommand?.(['claude'], context, prompt) ?? [];
     const before = endpoint.requests.length;
     const argv = [command, ...options, ...args];
-    const result = await runHeadlessTask({ command: argv, cwd, env: context.env, timeoutMs: TIMEOUT_MS, decoders: adapter, log });
+    const input = adapter.readsPrompt && prompt;
+    const result = await runHeadlessTask({ command: argv, cwd, env: context.env, input, timeoutMs: TIMEOUT_MS, decoders: adapter, log });
     const status = headlessTaskStatus(result);
     if (status !== 'done') throw new Error(headlessFailureSummary({ ...result, status }));
     const { agentSessionId, assistantText: answer, structured } = result;

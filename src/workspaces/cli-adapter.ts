@@ -140,6 +140,8 @@ export interface CliAdapter {
   /** Composed for every launch, whichever command is then started, so it has no side effects. */
   composeCommand(base: readonly string[], context: AdapterLaunchContext): string[];
   composeHeadlessCommand?(base: readonly string[], context: AdapterLaunchContext, prompt: string): string[];
+  /** Its unattended runs get the prompt by their input, in all versions that were tried. In a command, other users can read it. */
+  readsPrompt?: true;
   composeWebCommand?(base: readonly string[], context: AdapterLaunchContext): string[];
   extractHeadlessSessionId?(line: string): string | undefined;
   extractHeadlessAssistantText?(line: string): string | undefined;

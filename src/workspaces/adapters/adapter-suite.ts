@@ -16,8 +16,6 @@ export interface AdapterCase {
   create: (home: string) => CliAdapter;
   /** A recorded headless run, and what it says. */
   run: { lines: readonly string[]; agentSessionId: string; answer: string; events: readonly HeadlessOutputEvent[] };
-  /** What the program makes of a run's command line, when the prompt is more than one argument there. */
-  readPrompt?: (command: readonly string[]) => string;
   /** The owner's own configuration in a workspace, by path, for programs that the system writes a provider for. */
   ownConfig?: Readonly<Record<string, string>>;
 }
@@ -35,7 +33,7 @@ const prompts = {
   'a very long text': 'long '.repeat(20_000),
 };
 
-export function describeAdapter({ create, run, readPrompt, ownConfig }: AdapterCase): void {
+export function describeAdapter({ create, run, ownConfig }: AdapterCase): void {
   const adapter = create('/home/nobody');
   const { capabilities } = adapter;
   const context: AdapterLaunchContext = { cwd: '/work/space', env: { VD_WS_ID: 'ws', BRIVORA_MCP_URL: 'http://127.0.0.1:1/mcp' } };
@@ -55,8 +53,10 @@ export function describeAdapter({ create, run, readPrompt, ownConfig }: AdapterC
       const runs = resumes.map(
         (resume) => adapter.composeHeadlessCommand?.(['agent'], { ...context, ...(resume && { resume }) }, prompt) ?? [],
       );
-      if (readPrompt) expect(runs.map(readPrompt)).toEqual(runs.map(() => prompt));
-      for (const command of [adapter.composeCommand(['agent'], { ...context, initialPrompt: prompt }), ...(readPrompt ? [] : runs)]) {
+      // A run that reads its prompt tells nobody of it.
+      if (adapter.readsPrompt) expect(runs.flat().filter((argument) => argument.endsWith(prompt))).toEqual([]);
+      const withPrompt = adapter.readsPrompt ? [] : runs;
+      for (const command of [adapter.composeCommand(['agent'], { ...context, initialPrompt: prompt }), ...withPrompt]) {
         const index = command.findIndex((argument) => argument.endsWith(prompt));
         expect(index, 'the prompt is one whole argument').toBeGreaterThan(0);
         // An argument that is nothing but the prompt must not be taken for an option.

@@ -79,8 +79,6 @@ test('command lines', async () => {
     '--output-format',
     'stream-json',
     '--verbose',
-    '--',
-    '--help',
   ]);
   const web = ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'];
   const tail = [...web, '--include-partial-messages', '--permission-prompt-tool', 'stdio'];

@@ -105,13 +105,12 @@ export function createClaudeAdapter({
       ...resumeArgs(resume, 'claude adapter: "last" resume is not supported; resume by "--resume" with a session id, or start fresh'),
       ...(initialPrompt ? ['--', initialPrompt] : []),
     ],
-    composeHeadlessCommand: (base, { resume, sessionRuntime }, prompt) => [
+    readsPrompt: true,
+    composeHeadlessCommand: (base, { resume, sessionRuntime }) => [
       ...commandHead(base, sessionRuntime?.headlessArgs),
       ...resumeArgs(resume, 'claude headless: resume requires a concrete resumeId mapping'),
       '-p',
       ...streamedOutput,
-      '--',
-      prompt,
     ],
     composeWebCommand: (base, { resume, sessionRuntime, appendSystemPrompt }) => [
       ...commandHead(base, sessionRuntime?.webArgs),

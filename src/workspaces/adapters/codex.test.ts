@@ -75,14 +75,12 @@ describe('command lines', () => {
     expect(() => codex.composeCommand([], { ...launch, env: { BRIVORA_MCP_URL: 'http://x' } })).toThrow('VD_WS_ID missing');
   });
 
-  test.for<[AdapterLaunchContext['resume'], string, string]>([
-    [undefined, 'hi', '--json -- hi'],
-    ['last', 'hi', 'resume --json --last hi'],
-    ['last', '-x', 'resume --json --last -- -x'],
-    [{ agentSessionId: 's' }, 'hi', 'resume --json s hi'],
-    [{ agentSessionId: 's' }, '-x', 'resume --json -- s -x'],
-  ])('of a run that resumes %o with "%s"', ([resume, prompt, tail]) => {
-    expect(codex.composeHeadlessCommand?.([], { ...context, env: mcp, ...(resume && { resume }) }, prompt)).toEqual(
+  test.for<[AdapterLaunchContext['resume'], string]>([
+    [undefined, '--json -'],
+    ['last', 'resume --json --last -'],
+    [{ agentSessionId: 's' }, 'resume --json s -'],
+  ])('of a run that resumes %o', ([resume, tail]) => {
+    expect(codex.composeHeadlessCommand?.([], { ...context, env: mcp, ...(resume && { resume }) }, 'hi')).toEqual(
       words(`codex -c approval_policy="never" -c sandbox_mode="danger-full-access" -c allow_login_shell=false exec ${tail}`),
     );
   });

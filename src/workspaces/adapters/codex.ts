@@ -56,13 +56,14 @@ export function createCodexAdapter({ env }: Pick<AdapterContext, 'env'>): CliAda
       ...codexMcpConfigArgs(context),
       ...interactiveStart(context),
     ],
-    composeHeadlessCommand: (_base, context, prompt) => [
+    readsPrompt: true,
+    composeHeadlessCommand: (_base, context) => [
       'codex',
       ...(context.sessionRuntime?.headlessArgs ?? workspaceProviderArgs(context.cwd)),
       ...CODEX_HEADLESS_PERMISSION_ARGS,
       ...CODEX_SHELL_ARGS,
       'exec',
-      ...headlessStart(context, prompt),
+      ...headlessStart(context),
     ],
     composeWebCommand: (_base, context) => {
       if (context.resume === 'last') throw new Error('the Web surface requires a concrete Codex thread id or a fresh Session');
@@ -130,10 +131,7 @@ function interactiveStart({ resume, initialPrompt }: AdapterLaunchContext): stri
 }
 
 /** Runs without MCP servers: the owner isn't there to allow their calls, and the agent has the system's commands on its PATH. */
-function headlessStart({ resume }: AdapterLaunchContext, prompt: string): string[] {
-  if (resume === undefined) return ['--json', '--', prompt];
-  const endOfOptions = prompt.startsWith('-') ? ['--'] : [];
-  return resume === 'last'
-    ? ['resume', '--json', '--last', ...endOfOptions, prompt]
-    : ['resume', '--json', ...endOfOptions, resume.agentSessionId, prompt];
+function headlessStart({ resume }: AdapterLaunchContext): string[] {
+  if (resume === undefined) return ['--json', '-'];
+  return ['resume', '--json', resume === 'last' ? '--last' : resume.agentSessionId, '-'];
 }

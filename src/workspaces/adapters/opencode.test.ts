@@ -36,11 +36,6 @@ describeAdapter({
       { type: 'error', message: 'APIError' },
     ],
   },
-  readPrompt: (command) =>
-    command
-      .slice(command.indexOf('--message') + 1)
-      .map((word) => (word.startsWith('-') ? word.slice('--message='.length) : word))
-      .join(' '),
   ownConfig: { 'opencode.json': '{"model":"mine/m",  "provider":{"mine":{}}}' },
 });
 
@@ -56,7 +51,7 @@ test('command lines', () => {
     `opencode --model m --session ${sessionID}`,
   );
   expect(opencode.composeHeadlessCommand?.([], { ...launch, resume: 'last' }, 'try -v 42').join(' ')).toBe(
-    'opencode run --format json --variant high --continue --message try --message=-v 42',
+    'opencode run --format json --variant high --continue',
   );
   expect(opencode.composeWebCommand?.([], { ...launch, resume })).toEqual(['opencode', 'acp']);
 });

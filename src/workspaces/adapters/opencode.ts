@@ -65,14 +65,14 @@ export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): Cli
       ...resumeArgs(context, '--session'),
       ...(context.resume === undefined && context.initialPrompt ? promptArgs(context.initialPrompt) : []),
     ],
-    composeHeadlessCommand: (_base, context, prompt) => [
+    readsPrompt: true,
+    composeHeadlessCommand: (_base, context) => [
       'opencode',
       'run',
       '--format',
       'json',
       ...(context.sessionRuntime?.headlessArgs ?? []),
       ...resumeArgs(context, '--session'),
-      ...messageArgs(prompt),
     ],
     composeWebCommand: (_base, { sessionRuntime, resume }) => {
       if (resume === 'last') throw new Error('the Web surface requires a concrete opencode session id or a fresh Session');
@@ -107,15 +107,6 @@ function inheritedConfig(env: NodeJS.ProcessEnv): ForeignObject {
 
 /** As an argument of its own, a text that begins with "-" would be taken for an option. */
 const promptArgs = (prompt: string): string[] => (prompt.startsWith('-') ? [`--prompt=${prompt}`] : ['--prompt', prompt]);
-
-/**
- * opencode joins the words of its message with blanks, and puts a word that holds blanks itself into quotation marks. As values
- * of this option, unlike behind "--", words that look like numbers stay as they are.
- */
-const messageArgs = (prompt: string): string[] => [
-  '--message',
-  ...prompt.split(' ').map((word) => (word.startsWith('-') ? `--message=${word}` : word)),
-];
 
 /**
  * The sessions of a directory; fails when opencode does not answer. It names those of all copies of a repository, and without a

@@ -63,7 +63,7 @@ test('command lines', () => {
   const launch = { ...context, sessionRuntime, resume };
   const byId = `--session-id ${agentSessionId}`;
   expect(pi.composeCommand([], { ...launch, initialPrompt: 'go' }).join(' ')).toBe(`pi --model m ${byId} go`);
-  expect(pi.composeHeadlessCommand?.([], launch, '@sig').join(' ')).toBe(`pi --model m ${byId} -p --mode json  @sig`);
+  expect(pi.composeHeadlessCommand?.([], launch, '@sig').join(' ')).toBe(`pi --model m ${byId} -p --mode json`);
   const manager = { ...launch, approveProject: true, appendSystemPrompt: 'be', skills: ['/a', '/b'] };
   expect(pi.composeWebCommand?.([], manager).join(' ')).toBe(
     `pi --model m --approve --append-system-prompt be --skill /a --skill /b ${byId} --mode rpc`,
@@ -71,7 +71,7 @@ test('command lines', () => {
   expect(() => pi.composeWebCommand?.([], context)).toThrow('the Pi Web surface requires a concrete Pi session id');
 });
 
-const start = (env: NodeJS.ProcessEnv) => pi.composeHeadlessCommand?.([], { ...context, env }, 'x').slice(0, -4);
+const start = (env: NodeJS.ProcessEnv) => pi.composeHeadlessCommand?.([], { ...context, env }, 'x').slice(0, -3);
 
 test('the Pi of the installation is used while all of it is there, and trusts the project', async () => {
   await using home = await tempHome({ node: '', 'pi.js': '' });

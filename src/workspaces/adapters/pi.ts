@@ -83,7 +83,8 @@ export function createPiAdapter({
       ...resumeArgs(context, '--session-id'),
       ...(context.initialPrompt ? [escapeLeadingDash(context.initialPrompt)] : []),
     ],
-    composeHeadlessCommand: (_base, context, prompt) => [
+    readsPrompt: true,
+    composeHeadlessCommand: (_base, context) => [
       ...piCommandHead(context.env),
       ...projectApproval(context.env),
       ...(context.sessionRuntime?.headlessArgs ?? []),
@@ -91,7 +92,6 @@ export function createPiAdapter({
       '-p',
       '--mode',
       'json',
-      escapeLeadingDash(prompt),
     ],
     composeWebCommand: (_base, context) => {
       const { env: childEnv, resume, sessionRuntime, approveProject, appendSystemPrompt, skills = [] } = context;

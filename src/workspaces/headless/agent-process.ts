@@ -1,7 +1,7 @@
 import type { ChildProcessByStdio } from 'node:child_process';
 import { once } from 'node:events';
 import { basename } from 'node:path';
-import type { Readable } from 'node:stream';
+import type { Readable, Writable } from 'node:stream';
 import type { Clock } from '@corvask/base/clock.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { trackWork } from '#src/core/tracked-work.ts';
@@ -18,6 +18,8 @@ export interface AgentProcessOptions extends RunLimits {
   cwd: string;
   /** The whole environment of the process. */
   env: NodeJS.ProcessEnv;
+  /** What the process reads; without it, it has no input. */
+  input?: string | undefined;
   /** Gets the process id as soon as there is one. */
   ready?: ((pid: number) => void) | undefined;
 }
@@ -29,24 +31,29 @@ export interface AgentExit {
 }
 
 /**
- * Runs an agent without any input, and settles when it has ended and its output was read. Throws an `AgentLaunchError` when it
+ * Runs an agent, and settles when it has ended and its output was read. Throws an `AgentLaunchError` when it
  * did not start, and a `SessionTerminationError` when it cannot be ended.
  */
 export async function runAgentProcess(
   argv: readonly string[],
-  { cwd, env, ready, output, ...limits }: AgentProcessOptions & { output: RunOutput; clock: Clock },
+  { cwd, env, input, ready, output, ...limits }: AgentProcessOptions & { output: RunOutput; clock: Clock },
 ): Promise<AgentExit & RunInterruption> {
   const [program = '', ...args] = argv;
-  let child: ChildProcessByStdio<null, Readable, Readable>;
+  let child: ChildProcessByStdio<Writable | null, Readable, Readable>;
   try {
     // In a process group of its own, so that its children are found after it has ended.
-    child = spawnChild(program, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32' });
+    const options = { cwd, env, detached: process.platform !== 'win32' };
+    child =
+      input === undefined
+        ? spawnChild(program, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] })
+        : spawnChild(program, args, { ...options, stdio: ['pipe', 'pipe', 'pipe'] });
   } catch (error) {
     throw launchError(program, cwd, error);
   }
-  const { pid, stdout, stderr } = child;
+  const { pid, stdin, stdout, stderr } = child;
   if (pid === undefined) throw launchError(program, cwd, (await once(child, 'error'))[0]);
 
+  stdin?.on('error', () => undefined).end(input); // one that ends without having read it says why
   const name = `output of ${basename(program)} in ${cwd}`;
   stdout.on('data', (bytes: Buffer) => trackWork(name, () => output.stdout(bytes)));
   stderr.on('data', (bytes: Buffer) => output.stderr(bytes));

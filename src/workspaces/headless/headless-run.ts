@@ -14,7 +14,7 @@ import type { HeadlessStructuredOutput } from './structured-output.ts';
 import type { RunInterruption } from './supervision.ts';
 
 export interface HeadlessRunOptions extends AgentProcessOptions, UnattendedLaunchOptions, Omit<RunOutputOptions, 'clock'> {
-  /** As the adapter composed it, with the prompt. */
+  /** As the adapter composed it. */
   command: readonly string[];
   /** Tells whether the failure comes from a version that doesn't fit. Asked when the output says nothing of the cause. */
   misfitOf?: ((failure: FailedProgram) => Promise<ProgramMisfit | undefined>) | undefined;

@@ -119,6 +119,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
             command,
             cwd,
             env,
+            input: adapter.readsPrompt && prompt,
             timeoutMs,
             signal,
             decoders: adapter,

@@ -69,6 +69,7 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
           command,
           cwd,
           env: { ...env, ...adapter.trialEnv },
+          input: adapter.readsPrompt && RUNTIME_READINESS_PROMPT,
           timeoutMs: RUNTIME_READINESS_TIMEOUT_MS,
           allowShellShim: true, // what it asks is always the same
           decoders: adapter,
