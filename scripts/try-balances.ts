@@ -63,6 +63,10 @@ const exchangeAccounts: ExchangeAccount[] = [
         const { accounts } = (await exchange['v3PrivateGetBrokerageAccounts']!()) as { accounts: Rows };
         return values(accounts, 'retail_portfolio_id');
       },
+      'terms of the orders that wait; how is one told that was placed there with both exits?': async (exchange) => {
+        const { orders } = (await exchange['v3PrivateGetBrokerageOrdersHistoricalBatch']!({ order_status: 'OPEN' })) as { orders: Rows };
+        return orders.map((order) => order['order_configuration']);
+      },
       'what a wrong key is told': (exchange) => {
         const wrong = new (exchange.constructor as new (settings: object) => Requests)({
           apiKey: `${exchange.apiKey}x`,

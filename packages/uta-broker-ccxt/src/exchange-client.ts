@@ -33,7 +33,7 @@ export class ExchangeClient {
   #changeCount = 0;
   readonly #keyHealth: ReturnType<typeof keyHealth>;
   /** By the account's permissions. */
-  #mayTrade: (market: MarketInterface) => boolean = () => true;
+  #isPermitted: (market: MarketInterface) => boolean = () => true;
   /** By their symbols, until when they count as closed: the exchange may let the account in one day. */
   readonly #refusedUntil = new Map<string, number>();
   readonly #clock: Clock;
@@ -121,19 +121,21 @@ export class ExchangeClient {
     return (await this.wallets()).find(({ id }) => id === (isSpot ? 'spot' : 'derivatives'))?.id;
   }
 
-  /** Whether the account may place orders in a market, as far as the exchange has told. */
+  /** Whether the account may trade in a market, as far as the exchange has told. */
+  mayTrade(market: MarketInterface): boolean {
+    return this.#isPermitted(market) && this.#clock.elapsed() >= (this.#refusedUntil.get(market.symbol) ?? -Infinity);
+  }
+
   isOpen(market: MarketInterface): boolean {
-    return (
-      market.active !== false && this.#mayTrade(market) && this.#clock.elapsed() >= (this.#refusedUntil.get(market.symbol) ?? -Infinity)
-    );
+    return market.active !== false && this.mayTrade(market);
   }
 
   noteBalances(balances: Balances[]): void {
     const markets = Object.values(this.exchange.markets ?? {}) as MarketInterface[];
     for (const balance of balances) {
-      const mayTrade = this.family.tradeableMarkets?.(balance);
+      const isPermitted = this.family.tradeableMarkets?.(balance);
       // Where no market fits, the answer means something else.
-      if (mayTrade && markets.some(mayTrade)) this.#mayTrade = mayTrade;
+      if (isPermitted && markets.some(isPermitted)) this.#isPermitted = isPermitted;
     }
   }
 

@@ -275,17 +275,6 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       : send(quantity);
   }
 
-  /** The market may have opened, or come, since the list was read. */
-  async function assertOpen(symbol: string): Promise<void> {
-    const isOpen = () => {
-      const market = exchange.markets?.[symbol] as MarketInterface | undefined;
-      return isTradeable(market) && client.isOpen(market);
-    };
-    if (isOpen()) return;
-    await client.reloadMarkets();
-    if (!isOpen()) throw new OrderRefused(`${name} takes no orders for ${symbol} from this account`);
-  }
-
   async function assertPossible(request: TradingRequest): Promise<void> {
     if (request.action === 'modifyOrder') {
       await changeToSend(request.orderId, request.changes);
@@ -293,8 +282,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     }
     const symbol = symbolOf(request.contract);
     if (family.tradeableMarkets) await readBalances(client); // which tell the account's permissions
-    await assertOpen(symbol);
     const market = await readMarket(symbol);
+    // One that is only closed for the moment may take this order all the same.
+    if (!client.mayTrade(market)) throw new OrderRefused(`${name} takes no orders for ${symbol} from this account`);
     if (request.action === 'placeOrder') {
       await Promise.all([formToSend(market, request.order, request.tpsl), assertExitsPossible(request.tpsl, false)]);
     } else {

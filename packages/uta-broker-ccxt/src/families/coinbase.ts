@@ -9,7 +9,7 @@ export const coinbase: ExchangeFamily = {
   nextPageParams: nextPageByCursor('cursor'),
   // The library sends an id of its own under the usual name.
   clientIdParams: (id) => ({ client_order_id: id }),
-  // A "bracket" is both exits in one order, of which the library tells neither a price nor the amount.
+  // A "bracket" is both exits in one order, of which the library tells neither a price nor the amount. Its fields are only remembered.
   missingTerms(order) {
     const { trigger_bracket_gtc: untilCancelled, trigger_bracket_gtd: untilDate } = (rawOrder(order)['order_configuration'] ??
       {}) as Record<string, { base_size?: string; limit_price?: string; stop_trigger_price?: string }>;
