@@ -50,6 +50,12 @@ export async function effectiveAgentSettings(stored: AgentSettings, home: string
   return settings;
 }
 
+/** Whether the files allow agents to send orders without asking at this moment. One that can't be read allows nothing. */
+export async function mayAgentsSend(home: string): Promise<boolean> {
+  const stored = await readSection('agent', home).catch(() => undefined);
+  return stored?.allowAiTrading === true && isAllowedByOwner(stored, home).catch(() => false);
+}
+
 /** When the settings file got the permission that the owner's page has not given, if it has one. */
 export async function unconfirmedPermissionSince(home: string): Promise<Date | undefined> {
   const stored = await readSection('agent', home).catch(() => undefined); // a file that can't be read allows nothing

@@ -26,6 +26,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^Not sent: it still waited for you when (?:this account was connected anew|Brivora stopped|the service stopped)\.$/,
     'Not sent: it still waited for you when this account was connected anew, as after each start. It has to be ordered again if you still want it.',
   ],
+  [
+    /^Not sent: agents may send no more orders without asking\.(.*)$/s,
+    'Not sent: you have switched off that agents send orders without asking you.$1',
+  ],
   [/^Not sent: the owner has traded the same meanwhile\.(.*)$/s, 'Not sent: you have traded the same yourself meanwhile.$1'],
   // The ledger looks at an order before it goes out.
   [/^closePosition: no open position found for (.*)\. Refresh positions before retrying\.$/, 'Nothing was sent: you hold no $1 any more.'],

@@ -29,6 +29,8 @@ export interface CommitLogEntry {
   round?: number;
   /** The agent that prepared it. */
   by?: string;
+  /** The agent has sent it without asking the owner. */
+  unasked?: true;
   operations: OperationSummary[];
 }
 

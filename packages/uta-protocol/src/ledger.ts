@@ -92,6 +92,8 @@ export interface GitCommit<O extends WireOrder = Order> {
   resultsMeanwhile?: number;
   /** The agent that prepared it. */
   by?: string;
+  /** The agent has sent it without asking the owner. */
+  unasked?: true;
 }
 
 /** What the ledger file holds. */

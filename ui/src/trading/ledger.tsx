@@ -58,7 +58,10 @@ export function Ledger({ id }: { id: string }) {
                 {commits.slice(0, limit).map((commit) => (
                   <li key={commit.hash}>
                     <span>{messageWords(commit.message)}</span>
-                    <span class="quiet">{moment(Date.parse(commit.timestamp))}</span>
+                    <span class="quiet">
+                      {moment(Date.parse(commit.timestamp))}
+                      {commit.unasked && ' · sent by an agent without asking you'}
+                    </span>
                     <ul>
                       {commit.operations.map((operation, index) => (
                         <li key={index}>{changeWords(operation.change)}</li>

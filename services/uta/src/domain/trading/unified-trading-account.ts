@@ -68,6 +68,8 @@ export interface UnifiedTradingAccountOptions {
   readOnly?: boolean;
   /** Takes part in searches for market data. */
   asVendor?: boolean;
+  /** Whether agents may send orders without asking the owner, at this moment. */
+  mayAgentsSend?: () => Promise<boolean>;
   /** Without it the ledger lives in memory only. */
   ledger?: Partial<LedgerFile & { history: LedgerHistory }>;
   onHealthChange?: (accountId: string, health: BrokerHealthInfo) => void;
@@ -155,6 +157,7 @@ export class UnifiedTradingAccount {
     const ledger = {
       ...file,
       clock,
+      ...(options.mayAgentsSend && { mayAgentsSend: options.mayAgentsSend }),
       executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), {
         clock,
         fx: options.fx,

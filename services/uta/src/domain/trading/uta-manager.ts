@@ -11,6 +11,7 @@ import { isRealMoney } from '@corvask/uta-protocol/real-money.ts';
 import { notStartedText } from '@corvask/uta-protocol/uta-service.ts';
 import { readUTAsConfig, type UTAConfig } from '#src/core/accounts.ts';
 import type { EventLog } from '#src/core/event-log.ts';
+import { mayAgentsSend } from '#src/core/trading-permission.ts';
 import { aggregateEquity } from './aggregated-equity.ts';
 import { createBroker } from './brokers/create-broker.ts';
 import type { LoadBrokerEngine } from './brokers/engine-loader.ts';
@@ -106,6 +107,7 @@ export class UTAManager {
         keyless: config.keyless,
         readOnly: config.readOnly || config.keyless,
         asVendor: config.asVendor,
+        mayAgentsSend: () => mayAgentsSend(this.#home),
         ledger: { ...ledger, history },
         onHealthChange: (accountId, health) => {
           this.#options.eventLog?.append('account.health', { accountId, ...health }).catch(() => undefined);

@@ -42,9 +42,18 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogCon
     if (commit !== undefined && commit.timestamp < since) break;
     if (commit === undefined || (wanted && commit.hash !== wanted) || (before && commit.timestamp >= before)) continue;
     if (symbol !== undefined && !commit.operations.some((operation) => isSameSymbol(symbolOf(operation, orderOf), symbol))) continue;
-    const { hash, parentHash, message, timestamp, round, by } = commit;
+    const { hash, parentHash, message, timestamp, round, by, unasked } = commit;
     const operations = operationSummaries(commit, options);
-    entries.push({ hash, parentHash, message, timestamp, ...(round !== undefined && { round }), ...(by && { by }), operations });
+    entries.push({
+      hash,
+      parentHash,
+      message,
+      timestamp,
+      ...(round !== undefined && { round }),
+      ...(by && { by }),
+      ...(unasked && { unasked }),
+      operations,
+    });
   }
   return entries;
 }

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { copyFile, cp, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
+import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { GitExportState, Operation } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
@@ -435,14 +436,14 @@ test('a cancellation that a crash has cut off is told beside the push that it wa
     return new Promise(() => {});
   };
   const { git } = await openLedger(home, 'sim', { executeOperation });
-  git.add(placeOperation('BUY', 1));
-  void git.push(git.commit('push').hash);
+  git.setDraftAuthor(git.add(placeOperation('BUY', 1)), '@agent');
+  void git.push(git.commit('push', '@agent').hash, '@agent');
   await eventually(() => expect(started).toEqual(['placeOrder']));
   void git.sendBesidePush({ action: 'cancelOrder', orderId: '7' }, 'cancel', 0);
   await eventually(() => expect(started).toEqual(['placeOrder', 'cancelOrder']));
   await cp(home.path('data/trading/sim'), home.path('data/trading/crashed'), { recursive: true });
   await using crashed = await openLedger(home, 'crashed');
-  expect(messagesOf(crashed)).toEqual(['push', 'cancel']);
+  expect(crashed.git.exportState().commits).toMatchObject([{ message: 'push', by: '@agent', unasked: true }, { message: 'cancel' }]);
   expect(statuses(crashed.git.exportState())).toEqual(['unknown', 'unknown']);
 });
 
@@ -467,6 +468,38 @@ test.for([
   await using crashed = await openLedger(home, 'crashed');
   expect(crashed.git.status().cutOff).toMatchObject({ message: 'Sell all' });
   expect(crashed.git.exportState().commits.at(-1)?.results).toMatchObject([{ status: cancelled }, { error: expect.stringMatching(sale) }]);
+});
+
+test('a stop that was being placed again when a crash came is told with the sale that was refused', async () => {
+  await using home = await tempHome({ 'state/other': '' });
+  const started: string[] = [];
+  const stop = { ...placeOperation('SELL', 10, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(80) }), orderId: 'stop' };
+  const held = { contract: stock('AAPL'), side: 'long', quantity: new Decimal(10), currency: 'USD' };
+  const { git } = await openLedger(home, 'sim', {
+    executeOperation: async ({ action }) => {
+      started.push(action);
+      if (started.length === 4) await new Promise(() => {});
+      if (action === 'closePosition') return { success: false, error: 'halted' };
+      return { success: true, orderId: 'stop', orderState: { status: action === 'cancelOrder' ? 'Cancelled' : 'Submitted' } };
+    },
+    getGitState: async () => ({ ...lastKnownState([]), positions: [held as Position] }),
+    readOrder: async () => ({ ...stop, orderState: { status: 'Submitted' } }),
+  });
+  await pushAll(git, stop);
+  void git.sendAheadOfPending(
+    [
+      { action: 'cancelOrder', orderId: 'stop' },
+      { action: 'closePosition', contract: stock('AAPL') },
+    ],
+    'out',
+    Infinity,
+  );
+  await eventually(() => expect(started).toEqual(['placeOrder', 'cancelOrder', 'closePosition', 'placeOrder']));
+  await cp(home.path('data/trading/sim'), home.path('data/trading/crashed'), { recursive: true });
+  await using crashed = await openLedger(home, 'crashed');
+  const { operations, results } = crashed.git.exportState().commits.at(-1) ?? {};
+  expect(operations?.at(2)).toMatchObject({ action: 'placeOrder', order: { orderType: 'STP', auxPrice: new Decimal(80) } });
+  expect(results?.map(({ status }) => status)).toEqual(['cancelled', 'rejected', 'unknown']);
 });
 
 test('what the owner has sent between two orders of a push is told as open where a crash has cut it off', async () => {

@@ -6,7 +6,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { fileStamp } from '@corvask/base/own-file.ts';
-import type { GitCommit, GitExportState, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, GitExportState, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { toStoredCommit } from './commit-record.ts';
 import { readLedger, type LedgerText } from './ledger-text.ts';
 import { isSafeToRepeat } from './operation-sending.ts';
@@ -153,12 +153,12 @@ export class LedgerWriter implements PushJournal {
     }
   }
 
-  async noteSending(hash: string, index: number): Promise<void> {
+  async noteSending(hash: string, index: number, added?: Operation<WireOrder>): Promise<void> {
     this.#assertOpen();
     const commit = this.#begun.get(hash);
     if (!commit) return; // the disk was full when it began
     if (this.#isJournalIncomplete && !isSafeToRepeat(commit.operations)) throw new Error('the push journal could not be written');
-    await this.#withRoomFor(commit, () => this.#append({ sending: index, of: hash }));
+    await this.#withRoomFor(commit, () => this.#append({ sending: index, of: hash, added }));
   }
 
   noteResult(hash: string, index: number, result: OperationResult): void {

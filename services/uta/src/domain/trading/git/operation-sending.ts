@@ -3,6 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import type { Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
+import { projectOperation } from './commit-record.ts';
 import { isAccepted, parseOperationResult, failedResult } from './operation-result.ts';
 import type { PushJournal } from './push-journal.ts';
 import { stopsToReturn } from './returned-stops.ts';
@@ -41,6 +42,8 @@ interface ApprovedOperations {
   hasSlept: () => boolean;
   /** Whether the owner has traded the same himself since the commit was made or approved. What is left of it was decided without that. */
   wasTradedByOwner: (holding: string) => boolean;
+  /** Whether the sender may still send, as the owner has it at this moment. */
+  maySend: () => Promise<boolean>;
   /** Runs between two operations, and the next one waits for it. */
   betweenOperations: () => Promise<void>;
 }
@@ -53,9 +56,9 @@ export const isSafeToRepeat = (operations: readonly (Operation | Operation<WireO
   operations.every((one) => one.action === 'cancelOrder' || (one.action === 'closePosition' && one.quantity === undefined));
 
 /**
- * When the account is closed, the disk fails or the computer sleeps, the rest stays here. So does what the rule for replaced orders keeps
- * back. Once a position has lost a stop for an order to come, that change goes on while the account closes and after a sleep. Gives all that
- * has gone out, which may be more: a stop that was cancelled for an order that the broker refuses is placed again.
+ * When the account is closed, the disk fails, the computer sleeps or the sender may send no more, the rest stays here. So does what the rule
+ * for replaced orders keeps back. Once a position has lost a stop for an order to come, that change goes on all the same, unless the disk
+ * fails. Gives all that has gone out, which may be more: a stop that was cancelled for an order that the broker refuses is placed again.
  */
 export async function sendOperations(
   config: SendingConfig,
@@ -76,6 +79,7 @@ export async function sendOperations(
     return isOver() ? 'the account was closed before its turn' : undefined;
   };
   let stopped: string | undefined;
+  let isRevoked = false;
   for (const [index, operation] of operations.entries()) {
     if (index > 0) await betweenOperations();
     stopped ??= await recordSending(index);
@@ -83,8 +87,14 @@ export async function sendOperations(
       results.push(failedResult(operation.action, `Not sent: ${stopped}.`));
       continue;
     }
+    isRevoked ||= index > 0 && !(await approved.maySend());
     const isOvertaken = 'contract' in operation && approved.wasTradedByOwner(holdingKey(operation.contract));
-    const problem = isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacements.problemOf(index, results);
+    const problem =
+      isRevoked && !isHalfDone(index, results, approved.replacements)
+        ? 'Not sent: agents may send no more orders without asking.'
+        : isOvertaken
+          ? 'Not sent: the owner has traded the same meanwhile.'
+          : await replacements.problemOf(index, results);
     const context: CommitContext = {
       laterOperations: operations.slice(index + 1),
       successors: approved.replacements
@@ -100,7 +110,13 @@ export async function sendOperations(
   }
   const stops = await stopsToReturn(operations, results, approved.replacements, config);
   const returned = new Map<number, OperationResult>();
-  for (const [index, stop] of stops) returned.set(index, await sendOperation(config, stop));
+  for (const [index, stop] of stops) {
+    const place = operations.length + returned.size;
+    await journal?.noteSending(hash, place, projectOperation(stop)).catch(() => undefined); // the position needs it also while the disk is full
+    const result = await sendOperation(config, stop);
+    journal?.noteResult(hash, place, result);
+    returned.set(index, result);
+  }
   const waiting = new Set([...returned].flatMap(([index, result]) => (isAccepted(result) ? [index] : [])));
   return {
     operations: [...operations, ...stops.values()],

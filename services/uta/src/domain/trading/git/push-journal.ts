@@ -9,7 +9,7 @@ import { LedgerOrders } from './ledger-orders.ts';
 import { withLostExitWarnings } from './replacements.ts';
 
 /** A commit before its first operation goes out. The owner may not have approved it yet. */
-export interface UnsentCommit {
+export interface UnsentCommit extends Pick<GitCommit, 'by' | 'unasked'> {
   hash: string;
   message: string;
   operations: Operation<WireOrder>[];
@@ -22,8 +22,11 @@ export interface PushJournal {
   notePending(commit: UnsentCommit | undefined): void;
   /** Settles once the disk holds the commit, whose first operation is then sent. */
   begin(commit: UnsentCommit): Promise<void>;
-  /** Settles once the disk holds that operation `index` of the commit, not the first one, is about to be sent. */
-  noteSending(hash: string, index: number): Promise<void>;
+  /**
+   * Settles once the disk holds that operation `index` of the commit, not the first one, is about to be sent. `added` is one that the commit
+   * didn't have when it began.
+   */
+  noteSending(hash: string, index: number, added?: Operation<WireOrder>): Promise<void>;
   noteResult(hash: string, index: number, result: OperationResult): void;
   /** Writes what is left and gives up the right to write: everything after it fails. */
   close(): Promise<void>;
@@ -35,7 +38,7 @@ export type JournalLine =
   /** The commit begins to go out, after so many others. Its operations up to `sending` have no other line that says so. */
   | { push: UnsentCommit; after: number; sending: number }
   /** The operation of this index is about to be sent; `of` is the hash of its commit. */
-  | { sending: number; of: string }
+  | { sending: number; of: string; added?: Operation<WireOrder> | undefined }
   | { settled: number; of: string; result: OperationResult }
   | { commit: GitCommit<WireOrder>; index: number };
 
@@ -45,7 +48,7 @@ type OlderLine =
   | { aside: UnsentCommit }
   /** What was safe to repeat went on also without the lines of its later operations. */
   | { push: UnsentCommit; after: number; sending?: undefined }
-  | { sending: number; of?: undefined }
+  | { sending: number; of?: undefined; added?: undefined }
   | { settled: number; of?: undefined; result: OperationResult };
 
 /** What the journal tells of something that began to go out. Its commit, if there is one, tells more. */
@@ -84,7 +87,10 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
       const sent = begun.get(line.of ?? lastPush);
       if (!sent) continue; // the disk was full when it began
       if ('settled' in line) sent.results[line.settled] = line.result;
-      else sent.lastSentIndex = Math.max(sent.lastSentIndex, line.sending);
+      else {
+        sent.lastSentIndex = Math.max(sent.lastSentIndex, line.sending);
+        if (line.added && line.sending === sent.commit.operations.length) sent.commit.operations.push(line.added);
+      }
     } else if ('commit' in line) {
       const { commit, index } = line;
       if (hashes.has(commit.hash)) continue;
@@ -126,7 +132,7 @@ const gapCommit = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<
 const droppedPendingText = 'Not sent: it still waited for you when this account was connected anew.';
 
 const droppedPendingCommit = (
-  { hash, message, operations, timestamp }: UnsentCommit,
+  { hash, message, operations, timestamp, by }: UnsentCommit,
   before: GitCommit<WireOrder>[],
 ): GitCommit<WireOrder> => ({
   hash,
@@ -136,6 +142,7 @@ const droppedPendingCommit = (
   results: operations.map(({ action }) => failedResult(action, droppedPendingText)),
   ...repeatedState(before),
   timestamp,
+  ...(by && { by }),
 });
 
 const unsentText = 'Not sent: the service stopped before its turn.';
@@ -147,7 +154,7 @@ export const wasCutOff = ({ results }: Pick<GitCommit, 'results'>): boolean =>
   results.some(({ error = '' }) => error.startsWith(unansweredText) || /^Not sent: .* before its turn\./.test(error));
 
 function interruptedCommit(
-  { commit: { hash, message, operations, timestamp }, countBefore, lastSentIndex, results }: BegunCommit,
+  { commit: { operations, ...unsent }, countBefore, lastSentIndex, results }: BegunCommit,
   before: GitCommit<WireOrder>[],
 ): GitCommit<WireOrder> {
   const ledgerOrders = new LedgerOrders();
@@ -158,16 +165,14 @@ function interruptedCommit(
   });
   const state = repeatedState(before);
   return {
-    hash,
+    ...unsent,
     parentHash: before.at(-1)?.hash ?? null,
-    message,
     operations,
     results: withLostExitWarnings(
       outcomes,
       replacementsIn(operations, (id) => ledgerOrders.find(id)?.terms, state.stateAfter.positions),
     ),
     ...state,
-    timestamp,
     ...resultCountMeanwhileField(before, countBefore),
   };
 }

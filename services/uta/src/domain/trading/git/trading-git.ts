@@ -48,6 +48,8 @@ import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { WriteTurns } from './write-turns.ts';
 
 export interface TradingGitConfig extends SendingConfig {
+  /** Whether agents may send without asking the owner, at this moment. Without it they may. */
+  mayAgentsSend?: () => Promise<boolean>;
   /** Called after every commit and waited for. */
   onCommit?: (state: GitExportState) => Promise<void>;
   /** What `restore` is given, if it was read before. */
@@ -62,13 +64,13 @@ interface PendingCommit {
   by: string | undefined;
 }
 
-interface NewCommit extends CommitContent, Pick<GitCommit, 'hash' | 'stateAfter' | 'repeatsState' | 'resultsMeanwhile'> {
+interface NewCommit extends CommitContent, Pick<GitCommit, 'hash' | 'stateAfter' | 'repeatsState' | 'unasked' | 'resultsMeanwhile'> {
   timestamp?: string;
   by?: string | undefined;
 }
 
 /** What goes to the broker under one hash. */
-interface ApprovedCommit extends Pick<PendingCommit, 'hash' | 'message' | 'by'> {
+interface ApprovedCommit extends Pick<PendingCommit, 'hash' | 'message' | 'by'>, Pick<GitCommit, 'unasked'> {
   operations: readonly Operation[];
 }
 
@@ -199,7 +201,13 @@ export class TradingGit extends LedgerReader {
     this.#stagingArea = operations;
     if (!this.#pending) this.#holdingsTradedByOwner.clear();
     this.#pending = { message, hash, timestamp, by };
-    this.#config.journal?.notePending({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
+    this.#config.journal?.notePending({
+      hash,
+      message,
+      operations: throughJson(operations.map(projectOperation)),
+      timestamp,
+      ...(by && { by }),
+    });
     return { prepared: true, hash, message, operationCount: operations.length };
   }
 
@@ -210,7 +218,7 @@ export class TradingGit extends LedgerReader {
   push(expectedPendingHash: string | undefined, by?: string): Promise<PushResult> {
     return this.#decide('push', expectedPendingHash, (pending) => {
       if (!by) this.#holdingsTradedByOwner.clear();
-      return this.#send({ ...pending, operations: this.#stagingArea });
+      return this.#send({ ...pending, operations: this.#stagingArea, ...(by && { unasked: true }) });
     });
   }
 
@@ -329,7 +337,7 @@ export class TradingGit extends LedgerReader {
     }
   }
 
-  async #sendAndRecord({ hash, message, by, operations: approved }: ApprovedCommit): Promise<PushResult> {
+  async #sendAndRecord({ hash, message, by, unasked, operations: approved }: ApprovedCommit): Promise<PushResult> {
     const hasSlept = sleepDetector(this.clock);
     const isPending = hash === this.#pending?.hash; // else it is the owner's own
     const sent = approved.map((operation) =>
@@ -342,7 +350,8 @@ export class TradingGit extends LedgerReader {
     const since = this.#now();
     this.#sending = { hash, message, operations, since, by: by ?? null };
     const [before, termsOf] = await Promise.all([this.#stateBefore(sent), this.#termsOfCancelled(sent)]);
-    await this.#beginInJournal({ hash, message, operations, timestamp: since });
+    const author = { ...(by && { by }), ...(unasked && { unasked }) };
+    await this.#beginInJournal({ hash, message, operations, timestamp: since, ...author });
     const countBefore = this.commitCount;
     const { operations: gone, results } = await sendOperations(this.#config, {
       hash,
@@ -351,6 +360,7 @@ export class TradingGit extends LedgerReader {
       replacements: replacementsIn(sent, termsOf, before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       hasSlept,
+      maySend: async () => !unasked || (await this.#config.mayAgentsSend?.()) !== false,
       wasTradedByOwner: (holding) => isPending && this.#holdingsTradedByOwner.has(holding),
     });
     if (!isPending) {
@@ -366,7 +376,7 @@ export class TradingGit extends LedgerReader {
       operations: [...operations, ...returned],
       results,
       ...state,
-      by,
+      ...author,
       ...resultCountMeanwhileField(this.history.commits, countBefore),
     };
     await this.#append(commit).catch((error: unknown) => {
@@ -444,6 +454,7 @@ export class TradingGit extends LedgerReader {
     repeatsState,
     timestamp = this.#now(),
     by,
+    unasked,
     resultsMeanwhile,
   }: NewCommit): Promise<void> {
     const commit: GitCommit<WireOrder> = {
@@ -456,6 +467,7 @@ export class TradingGit extends LedgerReader {
       ...(repeatsState && { repeatsState }),
       timestamp,
       ...(by && { by }),
+      ...(unasked && { unasked }),
       ...(resultsMeanwhile && { resultsMeanwhile }),
     };
     this.history.addCommit(commit);
