@@ -155,6 +155,27 @@ describe.for(venues)('at %s', ([, open]) => {
     });
   });
 
+  test('a stop comes back once, although several windows and an agent have cancelled it', async () => {
+    await using venue = await open();
+    const { account, nerithId, clock } = venue;
+    const { close, stop, pendingHash } = await buyWithStop(venue);
+    await account.reject(undefined, pendingHash);
+    account.broker.closePosition = refusal;
+    account.stageCancelOrder({ orderId: stop });
+    account.stagePlaceOrder({ nerithId, action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '85', tif: 'GTC' });
+    const cancelOrder = account.broker.cancelOrder.bind(account.broker);
+    let closing: Promise<unknown>[] | undefined;
+    account.broker.cancelOrder = async (orderId) => {
+      closing ??= [close(), close(), close()];
+      await pause(2000, clock);
+      return cancelOrder(orderId);
+    };
+    await account.push(account.commit('A closer stop').hash);
+    await Promise.all(closing!);
+    const waiting = (await account.broker.getOpenOrders!())?.map(({ order }) => order);
+    expect(waiting).toMatchObject([{ auxPrice: new Decimal(80), totalQuantity: new Decimal(10) }]);
+  });
+
   test('a stop stays away for a sale that may have arrived', async () => {
     await using venue = await open();
     const { account } = venue;

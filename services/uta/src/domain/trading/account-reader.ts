@@ -77,17 +77,21 @@ export class AccountReader {
   }
 
   async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
-    const { broker, git, connection, identity } = this.#options;
+    const { broker, connection } = this.#options;
     const read = () => broker.getOrders(orderIds);
     // An engine answers for no ids without its broker, which says nothing for the connection.
     const ask = () =>
       orderIds.length === 0 ? connection.callThatMayStayLocal(read) : connection.callThatMayBeRefused(read, orderIds.join());
     const orders = await (connection.answersWithoutAccount ? read() : ask());
-    return orders.map((order) => {
-      const attachedTo = git.orders.pendingEntryOrderId(order.orderId);
-      return { ...identity.stampRecord(order), ...(attachedTo !== undefined && { attachedTo }) };
-    });
+    return orders.map(this.#stampOrder);
   }
+
+  /** The ledger knows which entry an exit waits for. */
+  readonly #stampOrder = (order: OpenOrder): OpenOrder => {
+    const { git, identity } = this.#options;
+    const attachedTo = git.orders.pendingEntryOrderId(order.orderId);
+    return { ...identity.stampRecord(order), ...(attachedTo !== undefined && { attachedTo }) };
+  };
 
   /** The account as a commit records it. */
   async getState(): Promise<GitState> {
@@ -105,7 +109,7 @@ export class AccountReader {
       unrealizedPnL,
       realizedPnL,
       positions: held,
-      pendingOrders: orders.filter(isWorking).map(identity.stampRecord),
+      pendingOrders: orders.filter(isWorking).map(this.#stampOrder),
       ...(accountNumber && { accountNumber }),
     };
   }

@@ -1,7 +1,7 @@
 // A position must not stand without its stop because the broker has refused what was to take the stop's place: it is placed again as it was.
 import { copyOrder } from '@corvask/ibkr/order.ts';
-import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
-import { endingSide, holdingKey, unfilledQuantity } from '@corvask/uta-protocol/holding.ts';
+import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import { endingSide, holdingKey, isAtMarket, unfilledQuantity, unfilledSumOfGroups } from '@corvask/uta-protocol/holding.ts';
 import type { Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
@@ -41,16 +41,33 @@ export async function stopsToReturn(
     const position = state?.positions.find(({ contract }) => holdingKey(contract) === holding);
     const stop = cancellation?.action === 'cancelOrder' && position ? await readings.readOrder(cancellation.orderId) : undefined;
     if (!stop || !position || !isStop(stop.order) || stop.order.orderType === '' || stop.order.action !== endingSide(position)) continue;
-    stops.set(cancelledIndex, placementOf(stop, toDecimal(position.quantity).abs()));
+    const placement = placementOf(stop, unguardedOf(position, [...state!.pendingOrders, ...stops.values()]));
+    if (placement.order.totalQuantity.gt(0)) stops.set(cancelledIndex, placement);
   }
   return stops;
 }
 
+/**
+ * How much of a position no other order guards or ends. From two windows it may be closed twice, and then the other one has brought the
+ * stop back already, or its sale waits for the market.
+ */
+function unguardedOf(position: Position, orders: readonly Omit<OpenOrder, 'orderId' | 'orderState'>[]): Decimal {
+  const held = toDecimal(position.quantity).abs();
+  const guards = orders.filter(
+    ({ contract, order, attachedTo }) =>
+      attachedTo === undefined &&
+      holdingKey(contract) === holdingKey(position.contract) &&
+      order.action === endingSide(position) &&
+      (isStop(order) || isAtMarket(order)),
+  );
+  return guards.some(({ endsWithPosition }) => endsWithPosition) ? new Decimal(0) : Decimal.max(0, held.sub(unfilledSumOfGroups(guards)));
+}
+
 /** Without ties to other orders, which may be gone. */
-function placementOf({ contract, order }: OpenOrder, held: Decimal): Placement {
+function placementOf({ contract, order }: OpenOrder, unguarded: Decimal): Placement {
   const { action, orderType, tif, goodTillDate, outsideRth, lmtPrice, auxPrice, trailStopPrice, trailingPercent } = order;
   const prices = { lmtPrice, auxPrice, trailStopPrice, trailingPercent };
-  const totalQuantity = Decimal.min(unfilledQuantity(order), held);
+  const totalQuantity = Decimal.min(unfilledQuantity(order), unguarded);
   const again = copyOrder({ action, orderType, tif, goodTillDate, outsideRth, totalQuantity, ...prices });
   return { action: 'placeOrder', contract, order: again, clientOrderId: newClientId() };
 }

@@ -364,7 +364,7 @@ export class TradingGit extends LedgerReader {
       wasTradedByOwner: (holding) => isPending && this.#holdingsTradedByOwner.has(holding),
     });
     if (!isPending) {
-      for (const [index, one] of sent.entries()) {
+      for (const [index, one] of gone.entries()) {
         if ('contract' in one && results[index]?.status !== 'rejected') this.#holdingsTradedByOwner.add(holdingKey(one.contract));
       }
     }
