@@ -3,10 +3,10 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OperationSummary, CommitLogEntry } from '@corvask/uta-protocol/history.ts';
 import { getOperationSymbol, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
-import { operationSentence, orderSentence, type WordedOrder } from '@corvask/uta-protocol/order-words.ts';
+import { operationSentence, orderSentence } from '@corvask/uta-protocol/order-words.ts';
 import { outcomeWords } from '@corvask/uta-protocol/outcome-words.ts';
 import type { Decimal } from 'decimal.js';
-import type { OrderOutcome } from './ledger-orders.ts';
+import type { LedgerOrders, OrderOutcome } from './ledger-orders.ts';
 
 export interface LogOptions {
   limit?: number;
@@ -21,27 +21,25 @@ export interface LogOptions {
   formats?: NumberFormats;
 }
 interface CommitLogContext extends LogOptions {
-  /** The order that an operation or a result names by its id. */
-  orderOf?: (named: Operation<WireOrder> | OperationResult) => WordedOrder | undefined;
-  /** The result with what has become of its order since. */
-  outcomeOf?: (operation: Operation<WireOrder>, result: OperationResult) => OrderOutcome;
+  /** Without them an order that is named by its id alone stays unknown, and results are told as they were. */
+  orders?: Pick<LedgerOrders, 'orderOf' | 'outcomeOf'>;
 }
 
 const isSameSymbol = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
 
 /** Cancellations and changes name an order, not its instrument. */
-const symbolOf = (operation: Operation<WireOrder>, orderOf: CommitLogContext['orderOf']): string =>
-  ('orderId' in operation && orderOf?.(operation)?.contract.symbol) || getOperationSymbol(operation);
+const symbolOf = (operation: Operation<WireOrder>, orders: CommitLogContext['orders']): string =>
+  ('orderId' in operation && orders?.orderOf(operation)?.contract.symbol) || getOperationSymbol(operation);
 
 /** Newest first. */
 export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogContext): CommitLogEntry[] {
-  const { limit = 10, before, since = '', hash: wanted, symbol, orderOf } = options;
+  const { limit = 10, before, since = '', hash: wanted, symbol, orders } = options;
   const entries: CommitLogEntry[] = [];
   for (let index = commits.length - 1; index >= 0 && entries.length < limit; index -= 1) {
     const commit = commits[index];
     if (commit !== undefined && commit.timestamp < since) break;
     if (commit === undefined || (wanted && commit.hash !== wanted) || (before && commit.timestamp >= before)) continue;
-    if (symbol !== undefined && !commit.operations.some((operation) => isSameSymbol(symbolOf(operation, orderOf), symbol))) continue;
+    if (symbol !== undefined && !commit.operations.some((operation) => isSameSymbol(symbolOf(operation, orders), symbol))) continue;
     const { hash, parentHash, message, timestamp, round, by, unasked } = commit;
     const operations = operationSummaries(commit, options);
     entries.push({
@@ -60,20 +58,21 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogCon
 
 function operationSummaries(
   { operations, results }: GitCommit<WireOrder>,
-  { symbol: wanted, ...lookup }: CommitLogContext,
+  { symbol: wanted, ...context }: CommitLogContext,
 ): OperationSummary[] {
+  const { orders } = context;
   const found: OperationSummary[] = [];
   for (let index = 0; index < Math.max(operations.length, results.length); index += 1) {
     const operation = operations[index] ?? operations[0]; // a synchronisation has one operation for all its results
     if (operation === undefined) continue;
     const recorded = results[index];
-    const result = recorded && lookup.outcomeOf ? lookup.outcomeOf(operation, recorded) : recorded;
-    const symbol = recorded?.symbol || symbolOf(operation, lookup.orderOf);
+    const result = recorded && orders ? orders.outcomeOf(operation, recorded) : recorded;
+    const symbol = recorded?.symbol || symbolOf(operation, orders);
     if (wanted !== undefined && !isSameSymbol(symbol, wanted)) continue;
     found.push({
       symbol,
       action: operation.action,
-      change: changeWords(operation, recorded, result, lookup),
+      change: changeWords(operation, recorded, result, context),
       status: recorded?.status ?? 'rejected',
       ...(operation.action === 'placeOrder' && { order: orderSummary(operation.order) }),
     });
@@ -86,10 +85,10 @@ function changeWords(
   operation: Operation<WireOrder>,
   recorded: OperationResult | undefined,
   result: OrderOutcome | undefined,
-  { formats = plainFormats, orderOf }: CommitLogContext,
+  { formats = plainFormats, orders }: CommitLogContext,
 ): string {
-  const settled = operation.action === 'syncOrders' && recorded ? orderOf?.(recorded) : undefined;
-  const words = settled ? orderSentence(settled, formats) : operationSentence(operation, { order: orderOf?.(operation), formats });
+  const settled = operation.action === 'syncOrders' && recorded ? orders?.orderOf(recorded) : undefined;
+  const words = settled ? orderSentence(settled, formats) : operationSentence(operation, { order: orders?.orderOf(operation), formats });
   if (operation.action === 'reconcileBalance') return words;
   const since = operation.action === 'modifyOrder' && result?.status !== recorded?.status ? 'changed, and since then ' : '';
   return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords(result, formats)}`;

@@ -46,6 +46,15 @@ export interface CountedFills {
   booked: Decimal;
 }
 
+/** What an open order has filled that the cost of its holding doesn't count yet. */
+export interface UncountedFill {
+  contract: Contract;
+  action: string;
+  quantity: Decimal;
+  /** What each has cost, as far as the broker tells it. */
+  cost: Decimal | undefined;
+}
+
 const zero = new Decimal(0);
 const none: Total = { quantity: zero, value: zero };
 const noFills: CountedFills = { traded: none, counted: none, unpriced: [], booked: zero };
@@ -120,14 +129,12 @@ export class LedgerFills {
     }
   }
 
-  /** What an open order has filled that isn't counted yet, and what each of that has cost, if the broker tells it. */
-  uncountedFill(order: OrderRecord | undefined, open: OpenOrder): { quantity: Decimal; cost: Decimal | undefined } {
+  uncountedFill(order: OrderRecord | undefined, { contract, order: { action, filledQuantity }, avgFillPrice }: OpenOrder): UncountedFill {
     const { counted, booked } = order?.fills ?? noFills;
-    const filled = decimalIfSet(open.order.filledQuantity) ?? zero;
-    const price = decimalIfSet(open.avgFillPrice);
+    const [filled = zero, price] = [filledQuantity, avgFillPrice].map(decimalIfSet);
     const quantity = Decimal.max(0, filled.minus(counted.quantity).minus(booked));
     const cost = price && quantity.gt(0) ? restPrice({ quantity: filled, value: filled.times(price) }, counted) : undefined;
-    return { quantity, cost };
+    return { contract, action, quantity, cost };
   }
 
   /** What an order has filled by now, and since when at the earliest. False while the price isn't known. */

@@ -88,11 +88,7 @@ export class LedgerReader {
   }
 
   log(options: LogOptions = {}, commits = this.history.commits): CommitLogEntry[] {
-    return commitLog(commits, {
-      ...options,
-      orderOf: (named) => this.orders.orderOf(named),
-      outcomeOf: (operation, result) => this.orders.outcomeOf(operation, result),
-    });
+    return commitLog(commits, { ...options, orders: this.orders });
   }
 
   /** The commit of this hash, or the one that an order of this name was sent in. */
