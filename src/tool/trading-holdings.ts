@@ -58,7 +58,7 @@ function positionRow(source: string, { contract, risk, ...position }: JsonForm<P
     side: position.side,
     quantity: position.quantity,
     avgCost: price(position.avgCost),
-    ...(position.avgCostStatus === 'estimate' && { avgCostNote: 'about: a purchase and a sale have filled at the same time' }),
+    ...(position.avgCostStatus === 'estimate' && { avgCostNote: 'an estimate: the broker has not told all that it depends on' }),
     marketPrice: isPriceUnknown ? 'unknown' : price(position.marketPrice),
     ...(position.priceStatus === 'old' && { priceNote: 'the last one that was told: the broker tells none now' }),
     marketValue: isPriceUnknown ? 'unknown' : money(position.marketValue),

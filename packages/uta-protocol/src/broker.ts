@@ -22,7 +22,7 @@ export interface Position {
   multiplier: string;
   /** "wallet": the broker knows no true average cost, so the account rebuilds it from its ledger. */
   avgCostSource?: 'wallet';
-  /** Set where the ledger doesn't know in which order a purchase and a sale have filled, and `avgCost` depends on it. */
+  /** Set where the ledger doesn't know what a part was bought for, or whether a purchase or a sale has filled first. */
   avgCostStatus?: 'estimate';
   /** Set while the broker tells no price: "old" is the last one that it told; with "unknown" there is none, and price and value are 0. */
   priceStatus?: 'old' | 'unknown';

@@ -786,6 +786,25 @@ describe('holdings without a known cost', () => {
     expect(await account.reader.getPositions()).toMatchObject([{ quantity: new Decimal(15), avgCostStatus: 'estimate' }]);
   });
 
+  test('have an estimated cost until the broker has told what was paid', async () => {
+    const { account, broker, buy, clock, push } = await open();
+    const read = broker.getPositions.bind(broker);
+    broker.getPositions = async () => (await read()).map((position) => ({ ...position, avgCostSource: 'wallet' as const }));
+    buy(1, 'SOL');
+    await push();
+    broker.setMarkPrice('SOL', 200);
+    const readOrder = broker.getOrder.bind(broker);
+    broker.getOrder = async () => undefined;
+    buy(1, 'SOL');
+    await push();
+    expect(await account.reader.getPositions()).toMatchObject([{ avgCostStatus: 'estimate' }]);
+    broker.getOrder = readOrder;
+    await clock.advance(60_000);
+    await account.orderSync.sync();
+    const [position] = await account.reader.getPositions();
+    expect([position?.avgCost, position?.avgCostStatus]).toEqual(['150', undefined]);
+  });
+
   test('are compared with the ledger over all wallets only', async () => {
     const { account, broker } = await open();
     broker.externalDeposit(deposit);

@@ -68,15 +68,16 @@ export class WalletPositions {
       fills.filter(({ action, quantity, cost }) => action === 'BUY' && cost && quantity.gt(0)),
       ({ contract }) => git.holdingKey(contract),
     );
-    for (const position of wallet) {
-      const holding = git.holdingKey(position.contract);
-      const held = () => totalQuantity(wallet.filter(({ contract }) => git.holdingKey(contract) === holding));
-      const cost = git.costBasis(position.contract);
-      const { qty, avgCost } = withPurchases(cost, purchases.get(holding), held, position.marketPrice);
-      if (!qty.gt(0)) continue; // a holding that the ledger has not heard of yet has not cost nothing
-      position.avgCost = avgCost.toString();
-      if (cost?.isEstimate) position.avgCostStatus = 'estimate';
-      if (position.priceStatus !== 'unknown') position.unrealizedPnL = pnlOf(position);
+    for (const [holding, rows] of Map.groupBy(wallet, ({ contract }) => git.holdingKey(contract))) {
+      const held = totalQuantity(rows);
+      for (const position of rows) {
+        const cost = git.costBasis(position.contract);
+        const { qty, avgCost } = withPurchases(cost, purchases.get(holding), held, position.marketPrice);
+        if (cost?.isEstimate || held.sub(qty).gt(minDrift)) position.avgCostStatus = 'estimate';
+        if (!qty.gt(0)) continue; // a holding that the ledger has not heard of yet has not cost nothing
+        position.avgCost = avgCost.toString();
+        if (position.priceStatus !== 'unknown') position.unrealizedPnL = pnlOf(position);
+      }
     }
   }
 
@@ -193,7 +194,7 @@ const sumOf = (fills: readonly UncountedFill[]): Decimal => Decimal.sum(0, ...fi
 function withPurchases(
   cost: Pick<CostBasis, 'qty' | 'avgCost'> | null,
   purchases: readonly UncountedFill[] = [],
-  held: () => Decimal,
+  held: Decimal,
   marketPrice: string,
 ): Pick<CostBasis, 'qty' | 'avgCost'> {
   const { qty, avgCost } = cost ?? { qty: zero, avgCost: zero };
@@ -202,7 +203,7 @@ function withPurchases(
   const paid = Decimal.sum(
     ...purchases.map(({ contract, quantity, cost: paidEach = zero }) => quantity.mul(isDollar(contract.currency) ? paidEach : marketPrice)),
   );
-  const uncounted = Decimal.min(bought, Decimal.max(held().sub(qty), 0));
+  const uncounted = Decimal.min(bought, Decimal.max(held.sub(qty), 0));
   const whole = qty.add(uncounted);
   return { qty: whole, avgCost: whole.isZero() ? zero : avgCost.mul(qty).add(paid.div(bought).mul(uncounted)).div(whole) };
 }
