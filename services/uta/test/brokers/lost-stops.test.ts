@@ -45,6 +45,22 @@ test('whoever cancels an exit while the account cannot be read is told to look a
   expect(cancelled?.orderState?.warningText).toMatch(/can't be read now: see later whether AAPL still has a stop/);
 });
 
+test('a position that was sold while the account could not be read has lost no stop', async () => {
+  await using opened = await accountWithShares();
+  const { account, alpaca, push, buy, stop } = opened;
+  account.stagePlaceOrder(stop);
+  const [placed] = (await push()).submitted;
+  account.stageCancelOrder({ orderId: placed?.orderId ?? '' });
+  account.stageClosePosition({ nerithId: buy.nerithId });
+  alpaca.fail({ request: /^GET account/, act: 503, times: 5 });
+  const { submitted } = await push();
+  expect([submitted.map(({ status }) => status), submitted[0]?.orderState?.warningText, account.git.status().refused]).toEqual([
+    ['cancelled', 'filled'],
+    undefined,
+    undefined,
+  ]);
+});
+
 test('a synchronisation that hears of a cancelled stop before its answer comes keeps nothing from the owner', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, push } = opened;

@@ -9,6 +9,7 @@
 //   git/operation-result              what the broker's answer means
 //   outliving-orders, git/lost-stops  what the owner is warned of: orders without their position, and positions without a stop
 //   order-sync, order-updates         what becomes of the order later
+//   git/ledger-orders                 its one record, from which histories, costs and lost stops are told
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { endsWithin, resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';

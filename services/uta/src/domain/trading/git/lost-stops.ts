@@ -27,6 +27,15 @@ const zero = new Decimal(0);
 const isFor = ({ origin }: OrderRecord, contract: Partial<Contract>): boolean =>
   origin !== undefined && holdingKey(origin.contract) === holdingKey(contract);
 
+/** Whether a commit has ended the position of a stop, or has placed another one for it. */
+const endsOrGuards = ({ operations, results }: GitCommit<WireOrder>, stop: OrderRecord): boolean =>
+  operations.some((one, index) => {
+    const result = results[index];
+    if (!('contract' in one) || !isFor(stop, one.contract) || !result || !isAccepted(result)) return false;
+    if (one.action === 'closePosition') return one.quantity === undefined && result.status === 'filled';
+    return one.action === 'placeOrder' && isStop(one.order);
+  });
+
 export class LostStops {
   readonly #orders: LedgerOrders;
   /** Stops that have ended, until their position is guarded again or gone. */
@@ -56,7 +65,8 @@ export class LostStops {
     for (const index of commit.results.keys()) {
       const order = this.#orders.orderNamedBy(commit, index);
       const hasEnded = order?.endedIn === commit && order.commit !== commit && statusOf(order) !== 'filled';
-      if (hasEnded && !order.replacedBy && this.#positionGuardedBy(order) && !this.#hasEndedWithTwin(order)) this.#lost.add(order);
+      if (!hasEnded || order.replacedBy || !this.#positionGuardedBy(order) || this.#hasEndedWithTwin(order)) continue;
+      if (isWhole || !endsOrGuards(commit, order)) this.#lost.add(order);
     }
     if (!isWhole) return;
     // Many brokers end the exits of a position together, and a cancellation names only one.
@@ -77,13 +87,10 @@ export class LostStops {
         const unguarded = lost && this.#unguardedBy(lost);
         return unguarded ? [{ index, text: `Held without a stop now: ${unguarded.toFixed()} ${name}` }] : [];
       }
-      const isSettled = commit.operations.some((one, place) => {
-        const result = commit.results[place];
-        if (!('contract' in one) || holdingKey(one.contract) !== holdingKey(contract) || !result || !isAccepted(result)) return false;
-        return one.action === 'closePosition' ? result.status === 'filled' : one.action === 'placeOrder' && isStop(one.order);
-      });
-      const hadStop = [...this.#lost, ...this.#orders.waitingOrders()].some((order) => isFor(order, contract) && isGuard(order));
-      return hadStop && !isSettled ? [{ index, text: `The account can't be read now: see later whether ${name} still has a stop` }] : [];
+      const stop = [...this.#lost, ...this.#orders.waitingOrders()].find((order) => isFor(order, contract) && isGuard(order));
+      return stop && !endsOrGuards(commit, stop)
+        ? [{ index, text: `The account can't be read now: see later whether ${name} still has a stop` }]
+        : [];
     });
   }
 
