@@ -95,7 +95,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
           .catch((error: unknown) => log.tellOwner('trade.not_reported', `${body}\n${errorMessage(error)}`)),
       (author) => {
         const resumeId = resumeIdOfAgent(author);
-        return resumeId === undefined ? undefined : workspaces.executions.current(resumeId) !== null;
+        return resumeId === undefined ? undefined : workspaces.executions.resumeIdsAtWork().includes(resumeId);
       },
     ),
     ...marketTools({ market, news: config.news.enabled ? news?.archive : undefined, vendors: roots, clock: systemClock }),

@@ -160,7 +160,7 @@ test('who runs work once more that has failed is told what the failed run has bo
   await using desk = await tradingDesk();
   const { system } = desk;
   await desk.allow(true);
-  const issue = '---\ntitle: Savings plan\nassignee: "@new-each-run"\nwhen: { kind: every, every: 24h }\n---\n\nBuy 2 AAPL.\n';
+  const issue = '---\ntitle: Savings plan\nassignee: "@new-each-run"\nwhen: { kind: at, at: 2100-01-01T09:00:00Z }\n---\n\nBuy 2 AAPL.\n';
   await desk.write('.nerith/issues/savings.md', issue);
   expect(await system.post('/api/issues/desk/savings/run')).toMatchObject({ status: 202 });
   const first = await desk.nextAgent();

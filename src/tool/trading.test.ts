@@ -397,6 +397,16 @@ test.for([
   expect(agent.reports).toEqual(told === undefined ? [] : [expect.stringMatching(told)]);
 });
 
+test('the report of an order tells what the agent was told, also when the account is made anew at that moment', async () => {
+  await using agent = await tradingAgent({
+    allowAiTrading: () => true,
+    onRequest: (request) => request.includes('wallet/show') && Response.json({ error: 'Connecting' }, { status: 503 }),
+  });
+  await agent.call('placeOrder', { ...buy, commitMessage: 'Entry' }, 'an agent');
+  await agent.call('tradingPush', {}, 'an agent');
+  expect(agent.reports).toEqual([expect.stringMatching(/ · filled: 10 at 100\.\n\nThe agent’s reason: “Entry”$/)]);
+});
+
 test('in readonly mode agents prepare orders but never push them, in lite mode there are no accounts', async () => {
   await using readonly = await tradingAgent({ tradingMode: 'readonly', allowAiTrading: () => true });
   expect(await readonly.call('placeOrder', { ...buy, commitMessage: 'Entry' })).toMatchObject({ committed: { message: 'Entry' } });
