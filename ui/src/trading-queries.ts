@@ -146,8 +146,11 @@ const readWallets = async (): Promise<WaitingWallet[]> => {
     const wallet = wallets[account.id];
     return wallet === undefined ? [] : [{ account, wallet }];
   });
-  // Loads these commits as well, so that their cards appear together with the others.
-  await Promise.all(stoppedCommits(answered).map(({ accountId, hash }) => queryClient.prefetchQuery(commitQuery(accountId, hash))));
+  // Loads these commits as well, so that their cards appear together with the others, and in the place of those that waited until now.
+  const undecided = new Set(undecidedCommits(answered).map(({ hash }) => hash));
+  const decided = undecidedCommits(queryClient.getQueryData(walletsQuery.queryKey) ?? []).filter(({ hash }) => !undecided.has(hash));
+  const commits = [...stoppedCommits(answered), ...decided];
+  await Promise.all(commits.map(({ accountId, hash }) => queryClient.prefetchQuery(commitQuery(accountId, hash))));
   // The name of what is traded has its place on the card, and would move what the owner is about to press.
   const contracts = answered.flatMap(({ wallet }) =>
     wallet.staged.flatMap((operation) => ('contract' in operation ? [operation.contract] : [])),
@@ -172,6 +175,12 @@ export const useWallets = () => useQuery(walletsQuery);
 
 /** The accounts with a commit that waits for the owner. */
 export const usePendingCommits = () => useQuery({ ...walletsQuery, select: (wallets) => wallets.filter(isPending) });
+
+/** Commits that wait for the owner or for the broker. */
+const undecidedCommits = (wallets: readonly WaitingWallet[]): { accountId: string; hash: string }[] =>
+  wallets.flatMap(({ account, wallet: { pendingHash, sending } }) =>
+    [pendingHash, sending?.hash].flatMap((hash) => (hash ? [{ accountId: account.id, hash }] : [])),
+  );
 
 /** Commits that still waited, or were being sent, when trading stopped, as long as nothing was decided there since. */
 const stoppedCommits = (wallets: readonly WaitingWallet[]): { accountId: string; hash: string }[] =>

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { existsSync, type StatsFs } from 'node:fs';
 import { lstat, rm, statfs, truncate, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from './error-code.ts';
@@ -8,10 +8,11 @@ const SPARE_BYTES = 4 * 1024 * 1024;
 /** What one task gets of it. Some lists are written anew beside the old ones. */
 const PART_BYTES = SPARE_BYTES / 8;
 
-const freeBytes = async (directory: string): Promise<number> => {
-  const { bavail, bsize } = await statfs(directory);
-  return bavail * bsize;
-};
+/** Infinity where the disk doesn't tell, as some network disks. */
+async function freeBytes(directory: string): Promise<number> {
+  const { blocks = 0, bavail = 0, bsize = 0 } = await statfs(directory).catch((): Partial<StatsFs> => ({}));
+  return blocks > 0 ? bavail * bsize : Infinity;
+}
 
 /** Whether hardly anything can be stored there any more. */
 export const isNearlyFull = async (directory: string): Promise<boolean> => (await freeBytes(directory)) < SPARE_BYTES;
@@ -52,7 +53,7 @@ export function diskReserve(root: string) {
     },
     /** Does a task for which there must be room, also for what follows it: the last free bytes may be enough for the task alone. */
     async use<T>(task: () => Promise<T>): Promise<T> {
-      if ((await freeBytes(dirname(file)).catch(() => Infinity)) < PART_BYTES) await giveUpPart();
+      if ((await freeBytes(dirname(file))) < PART_BYTES) await giveUpPart();
       for (;;) {
         try {
           return await task();

@@ -31,14 +31,11 @@ const saysNothingSent = (error: unknown): boolean =>
  * only where that knows nothing of it, or where the commit is no longer the one that the owner has read.
  */
 export async function sendAndFindCommit(accountId: string, name: string, send: () => Promise<{ hash: string }>): Promise<{ hash: string }> {
-  const outcome = (hash: string) => queryClient.fetchQuery({ ...commitQuery(accountId, hash), staleTime: 0 }).catch(() => undefined);
   try {
-    const sent = await send();
-    await outcome(sent.hash); // the card says that it is on its way until it can say what became of it
-    return sent;
+    return await send();
   } catch (error) {
     if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true) throw error;
-    const commit = await outcome(name);
+    const commit = await queryClient.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
     if (commit !== undefined) return commit;
     const earlier = unansweredErrors.get(name);
     if (earlier && isTradingAway(error)) throw earlier;
