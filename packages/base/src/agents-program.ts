@@ -56,7 +56,7 @@ async function isFromAgent({ headers, socket }: Pick<RequestSource, 'headers' | 
   return pid !== undefined && (!isOwnPage(headers) || isControlled(pid));
 }
 
-/** Connections of programs that no agent has started. Our own servers ask each other every second, and each look goes over all processes. */
+/** Connections of programs that no agent has started. A page keeps its own, and each look goes over all processes. */
 const agentFreeConnections = new WeakSet<Connection>();
 
 const agentFileReadings = new Map<string | undefined, () => Promise<ReadonlyMap<string | undefined, number>>>();

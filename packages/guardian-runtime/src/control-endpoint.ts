@@ -26,7 +26,7 @@ export function guardianControlEndpoints(home: string, platform: string = proces
 export const socketsParent = (): string => (process.platform !== 'win32' && Buffer.byteLength(tmpdir()) > 50 ? '/tmp' : tmpdir());
 
 /** A temporary directory that all systems of this user share, whatever homes they run. */
-export const sharedDirectory = (): string => join(socketsParent(), `brivora-guardian-${process.getuid?.() ?? 'user'}`);
+const sharedDirectory = (): string => join(socketsParent(), `brivora-guardian-${process.getuid?.() ?? 'user'}`);
 
 /**
  * Whether no other user can have put the endpoint there. In the shared temporary directory any user can make a directory
