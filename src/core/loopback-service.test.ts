@@ -3,6 +3,7 @@ import { connect } from 'node:net';
 import { callLoopback, callServer } from '@corvask/base/loopback-client.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { Hono } from 'hono';
@@ -43,5 +44,16 @@ test('our own servers get through while another program has the port, and agents
   expect((await early).body).toBe('ours');
   expect((await callServer({ ...address, socket: { ...socket, key: 'guess' } }, '/')).status).toBe(403);
   expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringContaining('is taken by another program') }]);
+  await stops.stop(Promise.resolve(), 60_000);
+});
+
+test('whoever connects again and again at the port doesn’t get all files of the service', async () => {
+  await using home = await tempHome({ 'state/.keep': '' });
+  const [stops, port] = [new StopList(), (await freePorts(1))[0]!];
+  const socket = { path: home.path('state/x.sock'), key: 'key' };
+  await loopbackService({ name: 'service', home: home.root, port, socket, stops });
+  const clients = Array.from({ length: 300 }, () => connect(port, '127.0.0.1').on('error', () => undefined));
+  await eventually(() => expect(clients.filter(({ closed }) => closed).length).toBeGreaterThanOrEqual(100));
+  for (const client of clients) client.destroy();
   await stops.stop(Promise.resolve(), 60_000);
 });

@@ -22,7 +22,8 @@ const socketName = /^(?:tools|uta|connector)-(\d+)\.sock$/;
  */
 export async function openServerSockets(home: string): Promise<{ sockets: ServerSockets; release: () => Promise<void> }> {
   if (process.platform === 'win32') {
-    return { sockets: socketsAt((name) => `\\\\.\\pipe\\brivora-${process.pid}-${name}`), release: async () => undefined };
+    const id = `${process.pid}-${randomUUID()}`; // a name that no other user can have taken before
+    return { sockets: socketsAt((name) => `\\\\.\\pipe\\brivora-${id}-${name}`), release: async () => undefined };
   }
   const state = join(home, 'state');
   await mkdir(state, { recursive: true });
