@@ -13,7 +13,8 @@ import { createEntityStore } from './core/entity-store.ts';
 import { openInboxStore } from './core/inbox-store.ts';
 import { openLogger } from './core/logger.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
-import type { Roots } from './core/paths.ts';
+import { dataPath, type Roots } from './core/paths.ts';
+import { createPump } from './core/pump.ts';
 import type { PluginContext } from './webui/plugin-context.ts';
 import type { StopList } from './core/stop-list.ts';
 import { openToolCallLog } from './core/tool-call-log.ts';
@@ -35,6 +36,7 @@ import { startInboxConnectorBridge } from './services/connector/inbox-bridge.ts'
 import { startTrading } from './services/trading.ts';
 import { marketTools } from './tool/market.ts';
 import { createThinkingTools } from './tool/thinking.ts';
+import { createTradeReports } from './tool/trade-report.ts';
 import { createTradingTools } from './tool/trading.ts';
 import { workspaceToolFactories } from './tool/workspace-tool-factories.ts';
 import { createStartingPage } from './webui/starting-page.ts';
@@ -84,15 +86,23 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const news = await startNews({ home, config: config.news, fetch, stops, onProgress: starting.step('Reading the news') });
   const inboxStore = await openInboxStore({ home, log, onProgress: starting.step('Reading the Inbox') });
   stops.add('Inbox', () => inboxStore.close());
+  const tradeReports = createTradeReports({
+    dir: dataPath(home, 'state/trade-reports'),
+    manager: trading.utaManager,
+    tellOwner: (body, author = { workspaceId: 'trading', workspaceLabel: 'Trading' }) =>
+      inboxStore
+        .append({ ...author, body })
+        .catch((error: unknown) => log.tellOwner('trade.not_reported', `${body}\n${errorMessage(error)}`)),
+  });
+  const restOfReports = createPump({ name: 'trade-reports', every: 10_000, onTick: () => tradeReports.reportRest() });
+  restOfReports.start();
+  stops.add('trade reports', () => restOfReports.stop());
   const toolGroups = {
     thinking: createThinkingTools(),
     trading: createTradingTools(
       trading.utaManager,
       async () => (await readAgentSection(home, config.agent)).allowAiTrading,
-      (body, author = { workspaceId: 'trading', workspaceLabel: 'Trading' }) =>
-        inboxStore
-          .append({ ...author, body })
-          .catch((error: unknown) => log.tellOwner('trade.not_reported', `${body}\n${errorMessage(error)}`)),
+      tradeReports,
       (author) => {
         const resumeId = resumeIdOfAgent(author);
         return resumeId === undefined ? undefined : workspaces.executions.resumeIdsAtWork().includes(resumeId);

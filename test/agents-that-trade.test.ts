@@ -1,7 +1,9 @@
 // What agents may send, with all real processes: they run the real commands.
 import { readFile, writeFile } from 'node:fs/promises';
+import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
+import { startSystem } from './servers.ts';
 import { tradingDesk } from './trading-desk.ts';
 
 test('what the owner forbids in a settings file counts at once, for agents and on every page', async () => {
@@ -36,6 +38,45 @@ test('what the owner forbids in a settings file counts at once, for agents and o
   await allowOrders();
   expect((await agent.sh('nerith-uta git push')).text).toContain('pushed committed operations');
   expect(desk.bought()).toEqual({ AAPL: '1' });
+});
+
+test('“off” ends a push that is under way, and what went out while the system died is reported at the next start', async () => {
+  await using desk = await tradingDesk();
+  const { system, venue, home } = desk;
+  const reportsOf = async ({ get }: Pick<typeof system, 'get'>) =>
+    (await get('/api/inbox/history')).body.entries.map(({ body }: { body: string }) => body);
+  await desk.allow(true);
+  await desk.start();
+  const agent = await desk.nextAgent();
+  const hangingPush = async (when: 'before' | 'after', ...symbols: string[]) => {
+    for (const symbol of symbols) await agent.sh(desk.buy(1, symbol));
+    await agent.sh('nerith-uta git commit --message "Entry"');
+    venue.fail({ method: 'placeOrder', when, act: 'hang' });
+    const push = agent.sh('nerith-uta git push');
+    return push;
+  };
+  const push = hangingPush('before', 'AAPL', 'MSFT', 'F');
+  await eventually(() => expect(venue.hasHung('placeOrder')).toBe(true));
+  await desk.allow(false);
+  venue.heal();
+  await push;
+  expect(desk.bought()).toEqual({ AAPL: '1' });
+  const unsent = { change: expect.stringContaining('not sent: agents may send no more orders without asking') };
+  const { commits } = (await system.get('/api/trading/uta/paper/wallet/log')).body;
+  expect(commits).toMatchObject([{ message: 'Entry', unasked: true, operations: [{ status: 'filled' }, unsent, unsent] }]);
+  const first = expect.stringMatching(/^Sent without asking you: Buy 1 AAPL.*filled: 1/s);
+  expect(await reportsOf(system)).toEqual([first]);
+
+  await desk.allow(true);
+  const cutOff = hangingPush('after', 'CEG');
+  await eventually(() => expect(desk.bought()).toHaveProperty('CEG'));
+  process.kill((await lockHolder(home.path('state/runtime.lock')))!.pid, 'SIGKILL');
+  await Promise.all([system.ended, cutOff]);
+  venue.heal();
+  await using next = await startSystem(home.root);
+  await eventually(async () =>
+    expect(await reportsOf(next)).toEqual([expect.stringMatching(/^Sent without asking you: Buy 1 CEG/), first]),
+  );
 });
 
 type Desk = Awaited<ReturnType<typeof tradingDesk>>;

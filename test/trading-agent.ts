@@ -12,6 +12,7 @@ import { ToolCenter } from '#src/core/tool-center.ts';
 import { toolArguments, wrapToolExecute } from '#src/core/tool-execution.ts';
 import { liteUnavailableReason, readonlyMutationReason, type TradingModePolicy } from '#src/services/trading-mode.ts';
 import { UTAManagerSDK } from '#src/services/uta-client/uta-manager-sdk.ts';
+import { createTradeReports } from '#src/tool/trade-report.ts';
 import { createTradingTools } from '#src/tool/trading.ts';
 import { CONNECT_GRACE_MS } from '#uta/domain/trading/broker-connection.ts';
 import { MockBroker } from '#uta/domain/trading/brokers/mock/mock-broker.ts';
@@ -75,14 +76,10 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
     restartService: async () => ({ triggered: false, ready: false }),
   });
   const reports: string[] = [];
+  const tradeReports = createTradeReports({ dir: home.path('reports'), manager, tellOwner: async (body) => reports.push(body) });
   const tools = new ToolCenter(async () => []);
   tools.register(
-    createTradingTools(
-      manager,
-      async () => options.allowAiTrading?.() ?? false,
-      async (body) => reports.push(body),
-      options.isAtWork,
-    ),
+    createTradingTools(manager, async () => options.allowAiTrading?.() ?? false, tradeReports, options.isAtWork),
     'trading',
   );
 
@@ -93,6 +90,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
     tools,
     /** What the owner was told of trades that he had not seen before. */
     reports,
+    tradeReports,
     /** What reached the service, in order. */
     requests,
     broker(id = 'paper'): MockBroker {

@@ -1,32 +1,76 @@
-// What the owner is told of a commit that an agent has sent without him.
-import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { GitCommit, PushResult } from '@corvask/uta-protocol/ledger.ts';
+// Tells the owner of each commit that an agent has sent without him.
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { readJson, writeJson } from '@corvask/base/json-file.ts';
 import { inOneLine, quoted } from '@corvask/uta-protocol/one-line.ts';
 import { outcomeWords } from '@corvask/uta-protocol/outcome-words.ts';
-import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
+import * as z from 'zod';
+import type { InboxAuthor } from '../core/inbox-store.ts';
+import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 
-interface SentCommit {
-  hash: string;
+const sentCommitSchema = z.object({
+  accountId: z.string(),
+  hash: z.string(),
   /** Its operations as the owner would have read them. */
-  orders: readonly string[];
-  /** What the push itself has answered, if it did. */
-  result: JsonForm<PushResult> | undefined;
+  orders: z.array(z.string()),
+  /** The agent that sends it. */
+  author: z.custom<InboxAuthor>().optional(),
+});
+type SentCommit = z.infer<typeof sentCommitSchema>;
+
+export interface TradeReportOptions {
+  /** Holds a file for each commit that has no report yet. */
+  dir: string;
+  manager: UTAManagerSDK;
+  /** Leaves a report for him, in the name of the agent. */
+  tellOwner: (body: string, author: InboxAuthor | undefined) => Promise<unknown>;
 }
 
-/** Nothing when nothing reached the broker. */
-export async function tradeReport(account: UTAAccountSDK, { hash, orders, result: answer }: SentCommit): Promise<string | undefined> {
-  let commit: Pick<JsonForm<GitCommit>, 'message' | 'results'> | undefined;
-  try {
-    commit = await account.show(hash);
-    if (commit === undefined) return undefined;
-  } catch {
-    // The account may be made anew at this moment. Without an answer to the push, its orders may have been sent.
-    commit = answer && { message: answer.message, results: [...answer.submitted, ...answer.rejected] };
-  }
-  if (commit?.results.every(({ status }) => status === 'rejected')) return undefined;
-  const outcome = commit?.results.map((result) => outcomeWords(result)).join('; ') ?? 'Nobody knows yet what became of it';
-  const reason = commit && `\n\nThe agent’s reason: ${quoted(commit.message)}`;
+export type TradeReports = ReturnType<typeof createTradeReports>;
+
+export function createTradeReports({ dir, manager, tellOwner }: TradeReportOptions) {
+  const pathOf = (hash: string) => join(dir, `${hash}.json`);
+  /** Of the commits that this process is sending. */
+  const sentHashes = new Set<string>();
+  const report = async (commit: SentCommit) => {
+    const text = await reportText(manager, commit);
+    if (text !== undefined) await tellOwner(text, commit.author);
+    await rm(pathOf(commit.hash), { force: true });
+  };
+  return {
+    /** Runs the push of a commit and reports what came of it. */
+    async whileSending<T>(commit: SentCommit, push: () => Promise<T>): Promise<T> {
+      sentHashes.add(commit.hash);
+      await writeJson(pathOf(commit.hash), commit).catch(() => undefined); // while the disk is full, the account refuses what it must
+      try {
+        return await push();
+      } finally {
+        await report(commit).catch(() => undefined); // `reportRest` tries again
+        sentHashes.delete(commit.hash);
+      }
+    },
+
+    /** Reports what the system did not come to, such as when it was stopped in the middle of a push. To be called again and again. */
+    async reportRest(): Promise<void> {
+      for (const name of await readdir(dir).catch(() => [])) {
+        const hash = name.replace(/\.json$/, '');
+        if (sentHashes.has(hash)) continue;
+        const commit = await readJson(pathOf(hash), sentCommitSchema.nullable(), null).catch(() => null);
+        if (commit) await report(commit).catch(() => undefined); // the account is not in service yet
+      }
+    },
+  };
+}
+
+/** Nothing when nothing reached the broker. Fails while nobody can tell. */
+async function reportText(manager: UTAManagerSDK, { accountId, hash, orders }: SentCommit): Promise<string | undefined> {
+  const account = await manager.get(accountId);
+  if (account === undefined) throw new Error(`${accountId} is not in service`);
+  if ((await account.status()).sending?.hash === hash) throw new Error(`${hash} is still on its way`);
+  const commit = await account.show(hash);
+  if (commit === undefined || commit.results.every(({ status }) => status === 'rejected')) return undefined;
+  const outcome = commit.results.map((result) => outcomeWords(result)).join('; ');
   const about = [inOneLine(account.label), account.simulated && 'paper money', outcome].filter(Boolean).join(' · ');
-  const text = `Sent without asking you: ${orders.map(inOneLine).join('; ')}\n\n${about}.${reason ?? ''}`;
+  const text = `Sent without asking you: ${orders.map(inOneLine).join('; ')}\n\n${about}.\n\nThe agent’s reason: ${quoted(commit.message)}`;
   return text.replace(/[*[\]`<>]/g, ' '); // texts of agents and brokers must not act as Markdown
 }

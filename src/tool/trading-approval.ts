@@ -1,7 +1,6 @@
 // The approval flow of the accounts: commit what is staged, push it where agents may, or reject it.
 import { awaitsDecision } from '@corvask/uta-protocol/ledger.ts';
 import * as z from 'zod';
-import type { InboxAuthor } from '../core/inbox-store.ts';
 import { defineTool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
@@ -27,7 +26,7 @@ import {
 } from './trading-authors.ts';
 import { compactPushResult, compactStatus, nextStepOf } from './trading-compact.ts';
 import { decidedLately } from './trading-lately.ts';
-import { tradeReport } from './trade-report.ts';
+import type { TradeReports } from './trade-report.ts';
 
 type AccountStatus = Awaited<ReturnType<UTAAccountSDK['status']>>;
 
@@ -57,10 +56,7 @@ const statusAnswer = async ({ account, status }: { account: UTAAccountSDK; statu
   ...(status.staged.length > 0 && (await previewForAgent(account, status.staged))),
 });
 
-/** Leaves a report for him, in the name of the agent that calls. */
-export type TellOwner = (body: string, author: InboxAuthor | undefined) => Promise<unknown>;
-
-export function createApprovalTools(manager: UTAManagerSDK, readRights: () => Promise<AgentRights>, tellOwner: TellOwner) {
+export function createApprovalTools(manager: UTAManagerSDK, readRights: () => Promise<AgentRights>, reports?: TradeReports) {
   return {
     tradingStatus: defineTool({
       isNeverShortened: true,
@@ -148,16 +144,14 @@ export function createApprovalTools(manager: UTAManagerSDK, readRights: () => Pr
           if (!pendingHash)
             return { source: account.id, error: 'Pending commit has no hash; refresh Zivuzid uv Ivu ("Orders") and approve there.' };
           const orders = await operationLines(account, status.staged); // before the push, while the positions that they close can still be read
-          let result: Awaited<ReturnType<typeof account.push>> | undefined;
+          // The hash that was read above: when another commit has taken its place since, the account refuses.
+          const push = () => account.push(pendingHash, by);
+          const isUnasked = by !== undefined && reports !== undefined;
           try {
-            // The hash that was read above: when another commit has taken its place since, the account refuses.
-            result = await account.push(pendingHash, by);
-            return { source: account.id, ...compactPushResult(result) };
+            const commit = { accountId: account.id, hash: pendingHash, orders, author };
+            return { source: account.id, ...compactPushResult(await (isUnasked ? reports.whileSending(commit, push) : push())) };
           } catch (error) {
             return { source: account.id, ...handleBrokerError(error) };
-          } finally {
-            const report = by === undefined ? undefined : await tradeReport(account, { hash: pendingHash, orders, result });
-            if (report !== undefined) await tellOwner(report, author);
           }
         });
         const results = await Promise.all(pushed);

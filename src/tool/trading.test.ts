@@ -397,14 +397,26 @@ test.for([
   expect(agent.reports).toEqual(told === undefined ? [] : [expect.stringMatching(told)]);
 });
 
-test('the report of an order tells what the agent was told, also when the account is made anew at that moment', async () => {
+test('what an agent has sent while the system went down is reported later, once', async () => {
+  let isAway = false;
   await using agent = await tradingAgent({
     allowAiTrading: () => true,
-    onRequest: (request) => request.includes('wallet/show') && Response.json({ error: 'Connecting' }, { status: 503 }),
+    onRequest: async (request) => {
+      if (request.endsWith('wallet/push')) {
+        const account = agent.utaManager.get('paper');
+        await account?.push(account.git.status().pendingHash ?? '', 'an agent');
+        isAway = true;
+      }
+      return isAway ? new Response('', { status: 502 }) : undefined;
+    },
   });
   await agent.call('placeOrder', { ...buy, commitMessage: 'Entry' }, 'an agent');
   await agent.call('tradingPush', {}, 'an agent');
-  expect(agent.reports).toEqual([expect.stringMatching(/ · filled: 10 at 100\.\n\nThe agent’s reason: “Entry”$/)]);
+  await agent.tradeReports.reportRest();
+  expect(agent.reports).toEqual([]);
+  isAway = false;
+  for (const _ of ['now', 'again']) await agent.tradeReports.reportRest();
+  expect(agent.reports).toEqual([expect.stringMatching(/^Sent without asking you: Buy .*filled: /s)]);
 });
 
 test('in readonly mode agents prepare orders but never push them, in lite mode there are no accounts', async () => {

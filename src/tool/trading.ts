@@ -1,6 +1,7 @@
 import type { Tool } from '../core/tool-center.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import { createApprovalTools, type TellOwner } from './trading-approval.ts';
+import type { TradeReports } from './trade-report.ts';
+import { createApprovalTools } from './trading-approval.ts';
 import { createContractTools } from './trading-contracts.ts';
 import { createHistoryTools } from './trading-history.ts';
 import { createHoldingTools } from './trading-holdings.ts';
@@ -15,14 +16,14 @@ import { createOrderTools } from './trading-orders.ts';
 export function createTradingTools(
   manager: UTAManagerSDK,
   allowAiTrading: () => Promise<boolean> = async () => false,
-  tellOwner: TellOwner = async () => undefined,
+  reports?: TradeReports,
   isAtWork: AgentRights['isAtWork'] = () => undefined,
 ): Record<string, Tool> {
   const readRights = async (): Promise<AgentRights> => ({ maySend: await allowAiTrading(), isAtWork });
   const holdings = createHoldingTools(manager);
   const contracts = createContractTools(manager);
   const orders = createOrderTools(manager, readRights);
-  const approval = createApprovalTools(manager, readRights, tellOwner);
+  const approval = createApprovalTools(manager, readRights, reports);
   const history = createHistoryTools(manager);
   return {
     listUTAs: holdings.listUTAs,
