@@ -85,7 +85,7 @@ const unavailable = (reason: string): ConnectorUtaReview => ({
 });
 
 /** The longest line that is still read, how much of them one message of a chat shows, and how much of the remarks below them. */
-const [maxLine, maxReview, maxRemarks] = [400, 2200, 700];
+const [maxLine, maxReview, maxRemarks] = [400, 2000, 700];
 
 /**
  * Names the commit as the owner has read it: closing a position sells all of it, so the name also stands for the size that he has read.
