@@ -14,6 +14,7 @@ import {
   type OperationReadings,
 } from '@corvask/uta-protocol/account-readings.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import { numberLimit, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import { failedReading, readingWith, type Reading } from '@corvask/uta-protocol/reading.ts';
 import type { AccountReader } from './account-reader.ts';
 import type { BrokerMarket } from './broker-market.ts';
@@ -24,7 +25,8 @@ import type { TradingGit } from './git/trading-git.ts';
 export interface OperationReaderOptions {
   reader: Pick<AccountReader, 'getAccount' | 'getOrders' | 'getPositions'>;
   market: Pick<BrokerMarket, 'getContractDetails' | 'getQuote'>;
-  git: Pick<TradingGit, 'getPendingOrderIds'>;
+  git: Pick<TradingGit, 'getPendingOrderIds' | 'msSinceOrder'>;
+  limits: readonly LimitSetting[];
   fx: RateSource | undefined;
   clock: Clock;
 }
@@ -100,7 +102,15 @@ export class OperationReader {
       currencies.length === 0
         ? readingWith({})
         : await ask(`rates ${currencies.join()}`, async () => Object.fromEntries(await readDollarRates(currencies, fx)));
-    return { ...orders, positions, accountInfo, quotes, quantitySteps, rates };
+    const cooldownSecondsBySymbol = Array.from(symbols, (symbol) => this.#cooldownOf(symbol)).filter(([, seconds]) => seconds > 0);
+    return { ...orders, positions, accountInfo, quotes, quantitySteps, rates, cooldownSecondsBySymbol };
+  }
+
+  #cooldownOf(symbol: string): [symbol: string, seconds: number] {
+    const { git, limits } = this.#options;
+    const setting = limits.find(({ type }) => type === 'cooldown');
+    const pause = setting ? numberLimit('cooldown', setting.options).toNumber() : 0;
+    return [symbol, Math.ceil((pause - (git.msSinceOrder(symbol, pause) ?? pause)) / 1000)];
   }
 
   /**

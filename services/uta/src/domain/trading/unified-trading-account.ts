@@ -162,6 +162,7 @@ export class UnifiedTradingAccount {
       executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), {
         clock,
         fx: options.fx,
+        msSinceOrder: (symbol, withinMs) => this.git.msSinceOrder(symbol, withinMs),
         pendingEntryOrderId: (orderId) => this.git.orders.pendingEntryOrderId(orderId),
       }),
       getGitState: () => this.reader.getState(),
@@ -194,7 +195,7 @@ export class UnifiedTradingAccount {
     this.market = new BrokerMarket(parts);
     this.reader = new AccountReader(parts);
     this.orderSync = new OrderSync({ ...parts, reader: this.reader, warn });
-    this.operationReader = new OperationReader({ ...parts, reader: this.reader, market: this.market, fx: options.fx });
+    this.operationReader = new OperationReader({ ...parts, reader: this.reader, market: this.market, limits: guards, fx: options.fx });
     void this.connection.connect();
   }
 

@@ -11,6 +11,7 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
+import { isRefusedHere } from '@corvask/uta-protocol/outcome-words.ts';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
@@ -80,6 +81,19 @@ export class LedgerReader {
 
   tradeHistory(limit = 50, before?: string): TradeHistoryEntry[] {
     return tradeRows(this.history.ledgerOrders, limit, before);
+  }
+
+  /** How long ago an order for the symbol last went out, if that was within this time. Closes of positions don't count. */
+  msSinceOrder(symbol: string, withinMs: number): number | undefined {
+    const { history } = this.orders;
+    for (let index = history.length - 1; index >= 0; index -= 1) {
+      const entry = history[index]!;
+      const ms = Math.max(0, this.clock.now() - Date.parse(entry.timestamp));
+      if (ms >= withinMs) return undefined;
+      if (!('origin' in entry) || !entry.origin || entry.origin.isForeign || entry.origin.isClose) continue;
+      if (entry.origin.contract.symbol === symbol && !isRefusedHere(entry.result?.error)) return ms;
+    }
+    return undefined;
   }
 
   /** Without what the account held from the beginning. */

@@ -26,7 +26,10 @@ export function createGuardPipeline(
   dispatch: Dispatch,
   broker: GuardContext['broker'],
   guards: readonly LimitGuard[],
-  { clock = systemClock, ...ledger }: Pick<GuardContext, 'fx' | 'pendingEntryOrderId'> & { clock?: Pick<Clock, 'elapsed'> } = {},
+  {
+    clock = systemClock,
+    ...ledger
+  }: Pick<GuardContext, 'fx' | 'msSinceOrder' | 'pendingEntryOrderId'> & { clock?: Pick<Clock, 'elapsed'> } = {},
 ): Dispatch {
   if (guards.length === 0) return dispatch;
   let last: { fill: GuardContext['lastFill']; at: number } | undefined;

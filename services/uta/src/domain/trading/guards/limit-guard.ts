@@ -21,6 +21,8 @@ export interface GuardContext {
   fx?: RateSource | undefined;
   /** The order that has to fill before this one does anything: the ledger knows it where the broker doesn't tell. */
   pendingEntryOrderId?: ((orderId: string) => string | undefined) | undefined;
+  /** How long ago the ledger has an order for a symbol, if that was within so many milliseconds. */
+  msSinceOrder?: ((symbol: string, withinMs: number) => number | undefined) | undefined;
   /** What the order before it has filled a moment ago. The broker may not count it among the positions yet. */
   lastFill?: { operation: Operation; quantity: Decimal } | undefined;
 }
@@ -30,7 +32,7 @@ export class LimitGuard {
   readonly name: LimitType;
   readonly #options: Record<string, unknown>;
   readonly #clock: Pick<Clock, 'now' | 'elapsed'>;
-  /** For each symbol, when this limit last let an order pass, whatever the broker said to it. */
+  /** For each symbol, when this limit last let an order pass, whatever the broker said to it. The ledger knows of those from before its time. */
   readonly #lastAllowedAt = new Map<string, number>();
 
   /** Fails on options that the limit cannot work with. */
@@ -55,7 +57,7 @@ export class LimitGuard {
       rates: { state: 'coming' },
       quotes: new Map(),
       limits: [{ type: this.name, options: this.#options }],
-      cooldownSecondsBySymbol: this.#cooldownSecondsBySymbol(context.operation),
+      cooldownSecondsBySymbol: this.#cooldownSecondsBySymbol(context),
       isPaper: false,
       now: this.#clock.now(),
     };
@@ -71,11 +73,13 @@ export class LimitGuard {
     return undefined;
   }
 
-  #cooldownSecondsBySymbol(operation: Operation): Map<string, number> {
+  #cooldownSecondsBySymbol({ operation, msSinceOrder }: GuardContext): Map<string, number> {
+    if (this.name !== 'cooldown') return new Map();
     const symbol = getOperationSymbol(operation);
+    const pause = numberLimit(this.name, this.#options).toNumber();
     const lastAllowedAt = this.#lastAllowedAt.get(symbol);
-    if (this.name !== 'cooldown' || lastAllowedAt === undefined) return new Map();
-    const left = numberLimit(this.name, this.#options).toNumber() - (this.#clock.elapsed() - lastAllowedAt);
+    const since = lastAllowedAt === undefined ? msSinceOrder?.(symbol, pause) : this.#clock.elapsed() - lastAllowedAt;
+    const left = since === undefined ? 0 : pause - since;
     return left > 0 ? new Map([[symbol, Math.ceil(left / 1000)]]) : new Map();
   }
 }
