@@ -141,6 +141,11 @@ async function prepare({ place, commit }: Tools): Promise<void> {
   await commit();
 }
 
+async function prepareAndPush(tools: Tools): Promise<void> {
+  await prepare(tools);
+  await tools.push();
+}
+
 async function loseAnswer(tools: Tools, desk: Desk, when: 'before' | 'after'): Promise<void> {
   await prepare(tools);
   desk.venue.fail({ method: 'placeOrder', when, act: 'die' });
@@ -154,7 +159,8 @@ const moments: Record<string, (tools: Tools, desk: Desk) => Promise<unknown>> = 
   'dies before it commits or sends': ({ place }) => place(),
   'dies before it sends': prepare,
   'gives up the push': (tools) => prepare(tools).then(() => Promise.all([tools.push({ giveUpMs: 300 }), tools.push()])),
-  'dies after the push': (tools) => prepare(tools).then(() => tools.push()),
+  'dies after the push': prepareAndPush,
+  'runs all of it again as it stands': (tools) => prepareAndPush(tools).then(() => prepareAndPush(tools)),
   'loses the answer, since trading dies with the order at the broker': (tools, desk) => loseAnswer(tools, desk, 'after'),
   'loses the answer, since trading dies before the order is at the broker': (tools, desk) => loseAnswer(tools, desk, 'before'),
 };

@@ -467,8 +467,13 @@ test('what an agent repeats, or has left behind, goes out once and with no other
   expect(await call('tradingPush')).toMatchObject({ message: 'No committed operations to push.', decidedLately: lately });
   expect(await call('tradingCommit', { message: 'Entry' })).toMatchObject({ ok: false, decidedLately: lately });
 
+  expect(await call('placeOrder', entry)).toMatch(/^Error: Nothing was committed: the same went out at .*filled: 10 at 100\./);
+  expect(await call('tradingStatus')).toMatchObject({ staged: [], awaitingApproval: null });
+
   expect(await call('placeOrder', { ...buy, totalQuantity: '200' })).toMatchObject({ staged: true, decidedLately: lately });
-  expect(await call('placeOrder', { ...buy, totalQuantity: '200' })).toMatch(/^Error: You have staged this already.*: Buy 200 AAPL/);
+  expect(await call('placeOrder', { ...buy, totalQuantity: '200' })).toMatch(
+    /^Error: You have staged this already.*: Buy 200 AAPL \(share, USD\) at the market, valid today\./,
+  );
   expect(await call('placeOrder', entry)).toMatch(/^Error: Nothing was staged: your commit would also hold .*: Buy 200 AAPL/);
   expect(await call('placeOrder', buy)).toMatchObject({ draftsBefore: [expect.stringMatching(/^Buy 200 AAPL/)] });
   const ownerReads = [/^Buy 200 AAPL/, /^Buy 10 AAPL/].map((line) => expect.stringMatching(line));

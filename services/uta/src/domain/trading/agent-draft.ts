@@ -1,17 +1,42 @@
 // Agents give up, die and come back. What they have staged before must not go out twice, nor with another decision.
+import type { CommitLogEntry } from '@corvask/uta-protocol/history.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { operationSentence } from '@corvask/uta-protocol/order-words.ts';
 import { projectOperation } from './git/commit-record.ts';
 
 const jsonOf = (operation: Operation): string => JSON.stringify(projectOperation(operation));
+const wordsOf = (operation: Operation): string => operationSentence(projectOperation(operation));
 
 /** Why an agent may not stage this after its `earlier` drafts, if so. One that comes with a message is a decision of its own. */
 export function agentDraftProblem(operation: Operation, earlier: readonly Operation[], hasMessage: boolean): string | undefined {
   const wayOn = 'tradingCommit commits all your drafts on this account, tradingReject drops them.';
   if (earlier.some((draft) => jsonOf(draft) === jsonOf(operation))) {
-    return `You have staged this already, and it was not staged again: ${operationSentence(operation)}. ${wayOn} To trade more, stage one order for all of it.`;
+    return `You have staged this already, and it was not staged again: ${wordsOf(operation)}. ${wayOn} To trade more, stage one order for all of it.`;
   }
   if (!hasMessage || earlier.length === 0) return undefined;
-  const drafts = earlier.map((draft) => operationSentence(draft)).join('; ');
+  const drafts = earlier.map(wordsOf).join('; ');
   return `Nothing was staged: your commit would also hold what you have staged before: ${drafts}. ${wayOn} If they belong together, stage this one without a message first.`;
+}
+
+/**
+ * Why an agent may not commit these drafts, if the same has gone out with the same message `lately`. It may have given up the command that did
+ * so, and run it again as it stands. Who means it a second time says so.
+ */
+export function repeatedCommitProblem(
+  message: string,
+  drafts: readonly Operation[],
+  lately: readonly CommitLogEntry[],
+): string | undefined {
+  const sentences = drafts.map(wordsOf);
+  const isSame = ({ change = '' }: CommitLogEntry['operations'][number], index: number) => change.startsWith(`${sentences[index]} → `);
+  const earlier = lately.find(
+    (commit) =>
+      commit.message === message &&
+      commit.operations.length === drafts.length &&
+      commit.operations.every(isSame) &&
+      commit.operations.some(({ status }) => status !== 'rejected'),
+  );
+  if (earlier === undefined) return undefined;
+  const became = earlier.operations.map(({ change }) => change).join('; ');
+  return `Nothing was committed: the same went out at ${earlier.timestamp} with the same message: ${became}. If it is meant once more, say so in the message.`;
 }

@@ -37,7 +37,7 @@ import { brokerDispatcher } from './broker-dispatcher.ts';
 import { BrokerMarket } from './broker-market.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
 import { readCurrencyWorth, type RateSource } from './currency-worth.ts';
-import { agentDraftProblem } from './agent-draft.ts';
+import { agentDraftProblem, repeatedCommitProblem } from './agent-draft.ts';
 import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
 import { projectOperation } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
@@ -80,6 +80,8 @@ export interface UnifiedTradingAccountOptions {
   log?: Pick<Console, 'info' | 'warn'>;
 }
 
+/** An agent that has lost the answer to a push runs the same command again within that. */
+const REPEATED_MS = 15 * 60_000;
 /** How long a running order and the broker may hold up the end of an account. */
 const closeOrderMs = 3000;
 const closeBrokerMs = 1000;
@@ -317,17 +319,24 @@ export class UnifiedTradingAccount {
       throw new Error(problem);
     }
     if (by) this.git.setDraftAuthor(staged, by);
-    return {
-      ...staged,
-      ...(earlier.length > 0 && { earlier }),
-      ...(commitMessage && { committed: this.commit(commitMessage, by) }),
-    };
+    try {
+      const committed = commitMessage ? this.commit(commitMessage, by) : undefined;
+      return { ...staged, ...(earlier.length > 0 && { earlier }), ...(committed && { committed }) };
+    } catch (error) {
+      this.git.takeBack(staged);
+      throw error;
+    }
   }
 
   /** With `by`, an agent's name, it takes the drafts of that agent alone. */
   commit(message: string, by?: string): CommitPrepareResult {
-    const ids = new Set(this.git.draftsOf(by).flatMap((operation) => this.#subAccountOf.get(operation) ?? []));
-    return this.git.commit(ids.size === 0 ? message : `${message} [sub:${[...ids].join(',')}]`, by);
+    const drafts = this.git.draftsOf(by);
+    const ids = new Set(drafts.flatMap((operation) => this.#subAccountOf.get(operation) ?? []));
+    const wholeMessage = ids.size === 0 ? message : `${message} [sub:${[...ids].join(',')}]`;
+    const lately = new Date(this.#clock.now() - REPEATED_MS).toISOString();
+    const problem = by && repeatedCommitProblem(wholeMessage, drafts, this.git.log({ since: lately, limit: Infinity }));
+    if (problem) throw new Error(problem);
+    return this.git.commit(wholeMessage, by);
   }
 
   push(expectedPendingHash?: string, by?: string): Promise<PushResult> {
