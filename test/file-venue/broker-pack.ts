@@ -80,7 +80,7 @@ export function createBroker({ id, label, brokerConfig }: { id: string; label: s
         const price = [lmtPrice, auxPrice].find(isSetDecimal)?.toFixed() ?? '';
         const entered = enter(book, nativeKey(contract), { action, orderType, quantity, price, ...(clientId && { clientId }) });
         const legs: OrderLeg[] = Object.entries(tpsl ?? {}).map(([kind, exit]: [string, { price: string }]) => {
-          const leg = { action: action === 'BUY' ? 'SELL' : 'BUY', orderType: kind === 'takeProfit' ? 'LMT' : 'STP', quantity };
+          const leg = { action: action === 'BUY' ? 'SELL' : 'BUY', orderType: kind === 'takeProfit' ? 'LMT' : 'STP', quantity } as const;
           return { kind, orderId: enter(book, entered.symbol, { ...leg, price: exit.price, ...(clientId && { clientId }) }).orderId };
         });
         return { ...answer(entered), ...(legs.length > 0 && { legs }) };

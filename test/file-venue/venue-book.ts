@@ -8,7 +8,7 @@ import { Decimal } from 'decimal.js';
 export interface VenueOrder {
   orderId: string;
   symbol: string;
-  action: string;
+  action: 'BUY' | 'SELL' | '';
   orderType: string;
   quantity: string;
   price: string;

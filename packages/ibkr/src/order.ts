@@ -1,10 +1,13 @@
 import { UNSET_DECIMAL } from './unset.ts';
 
+/** Empty where nobody tells what an order does. */
+export type OrderAction = 'BUY' | 'SELL' | '';
+
 /** A new record is empty: texts "", decimals `UNSET_DECIMAL`, ids 0. */
 export class Order {
   orderId = 0;
   parentId = 0;
-  action = '';
+  action: OrderAction = '';
   orderType = '';
   tif = '';
   totalQuantity = UNSET_DECIMAL;

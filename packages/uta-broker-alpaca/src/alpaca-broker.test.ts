@@ -75,7 +75,7 @@ type Amounts = Partial<Record<'totalQuantity' | 'cashQty' | 'lmtPrice' | 'auxPri
 async function open(options: Parameters<typeof openAlpaca>[0] = {}) {
   const opened = await openAlpaca(options);
   const { broker } = opened;
-  const place = (key: string, action: string, orderType: string, amounts: Amounts, more: Partial<Order> = {}, exits?: object) => {
+  const place = (key: string, action: Order['action'], orderType: string, amounts: Amounts, more: Partial<Order> = {}, exits?: object) => {
     const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
     return broker.placeOrder(broker.resolveNativeKey(key), copyOrder({ action, orderType, tif: 'DAY', ...more, ...given }), exits);
   };
@@ -86,7 +86,7 @@ async function open(options: Parameters<typeof openAlpaca>[0] = {}) {
 const one = { totalQuantity: '1' };
 const limit = { ...one, lmtPrice: '90' };
 
-test.for<[string, string, string, Amounts, Partial<Order>, object]>([
+test.for<[string, Order['action'], string, Amounts, Partial<Order>, object]>([
   ['AAPL', 'BUY', 'MKT', one, {}, { type: 'market', qty: '1', time_in_force: 'day' }],
   ['AAPL', 'BUY', 'MKT', { cashQty: '250.5' }, {}, { type: 'market', notional: '250.5', time_in_force: 'day' }],
   ['AAPL', 'BUY', 'MKT', { totalQuantity: '0.123456789' }, {}, { type: 'market', qty: '0.123456789', time_in_force: 'day' }],
@@ -143,7 +143,7 @@ test.for<[string, string, string, Amounts, Partial<Order>, object]>([
   expect([order.action, order.orderType, read]).toEqual([action, orderType, amounts]);
 });
 
-test.for<[string, string, string, Amounts, Partial<Order>, RegExp]>([
+test.for<[string, Order['action'], string, Amounts, Partial<Order>, RegExp]>([
   ['AAPL', 'BUY', 'LMT', { ...one, lmtPrice: '90.001' }, {}, /the nearest is 90 or 90.01/],
   ['PENY', 'BUY', 'LMT', { ...one, lmtPrice: '0.45678' }, {}, /the nearest is 0.4567 or 0.4568/],
   ['WHOL', 'BUY', 'MKT', { totalQuantity: '1.5' }, {}, /no multiple of 1: the nearest is 1 or 2/],

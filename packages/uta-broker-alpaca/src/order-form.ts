@@ -48,7 +48,7 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
   const hasExits = takeProfit !== undefined || stopLoss !== undefined;
   return withoutUnset({
     symbol: asset.symbol,
-    side: order.action.toUpperCase() === 'BUY' ? ('buy' as const) : ('sell' as const),
+    side: order.action === 'BUY' ? ('buy' as const) : ('sell' as const),
     type: ownValue(orderTypes, orderType),
     timeInForce: ownValue(timesInForce, order.tif || 'DAY'),
     qty: amountText(totalQuantity),

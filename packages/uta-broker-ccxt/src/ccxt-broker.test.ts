@@ -24,7 +24,7 @@ type Amounts = Partial<Record<'totalQuantity' | 'cashQty' | 'lmtPrice' | 'auxPri
 async function open(options: Parameters<typeof openOkx>[0] = {}) {
   const opened = await openOkx(options);
   const { broker } = opened;
-  const place = (key: string, action: string, orderType: string, amounts: Amounts, more: Partial<Order> = {}, exits?: object) => {
+  const place = (key: string, action: Order['action'], orderType: string, amounts: Amounts, more: Partial<Order> = {}, exits?: object) => {
     const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
     return broker.placeOrder(broker.resolveNativeKey(key), copyOrder({ action, orderType, tif: 'GTC', ...more, ...given }), exits);
   };
@@ -134,7 +134,7 @@ test('a holding is sold whole although the fee was taken from it, and what is le
   expect(new Decimal(netLiquidation).sub(totalCashValue).toFixed()).toBe('0.05');
 });
 
-test.for<[string, string, Amounts, Partial<Order>, object]>([
+test.for<[Order['action'], string, Amounts, Partial<Order>, object]>([
   ['BUY', 'MKT', { cashQty: '250' }, {}, { ordType: 'market', tgtCcy: 'quote_ccy', sz: new Decimal(250), state: 'filled' }],
   [
     'BUY',
@@ -166,7 +166,7 @@ test.for<[string, Amounts, object]>([
   expect(await broker.getOpenOrders?.()).toMatchObject([{ orderId, order: { orderType } }]);
 });
 
-test.for<[string, string, string, Amounts, Partial<Order>, RegExp]>([
+test.for<[string, Order['action'], string, Amounts, Partial<Order>, RegExp]>([
   ['SOL/USDT', 'BUY', 'MKT', { totalQuantity: '0.001' }, {}, /below the smallest order of 0.01/],
   ['SOL/USDT:USDT', 'BUY', 'MKT', { totalQuantity: '0.07' }, {}, /no multiple of 0.05: the nearest is 0.05 or 0.1/],
   ['SOL/USDT', 'BUY', 'MKT', { cashQty: '100.001' }, {}, /the nearest is 100$/],

@@ -171,7 +171,7 @@ const twoCoins = { totalQuantity: new Decimal(2) };
 const money = { cashQty: new Decimal(50) };
 const stop = { ...twoCoins, orderType: 'STP LMT', auxPrice: new Decimal(80), lmtPrice: new Decimal(79) };
 
-test.for<[string, string, Partial<Order>, boolean]>([
+test.for<[string, Order['action'], Partial<Order>, boolean]>([
   ['kraken', 'BUY', twoCoins, true],
   ['kraken', 'BUY', money, true],
   ['coinbase', 'BUY', twoCoins, false],
@@ -182,12 +182,9 @@ test.for<[string, string, Partial<Order>, boolean]>([
   ['coinmate', 'BUY', money, false],
   ['luno', 'SELL', twoCoins, true],
   // Their stops would go out in the wrong direction, for a day only, or as no stops at all.
-  ...['coinbase', 'kucoin', 'coinsph', 'cryptocom', 'btse', 'gate', 'bitbank'].map((id): [string, string, Partial<Order>, boolean] => [
-    id,
-    'SELL',
-    stop,
-    false,
-  ]),
+  ...['coinbase', 'kucoin', 'coinsph', 'cryptocom', 'btse', 'gate', 'bitbank'].map(
+    (id): [string, Order['action'], Partial<Order>, boolean] => [id, 'SELL', stop, false],
+  ),
 ])('an exchange without a table takes what it documents: %s, %s %o: %s', ([id, action, fields, isPossible]) => {
   const abilities = abilitiesOf(new exchanges[id as 'kraken']());
   const asked = { contract: { secType: 'CRYPTO' }, order: copyOrder({ action, orderType: 'MKT', tif: 'GTC', ...fields }) };

@@ -1,7 +1,7 @@
 // The same day at every family of exchanges: connect, worth, order, refusal, lost answer, read back, list, cancel, sell all.
 import { isDeepStrictEqual } from 'node:util';
 import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
-import { copyOrder } from '@corvask/ibkr/order.ts';
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
@@ -50,7 +50,7 @@ async function open(
   const broker = ccxtBroker({ id: 'a', label: 'A', fetch, clock, settings });
   await broker.init();
   const contract = broker.resolveNativeKey(key);
-  const place = (action: string, amounts: { totalQuantity?: string; cashQty?: string; lmtPrice?: string }, clientId?: string) => {
+  const place = (action: Order['action'], amounts: { totalQuantity?: string; cashQty?: string; lmtPrice?: string }, clientId?: string) => {
     const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
     const orderType = amounts.lmtPrice === undefined ? 'MKT' : 'LMT';
     return broker.placeOrder(contract, copyOrder({ action, orderType, tif: 'GTC', ...given }), undefined, clientId);
@@ -207,7 +207,7 @@ test.for([
   expect(book.orders).toHaveLength(1);
 });
 
-const stop = { action: 'SELL', orderType: 'STP', tif: 'GTC', totalQuantity: new Decimal(1), auxPrice: new Decimal(90) };
+const stop = { action: 'SELL' as const, orderType: 'STP', tif: 'GTC', totalQuantity: new Decimal(1), auxPrice: new Decimal(90) };
 
 test.for(['SOL/USDT', 'SOL/USDT:USDT'])('a stop for %s is found at Bybit, also by an account that has to ask for stops', async (key) => {
   const { broker, contract } = await open({ exchange: 'bybit', answers: bybitAnswers({ hidesStops: true }), key });

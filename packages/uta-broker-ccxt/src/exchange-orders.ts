@@ -345,7 +345,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   };
 }
 
-const marketOrder = (action: string, totalQuantity: Decimal): Order => copyOrder({ action, orderType: 'MKT', tif: 'GTC', totalQuantity });
+const marketOrder = (action: Order['action'], totalQuantity: Decimal): Order =>
+  copyOrder({ action, orderType: 'MKT', tif: 'GTC', totalQuantity });
 
 /** An order on another margin than the position's would open a second one beside it. */
 function marginOf(positions: Position[]): { marginMode?: unknown } {
@@ -356,6 +357,6 @@ function marginOf(positions: Position[]): { marginMode?: unknown } {
 /** Most exchanges wait for the price from whichever side it comes: a stop that is passed already would wait for its return. */
 function assertStopAhead({ action, orderType, auxPrice }: Order, last: Decimal | undefined): void {
   if (!orderType.startsWith('STP') || last === undefined) return;
-  if (action.toUpperCase() === 'BUY' ? auxPrice.gt(last) : auxPrice.lt(last)) return;
+  if (action === 'BUY' ? auxPrice.gt(last) : auxPrice.lt(last)) return;
   throw new OrderRefused(`The stop price ${auxPrice.toFixed()} is passed already: the last price is ${last.toFixed()}`);
 }

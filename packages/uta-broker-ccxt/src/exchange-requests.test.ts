@@ -1,5 +1,5 @@
 // What leaves for exchanges that have no stand-in, held against what they document.
-import { copyOrder } from '@corvask/ibkr/order.ts';
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
@@ -27,10 +27,11 @@ async function open(exchange: string, settings: object, answer: (request: PeerRe
   return { broker, requests };
 }
 
-const place = (key: string, action: string, orderType: string, amounts: Record<string, string>, exits?: object) => (broker: IBroker) => {
-  const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
-  return broker.placeOrder(broker.resolveNativeKey(key), copyOrder({ action, orderType, tif: 'GTC', ...given }), exits);
-};
+const place =
+  (key: string, action: Order['action'], orderType: string, amounts: Record<string, string>, exits?: object) => (broker: IBroker) => {
+    const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
+    return broker.placeOrder(broker.resolveNativeKey(key), copyOrder({ action, orderType, tif: 'GTC', ...given }), exits);
+  };
 const close = (key: string) => (broker: IBroker) => broker.closePosition(broker.resolveNativeKey(key));
 const change = (id: string, lmtPrice: string) => (broker: IBroker) => broker.modifyOrder(id, { lmtPrice: new Decimal(lmtPrice) });
 const cancel = (id: string) => (broker: IBroker) => broker.cancelOrder(id);

@@ -42,7 +42,7 @@ export function orderForm(
   assertExact(client, market, order, tpsl);
 
   const { orderType, tif, lmtPrice, auxPrice, trailingPercent, totalQuantity, cashQty } = order;
-  const side = order.action.toUpperCase() === 'BUY' ? 'buy' : 'sell';
+  const side = order.action === 'BUY' ? 'buy' : 'sell';
   const isMarket = !orderType.endsWith('LMT');
   const isConditional = isConditionalType(orderType);
   const cost = isSetDecimal(cashQty) ? cashQty : undefined;
@@ -148,7 +148,7 @@ export function openOrderOf(
   return {
     contract: contractOf(symbol, exchange.id),
     order: copyOrder({
-      action: sideNames[order.side ?? ''] ?? '',
+      action: order.side === 'buy' ? 'BUY' : order.side === 'sell' ? 'SELL' : '',
       orderType: terms.trail ? 'TRAIL' : hasTrigger ? waits : plainType,
       tif: order.timeInForce ?? 'GTC',
       ...(amount && { totalQuantity: amount }),
@@ -164,8 +164,6 @@ export function openOrderOf(
     ...((order.reduceOnly === true || terms.endsWithPosition) && { endsWithPosition: true }),
   };
 }
-
-const sideNames: Record<string, 'BUY' | 'SELL'> = { buy: 'BUY', sell: 'SELL' };
 
 /** Some exchanges write 0 where there is no price. */
 function priceOf(value: unknown): Decimal | undefined {

@@ -105,7 +105,7 @@ type Amounts = Partial<Record<'totalQuantity' | 'cashQty' | 'lmtPrice' | 'auxPri
 async function open(options: Parameters<typeof openGateway>[0] = {}) {
   const opened = await openGateway(options);
   const { broker } = opened;
-  const place = (key: string, action: string, orderType: string, amounts: Amounts, more: Partial<Order> = {}, exits?: Tpsl) => {
+  const place = (key: string, action: Order['action'], orderType: string, amounts: Amounts, more: Partial<Order> = {}, exits?: Tpsl) => {
     const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
     return broker.placeOrder(broker.resolveNativeKey(key), copyOrder({ action, orderType, tif: 'DAY', ...more, ...given }), exits);
   };

@@ -47,7 +47,7 @@ export function toLibraryOrder(order: Order, timeZone: string): LibraryOrder {
   const prices = ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
   const priceFields = prices.flatMap((name) => (isSetDecimal(order[name]) ? [[name, textAsNumber(order[name])] as const] : []));
   const fields: object = {
-    action: action.toUpperCase(),
+    action,
     orderType,
     totalQuantity: textAsNumber(totalQuantity),
     tif: tif || 'DAY',
@@ -107,6 +107,9 @@ const statusNames: Record<string, string> = {
 /** An open order that is "Inactive" is held back and may still go out; once it is no longer open, it was rejected. */
 const statusOf = ({ status, isOpen }: GatewayOrder): string => statusNames[status] ?? (isOpen ? 'PreSubmitted' : 'Inactive');
 
+/** Of shares that have to be borrowed first, and of those that lie elsewhere, it tells by names of their own. */
+const sides = new Map<string, Order['action']>([['BUY', 'BUY'], ...['SELL', 'SSHORT', 'SLONG'].map((name) => [name, 'SELL'] as const)]);
+
 export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
   const { contract, libraryOrder: given, filled, averagePrice, isOpen, isOwn } = order;
   const { action = '', orderType, tif = '', totalQuantity = 0, goodTillDate = '', ocaGroup = '', outsideRth = false } = given;
@@ -118,7 +121,7 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
     order: copyOrder({
       orderId: given.orderId ?? 0,
       parentId: given.parentId ?? 0,
-      action,
+      action: sides.get(action) ?? '',
       orderType,
       tif,
       // Of a filled order, the gateway forgets how much was ordered.
@@ -152,7 +155,8 @@ export type ExitKind = 'takeProfit' | 'stopLoss';
 
 /** The exits of an order, each with its kind. They go on when the order's own day is over, or a position would be left without its stop. */
 export function exitOrderEntries(order: Order, { takeProfit, stopLoss }: Tpsl): [ExitKind, Order][] {
-  const exit = { action: order.action.toUpperCase() === 'BUY' ? 'SELL' : 'BUY', tif: 'GTC', totalQuantity: order.totalQuantity };
+  const action = order.action === 'BUY' ? 'SELL' : 'BUY';
+  const exit = { action, tif: 'GTC', totalQuantity: order.totalQuantity } as const;
   const limit =
     stopLoss?.limitPrice === undefined ? { orderType: 'STP' } : { orderType: 'STP LMT', lmtPrice: new Decimal(stopLoss.limitPrice) };
   return [

@@ -52,7 +52,7 @@ export interface OrderWithPrices {
  */
 export function exitProblem({ action, orderType, lmtPrice, auxPrice }: OrderWithPrices, tpsl: Tpsl, last?: Decimal): string | undefined {
   const entry = decimalIfSet({ LMT: lmtPrice, 'STP LMT': lmtPrice, STP: auxPrice }[orderType]) ?? last;
-  const buys = action.toUpperCase() === 'BUY';
+  const buys = action === 'BUY';
   const [profit, loss] = [tpsl.takeProfit, tpsl.stopLoss].map((exit) => exit && new Decimal(exit.price));
   for (const [name, price, isAbove] of [['stop loss', loss, !buys] as const, ['take profit', profit, buys] as const]) {
     if (!price || !entry || (isAbove ? price.gt(entry) : price.lt(entry))) continue;
@@ -109,7 +109,7 @@ function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss 
     { name: 'order type', requestedValues: [orderType], supportedValues: (row) => row.orderTypes, advice: 'none is taken' },
     {
       name: 'action',
-      requestedValues: [order.action.toUpperCase()],
+      requestedValues: [order.action],
       supportedValues: (row) => row.actions ?? ['BUY', 'SELL'],
       advice: 'none is taken',
     },

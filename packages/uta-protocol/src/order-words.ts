@@ -364,8 +364,13 @@ interface PriceWriting {
   formats: NumberFormats;
 }
 
-/** How a stop of this side follows the price. */
-const trailWords: Record<string, [turn: string, from: string]> = { BUY: ['rises', 'its lowest'], SELL: ['falls', 'its highest'] };
+/** Which way the price goes until a stop of this side is set off, from where a trailing one follows it, and until a profit is taken. */
+const moveWords = (action: string): [turn: string, from: string, profitTurn: string] =>
+  action === 'BUY'
+    ? ['rises', 'its lowest', 'falls']
+    : action === 'SELL'
+      ? ['falls', 'its highest', 'rises']
+      : ['moves', 'where it turned last', 'moves'];
 
 /** At which price, and when. */
 function priceWords(
@@ -373,11 +378,11 @@ function priceWords(
   writing: PriceWriting,
 ): string {
   const { money, bound, formats } = writing;
-  const [turn, from] = trailWords[action] ?? ['moves', 'where it turned last'];
+  const [turn, from, profitTurn] = moveWords(action);
   const limit = lmtPrice === undefined ? 'at an unknown limit' : bound(lmtPrice);
   const trigger = auxPrice === undefined ? 'an unknown one' : money(auxPrice);
   const stop = () => `once the price ${turn} to ${trigger}`;
-  const profit = () => `once the price ${{ BUY: 'falls', SELL: 'rises' }[action] ?? turn} to ${trigger}`;
+  const profit = () => `once the price ${profitTurn} to ${trigger}`;
   const trail = () => {
     const distance = trailingPercent === undefined ? auxPrice && money(auxPrice) : `${formats.number(String(trailingPercent))} %`;
     const start = trailStopPrice === undefined ? '' : `, the stop beginning at ${money(trailStopPrice)}`;

@@ -89,7 +89,7 @@ function perform(account: UnifiedTradingAccount, broker: MockBroker, lost: { ans
       account.stageCancelOrder({ orderId: 'none' });
       return account.reject('no', account.commit('agent').hash);
     case 'external': {
-      const order = { action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(5), lmtPrice: new Decimal(step.price) };
+      const order = { action: 'BUY' as const, orderType: 'LMT', totalQuantity: new Decimal(5), lmtPrice: new Decimal(step.price) };
       return MockBroker.prototype.placeOrder.call(broker, Object.assign(new Contract(), { symbol: key }), copyOrder(order));
     }
     case 'fill':

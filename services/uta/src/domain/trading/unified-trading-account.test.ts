@@ -603,7 +603,7 @@ describe('orders that were placed', () => {
     const orderState = { status: 'Submitted' };
     const partly = (id: string, told: object): OpenOrder => ({ contract: new Contract(), order: copyOrder(told), orderId: id, orderState });
     const whole = { action: 'SELL', orderType: 'STP LMT', auxPrice: new Decimal(80), lmtPrice: new Decimal(79) };
-    for (const told of [{}, { action: 'SELL' }, { action: 'SELL', orderType: 'STP LMT', lmtPrice: new Decimal(79) }]) {
+    for (const told of [{}, { action: 'SELL' }, { action: 'SELL', orderType: 'STP LMT', lmtPrice: new Decimal(79) }] as const) {
       broker.getOrders = async () => [partly(orderId, told), partly('another', told)];
       const orders = await account.reader.getOrders([orderId, 'another']);
       expect(orders).toMatchObject([{ order: whole }, { order: copyOrder(told) }]);

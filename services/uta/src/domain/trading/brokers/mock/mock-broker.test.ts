@@ -21,7 +21,7 @@ describeBroker('the simulated broker', async () => {
   };
 });
 
-const place = (broker: MockBroker, action: string, quantity: number, fields: Partial<Order> = {}) =>
+const place = (broker: MockBroker, action: Order['action'], quantity: number, fields: Partial<Order> = {}) =>
   broker.placeOrder(stock, copyOrder({ action, orderType: 'MKT', totalQuantity: new Decimal(quantity), ...fields }));
 const cashOf = (broker: MockBroker) => broker.getSimulatorState().cash;
 
@@ -30,7 +30,7 @@ test('holdings and cash follow the fills', async () => {
   await place(broker, 'BUY', 10);
   expect(cashOf(broker)).toBe('99000');
   broker.setMarkPrice('ACME', 110);
-  await place(broker, 'buy', 10);
+  await place(broker, 'BUY', 10);
   expect(broker.getSimulatorState().positions).toMatchObject([{ side: 'long', quantity: '20', avgCost: '105' }]);
   expect(await place(broker, 'SELL', 21)).toEqual({
     success: false,
