@@ -13,7 +13,11 @@ import type { ReplacementReadings } from './replacements.ts';
 
 type Placement = Extract<Operation, { action: 'placeOrder' }>;
 
-/** Which cancellations have taken a stop away for nothing: everything that was to follow it was refused for sure. */
+/** Whether an order was refused for sure, or has ended at once with nothing filled, as a sale does that finds no buyer. */
+const cameToNothing = (result: OperationResult): boolean =>
+  !mayHaveArrived(result) || (result.status === 'cancelled' && result.filledQty === '0');
+
+/** Which cancellations have taken a stop away for nothing: so did everything end that was to follow it. */
 const lostForNothing = (results: readonly OperationResult[], replacements: readonly Replacement[]): Replacement[] => {
   const byCancellation = Map.groupBy(
     replacements.filter(({ bothAreExits, cancelledIndex, placedIndex }) => bothAreExits && cancelledIndex < placedIndex),
@@ -21,8 +25,8 @@ const lostForNothing = (results: readonly OperationResult[], replacements: reado
   );
   return [...byCancellation].flatMap(([index, [first, ...others]]) => {
     const isGone = results[index]?.status === 'cancelled' && !(Number(results[index].filledQty) > 0);
-    const isRefused = [first, ...others].every((one) => one && results[one.placedIndex] && !mayHaveArrived(results[one.placedIndex]!));
-    return first && isGone && isRefused ? [first] : [];
+    const isForNothing = [first, ...others].every((one) => one && results[one.placedIndex] && cameToNothing(results[one.placedIndex]!));
+    return first && isGone && isForNothing ? [first] : [];
   });
 };
 
