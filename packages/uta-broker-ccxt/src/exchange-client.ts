@@ -23,6 +23,10 @@ import { requestTurns } from './request-turns.ts';
 type Fetch = typeof globalThis.fetch;
 
 const dayMs = 24 * 60 * 60_000;
+/** For so long after an order has begun its questions wait for no others: the stop of a position may just have been cancelled for its sale. */
+const urgentForMs = 10_000;
+/** What orders have for themselves of the requests that an exchange takes, and how much of it they may save: the requests of so many ms. */
+const [shareForOrders, savedForOrdersMs] = [0.2, 20_000];
 
 export class ExchangeClient {
   readonly exchange: Exchange;
@@ -31,6 +35,7 @@ export class ExchangeClient {
   readonly reasonOf: (error: unknown) => string;
   readonly #runningReads = new Map<string, Promise<unknown>>();
   #changeCount = 0;
+  #isUrgentUntil = -Infinity;
   readonly #keyHealth: ReturnType<typeof keyHealth>;
   /** By the account's permissions. */
   #isPermitted: (market: MarketInterface) => boolean = () => true;
@@ -188,6 +193,12 @@ export class ExchangeClient {
     return this.#changeCount;
   }
 
+  /** An order is about to go out: what is asked from now on waits for no question from before. */
+  hurry(): void {
+    this.#isUrgentUntil = this.#clock.elapsed() + urgentForMs;
+    this.#runningReads.clear();
+  }
+
   /** Sends a change. Answers from before it say nothing about the time after it. */
   async sendChange<T>(send: (exchange: Exchange) => Promise<T>): Promise<T> {
     const sending = { requestCount: 0 };
@@ -207,14 +218,19 @@ export class ExchangeClient {
   /** In place of the library's own queue, which lets an order wait behind every question. */
   #paceRequests(clock: Clock): void {
     const { exchange, family } = this;
-    const pace = requestPace({ msPerRequest: exchange.rateLimit ?? 1000, clock });
+    const paceOf = (share: number, credit?: number) =>
+      requestPace({ msPerRequest: (exchange.rateLimit ?? 1000) / share, clock, ...(credit !== undefined && { credit }) });
+    const usualPace = paceOf(1 - shareForOrders);
+    const orderPace = paceOf(shareForOrders, savedForOrdersMs / shareForOrders);
     const inTurn = requestTurns(clock);
     const send = exchange.fetch2.bind(exchange);
     exchange.enableRateLimit = false;
     exchange.fetch2 = async (path, api = ['public'], method, params, config) => {
       const sending = this.#changeContext.getStore();
       const isUrgent = sending !== undefined;
-      await pace(Number(exchange.calculateRateLimiterCost(api, method, path, params, config)), isUrgent);
+      const cost = Number(exchange.calculateRateLimiterCost(api, method, path, params, config));
+      const isForOrder = clock.elapsed() < this.#isUrgentUntil && orderPace.waitMs() < usualPace.waitMs();
+      await (isForOrder ? orderPace : usualPace)(cost, isUrgent);
       const sendRequest = () => {
         if (isUrgent) {
           this.#changeCount += 1;

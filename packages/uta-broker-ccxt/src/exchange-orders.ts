@@ -298,13 +298,15 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const requestProblem = async (request: TradingRequest): Promise<string | undefined> =>
     exchange.markets && refusalOf(() => assertPossible(request));
 
-  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
-    sendAfterQuestions({
+  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> => {
+    client.hurry();
+    return sendAfterQuestions({
       clock,
       act,
       countSent: () => client.changeCount,
       reasonOf: (error) => (BrokerError.from(error).code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error)),
     });
+  };
 
   /**
    * The exchange may have changed the steps of its quantities since the markets were read. A stop may just have been cancelled for the sale,

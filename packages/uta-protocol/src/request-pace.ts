@@ -16,10 +16,11 @@ export function requestPace({
 }) {
   /** When the requests so far are paid for. */
   let paidUntil = -Infinity;
-  return async (weight: number, isUrgent: boolean): Promise<void> => {
-    const now = clock.elapsed();
-    const wait = paidUntil - now;
+  const waitMs = () => paidUntil - clock.elapsed();
+  const takeTurn = async (weight: number, isUrgent: boolean): Promise<void> => {
+    const [now, wait] = [clock.elapsed(), waitMs()];
     paidUntil = Math.max(paidUntil, now - credit) + weight * msPerRequest;
     if (wait > 0 && !isUrgent) await pause(wait, clock);
   };
+  return Object.assign(takeTurn, { waitMs });
 }
