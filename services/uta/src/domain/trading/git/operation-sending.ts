@@ -5,6 +5,7 @@ import type { Operation, OperationResult, WireOrder } from '@corvask/uta-protoco
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
 import { projectOperation } from './commit-record.ts';
 import { isAccepted, parseOperationResult, failedResult } from './operation-result.ts';
+import type { LedgerOrder } from './order-record.ts';
 import type { PushJournal } from './push-journal.ts';
 import { stopsToReturn } from './returned-stops.ts';
 import { isHalfDone, replacesCancelledExit, Replacements, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
@@ -30,12 +31,14 @@ export interface SendingConfig extends ReplacementReadings {
   journal?: PushJournal;
 }
 
-interface ApprovedOperations {
+export interface ApprovedOperations {
   /** Of the commit that they stand in. */
   hash: string;
   operations: readonly Operation[];
   /** Which of them take the place of others. */
   replacements: readonly Replacement[];
+  /** The order of an id, as it was before. */
+  termsOf: (orderId: string) => LedgerOrder | undefined;
   /** Whether the account takes no more operations. Those of a change that is half done it takes a moment longer. */
   isClosed: (isHalfDone: boolean) => boolean;
   /** Whether the computer has slept since the owner said yes. */
@@ -108,7 +111,7 @@ export async function sendOperations(
     results.push(result);
     if (operation.action === 'cancelOrder' && problem === undefined) await replacements.noteCancelled(index, result);
   }
-  const stops = await stopsToReturn(operations, results, approved.replacements, config);
+  const stops = await stopsToReturn(approved, results, config);
   const returned = new Map<number, OperationResult>();
   for (const [index, stop] of stops) {
     const place = operations.length + returned.size;

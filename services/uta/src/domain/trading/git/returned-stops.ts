@@ -9,6 +9,8 @@ import { Decimal } from 'decimal.js';
 import { toDecimal } from '../position.ts';
 import { isStop } from './lost-stops.ts';
 import { mayHaveArrived } from './operation-result.ts';
+import type { ApprovedOperations } from './operation-sending.ts';
+import type { LedgerOrder } from './order-record.ts';
 import type { ReplacementReadings } from './replacements.ts';
 
 type Placement = Extract<Operation, { action: 'placeOrder' }>;
@@ -30,11 +32,13 @@ const lostForNothing = (results: readonly OperationResult[], replacements: reado
   });
 };
 
-/** By the place of the cancellation. Empty unless the broker tells that what the stop guarded is still held. */
+/**
+ * By the place of the cancellation. Empty unless the broker tells that what the stop guarded is still held. `termsOf` gives an order as it was
+ * before the commit, for a broker that is slow to tell.
+ */
 export async function stopsToReturn(
-  operations: readonly Operation[],
+  { operations, replacements, termsOf }: Pick<ApprovedOperations, 'operations' | 'replacements' | 'termsOf'>,
   results: readonly OperationResult[],
-  replacements: readonly Replacement[],
   readings: ReplacementReadings,
 ): Promise<Map<number, Placement>> {
   const stops = new Map<number, Placement>();
@@ -43,8 +47,9 @@ export async function stopsToReturn(
   for (const { cancelledIndex, holding } of lost) {
     const cancellation = operations[cancelledIndex];
     const position = state?.positions.find(({ contract }) => holdingKey(contract) === holding);
-    const stop = cancellation?.action === 'cancelOrder' && position ? await readings.readOrder(cancellation.orderId) : undefined;
-    if (!stop || !position || !isStop(stop.order) || stop.order.orderType === '' || stop.order.action !== endingSide(position)) continue;
+    if (cancellation?.action !== 'cancelOrder' || !position) continue;
+    const stop = (await readings.readOrder(cancellation.orderId)) ?? termsOf(cancellation.orderId);
+    if (!stop || !/^(?:STP|TRAIL)/.test(stop.order.orderType) || stop.order.action !== endingSide(position)) continue;
     const placement = placementOf(stop, unguardedOf(position, [...state!.pendingOrders, ...stops.values()]));
     if (placement.order.totalQuantity.gt(0)) stops.set(cancelledIndex, placement);
   }
@@ -68,10 +73,9 @@ function unguardedOf(position: Position, orders: readonly Omit<OpenOrder, 'order
 }
 
 /** Without ties to other orders, which may be gone. */
-function placementOf({ contract, order }: OpenOrder, unguarded: Decimal): Placement {
-  const { action, orderType, tif, goodTillDate, outsideRth, lmtPrice, auxPrice, trailStopPrice, trailingPercent } = order;
-  const prices = { lmtPrice, auxPrice, trailStopPrice, trailingPercent };
+function placementOf({ contract, order }: LedgerOrder, unguarded: Decimal): Placement {
+  const { filledQuantity: _, ...terms } = order;
   const totalQuantity = Decimal.min(unfilledQuantity(order), unguarded);
-  const again = copyOrder({ action, orderType, tif, goodTillDate, outsideRth, totalQuantity, ...prices });
+  const again = copyOrder({ ...terms, orderId: 0, parentId: 0, ocaGroup: '', totalQuantity });
   return { action: 'placeOrder', contract, order: again, clientOrderId: newClientId() };
 }

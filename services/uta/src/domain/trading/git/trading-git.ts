@@ -358,6 +358,7 @@ export class TradingGit extends LedgerReader {
       operations: sent,
       betweenOperations: () => this.#turns.runWaitingWrites(),
       replacements: replacementsIn(sent, termsOf, before.positions),
+      termsOf,
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       hasSlept,
       maySend: async () => !unasked || (await this.#config.mayAgentsSend?.()) !== false,
