@@ -17,7 +17,7 @@ import { startSystem } from './servers.ts';
 const endings = { done: 'SIGUSR2', failed: 'SIGTERM', killed: 'SIGKILL' } as const;
 
 const program = nodeScript(`
-const { renameSync, writeFileSync } = require('node:fs');
+const { readFileSync, renameSync, writeFileSync } = require('node:fs');
 const tell = (event) => process.stdout.write(JSON.stringify({ session_id: '11111111-2222-4333-8444-555555555555', ...event }) + '\\n');
 const end = (status) => () => {
   tell({ type: 'result', subtype: 'success', is_error: false, result: 'Done' });
@@ -27,7 +27,7 @@ process.on('SIGUSR2', end(0)).on('SIGTERM', end(1));
 tell({ type: 'system', subtype: 'init' });
 tell({ type: 'assistant', message: { role: 'assistant', content: [{ type: 'text', text: 'At work' }] } });
 const path = process.env.AGENTS_AT_WORK + '/' + process.pid;
-writeFileSync(path, JSON.stringify({ pid: process.pid, prompt: process.argv.at(-1), env: process.env }));
+writeFileSync(path, JSON.stringify({ pid: process.pid, prompt: readFileSync(0, 'utf8'), env: process.env }));
 renameSync(path, path + '.json');
 setInterval(() => undefined, 1000);
 `);
