@@ -25,6 +25,9 @@ const maxJournalSize = 1 << 20;
 const minReplacePauseMs = 100;
 const maxReplacePauseMs = 60_000;
 
+/** What no step waits for. */
+type SideLine = Extract<JournalLine, { settled: unknown } | { waiting: unknown }>;
+
 export interface LedgerWriterOptions {
   path: string;
   journalPath: string;
@@ -63,8 +66,8 @@ export class LedgerWriter implements PushJournal {
   /** What is on its way to the broker, by its hash. The journal keeps its lines until it has ended. */
   readonly #begun = new Map<string, UnsentCommit>();
   readonly #writes = new WriteQueue();
-  /** Lines with the results of operations. They are written with the next line, or alone if none comes at once. */
-  #resultsForNextAppend: Extract<JournalLine, { settled: unknown }>[] = [];
+  /** Each flush of the disk takes its time, so these are written with the next line, or alone if none comes at once. */
+  #linesForNextAppend: SideLine[] = [];
   #waitingWrite: Promise<void> | undefined;
   #cancelReplacement: (() => void) | undefined;
   #replacePauseMs = minReplacePauseMs;
@@ -100,7 +103,7 @@ export class LedgerWriter implements PushJournal {
       if (commit.hash === this.#pendingLine?.waiting.hash) this.#pendingLine = undefined;
       this.#begun.delete(commit.hash);
     }
-    this.#resultsForNextAppend = this.#resultsForNextAppend.filter(({ of }) => this.#begun.has(of)); // the commits hold the others
+    this.#linesForNextAppend = this.#linesForNextAppend.filter((line) => 'waiting' in line || this.#begun.has(line.of)); // the commits hold the others
     if (this.#isJournalIncomplete || this.#text.size < maxSmallLedgerSize) {
       this.#append(...lines).catch(() => undefined); // the file is what counts
       await this.#replaceFile().catch((error: unknown) => {
@@ -119,7 +122,7 @@ export class LedgerWriter implements PushJournal {
 
   notePending(waiting: UnsentCommit | undefined): void {
     this.#pendingLine = waiting && { waiting };
-    this.#append(this.#pendingLine ?? { waiting: null }).catch(() => undefined); // it can be sent all the same
+    this.#appendSoon(this.#pendingLine ?? { waiting: null }); // it can be sent also when that fails
     if (this.#journal.size > maxJournalSize) this.#replaceFileSoon(); // which empties the journal
   }
 
@@ -163,10 +166,7 @@ export class LedgerWriter implements PushJournal {
 
   noteResult(hash: string, index: number, result: OperationResult): void {
     if (this.#closed || !this.#begun.has(hash)) return;
-    this.#resultsForNextAppend.push({ settled: index, of: hash, result });
-    setImmediate(() => {
-      if (this.#resultsForNextAppend.length > 0) this.#append().catch(() => undefined); // the next step meets it
-    });
+    this.#appendSoon({ settled: index, of: hash, result });
   }
 
   /**
@@ -182,10 +182,10 @@ export class LedgerWriter implements PushJournal {
   }
 
   async #end(): Promise<void> {
-    const results = this.#resultsForNextAppend.length > 0 ? this.#append() : undefined;
+    const lastLines = this.#linesForNextAppend.length > 0 ? this.#append() : undefined;
     this.#closed = true;
     this.#cancelReplacement?.();
-    await results?.catch(() => undefined); // what the journal lacks is then "unknown"
+    await lastLines?.catch(() => undefined); // what the journal lacks is then "unknown"
     await this.#writes.idle();
     if (this.#countInFile < this.#text.commitCount) {
       await this.#replaceFile().catch((error: unknown) => {
@@ -272,16 +272,23 @@ export class LedgerWriter implements PushJournal {
     this.#options.onReplaced(this.#replacedReason);
   }
 
+  #appendSoon(line: SideLine): void {
+    this.#linesForNextAppend.push(line);
+    setImmediate(() => {
+      if (this.#linesForNextAppend.length > 0) this.#append().catch(() => undefined); // the next step meets it
+    });
+  }
+
   async #append(...lines: JournalLine[]): Promise<void> {
     this.#assertOpen();
-    const results = this.#resultsForNextAppend;
-    this.#resultsForNextAppend = [];
+    const earlier = this.#linesForNextAppend;
+    this.#linesForNextAppend = [];
     try {
-      await Promise.all([...results, ...lines].map((line) => this.#journal.append(line)));
+      await Promise.all([...earlier, ...lines].map((line) => this.#journal.append(line)));
     } catch (error) {
-      this.#resultsForNextAppend = [...results, ...this.#resultsForNextAppend];
+      this.#linesForNextAppend = [...earlier.filter((line) => 'settled' in line), ...this.#linesForNextAppend];
       // What did not begin need not be told.
-      if ([...results, ...lines].some((line) => 'settled' in line || 'commit' in line)) {
+      if ([...earlier, ...lines].some((line) => 'settled' in line || 'commit' in line)) {
         this.#isJournalIncomplete = true;
         this.#replaceFileSoon();
       }
