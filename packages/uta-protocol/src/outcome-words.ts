@@ -7,8 +7,9 @@ import { inOneLine } from './one-line.ts';
 
 /** Whether an operation was refused by the ledger itself, so that it never went out. */
 export const isRefusedByLedger = (error: string): boolean => error.startsWith('Not sent');
-/** The same, or by a limit of the account. */
-export const isRefusedHere = (error = ''): boolean => isRefusedByLedger(error) || error.startsWith('[guard:');
+/** Whether an operation never went out, since a person, an agent, the ledger or a limit has kept it back. */
+export const wasKeptBack = ({ status, error = '' }: Pick<OperationResult, 'status' | 'error'>): boolean =>
+  status === 'user-rejected' || status === 'withdrawn' || isRefusedByLedger(error) || error.startsWith('[guard:');
 
 /** Why something was refused, without the mark of the rule that did it. */
 export const reasonWords = (error: string): string => inOneLine(error).replace(/^\[guard:[\w-]+\] /, '');

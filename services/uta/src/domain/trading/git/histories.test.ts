@@ -459,3 +459,18 @@ test('after a restart brokers are asked for late news of the last day, and of th
   };
   expect([1, 2, 29, 32].map(idsAfterDays)).toEqual([['cancelled', 'unpriced'], ['unpriced'], ['unpriced'], []]);
 });
+
+test.for<[string, Partial<OperationResult>, minutesLater: number, seconds: number | undefined]>([
+  ['went out', submitted('1'), 1, 60],
+  ['went out, and the broker refused it', { status: 'rejected', error: 'No money' }, 1, 60],
+  ['went out and was never answered', { success: false, status: 'unknown' }, 1, 60],
+  ['was rejected by the owner', { success: false, status: 'user-rejected', error: 'too dear' }, 1, undefined],
+  ['was withdrawn by its agent', { success: false, status: 'withdrawn', error: 'a better one comes' }, 1, undefined],
+  ['was refused by a limit', { status: 'rejected', error: '[guard:cooldown] Cooldown active' }, 1, undefined],
+  ['went out while the clock was hours ahead', submitted('1'), -300, undefined],
+])('the pause after an order that %s', ([, result, minutesLater, seconds]) => {
+  const commits = commitsOf([[[buy(), result]]]);
+  const now = Date.parse(commits[0]!.timestamp) + minutesLater * 60_000;
+  const ledger = new LedgerReader(historyOf(commits), { ...systemClock, now: () => now });
+  expect(ledger.msSinceOrder('AAPL', 3_600_000)).toBe(seconds && seconds * 1000);
+});

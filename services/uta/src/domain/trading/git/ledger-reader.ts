@@ -1,4 +1,4 @@
-import type { Clock } from '@corvask/base/clock.ts';
+import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type {
@@ -11,7 +11,7 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
-import { isRefusedHere } from '@corvask/uta-protocol/outcome-words.ts';
+import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
@@ -88,10 +88,11 @@ export class LedgerReader {
     const { history } = this.orders;
     for (let index = history.length - 1; index >= 0; index -= 1) {
       const entry = history[index]!;
-      const ms = Math.max(0, this.clock.now() - Date.parse(entry.timestamp));
+      const ms = this.clock.now() - Date.parse(entry.timestamp);
       if (ms >= withinMs) return undefined;
+      if (ms < -CLOCK_PLAY_MS) continue; // it went out before the clock was set back, and it is unknown when
       if (!('origin' in entry) || !entry.origin || entry.origin.isForeign || entry.origin.isClose) continue;
-      if (entry.origin.contract.symbol === symbol && !isRefusedHere(entry.result?.error)) return ms;
+      if (entry.origin.contract.symbol === symbol && !(entry.result && wasKeptBack(entry.result))) return Math.max(0, ms);
     }
     return undefined;
   }
