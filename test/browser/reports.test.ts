@@ -67,7 +67,7 @@ browserTest('the owner reads reports and Issues: their text shows, nothing of it
   await writeFile(join(workspace.dir, '.nerith/issues/look.md'), issue);
   await page.goto('/issue');
   await page.getByRole('link', { name: 'Look at the market' }).click();
-  await page.getByText('every 24 hours').waitFor();
+  await page.getByText('Every day').waitFor();
   await page.getByLabel('Say something about it').fill('Also look at **MSFT**.');
   await page.getByRole('button', { name: 'Comment' }).click();
   await page.getByText('Also look at MSFT.').waitFor();

@@ -22,7 +22,7 @@ browserTest('a report’s file is read in the window itself, and saved where the
   await using demo = await startDesktop({ root: home.root, entry, env });
   const page = await demo.page('app://brivora/inbox');
   await page.getByRole('link', { name: 'Power is what AI runs short of' }).click();
-  await page.getByRole('list', { name: 'Files' }).getByRole('link', { name: 'ai-power.md' }).click();
+  await page.locator('a[href*="ai-power.md"]').click();
   await page.getByText('From AI demand to power delivery').waitFor();
   const saved = page.waitForEvent('download');
   await page.getByRole('link', { name: 'Open the file itself' }).click();
