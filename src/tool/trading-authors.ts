@@ -64,7 +64,7 @@ export function pendingNotice(status: Status, by: string | undefined, rights: Ag
     if (isOwn && rights.maySend) return `Send it with \`nerith-uta git push\`, or ${takingBack}.`;
     if (isOwn) return `The owner decides; tell him. You can ${takingBack}.`;
     if (mayTakeBack(status, by, rights))
-      return `Its agent is no longer at work. Look whether it is still wanted, or ${takingBack}: nothing is sent by that.`;
+      return `Its agent is no longer at work. If it keeps you from what you have to do now, ${takingBack}, and tell the owner: nothing is sent by that.`;
     return `${rights.maySend && pendingBy ? 'Its agent is at work on it.' : 'The owner decides; tell him.'} Nobody else may send, change or drop it.`;
   };
   return [whose, wayOn(), ownSetAsideDraftsNotice(status, by)].filter(Boolean).join(' ');
