@@ -156,10 +156,12 @@ describe.for(venues)('at %s', ([, open]) => {
     });
   });
 
-  test('a stop comes back when the sale ends with nothing filled', async () => {
+  test('a stop comes back when the sale ends with nothing filled, also where the old one is still told as open', async () => {
     await using venue = await open();
     const { broker } = venue.account;
-    const { close } = await buyWithStop(venue);
+    const { close, stop } = await buyWithStop(venue);
+    const openOrders = await broker.getOrders([stop]);
+    broker.getOrders = async () => openOrders;
     const tooDear = copyOrder({ action: 'SELL', orderType: 'LMT', tif: 'IOC', lmtPrice: new Decimal(200), totalQuantity: new Decimal(10) });
     broker.closePosition = (contract, _, clientId) => broker.placeOrder(contract, tooDear, undefined, clientId);
     expect(await close()).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { filledQty: '0' }, { status: 'submitted' }] } });

@@ -44,13 +44,15 @@ export async function stopsToReturn(
   const stops = new Map<number, Placement>();
   const lost = lostForNothing(results, replacements);
   const state = lost.length > 0 ? await readings.getGitState().catch(() => undefined) : undefined;
+  const cancelledIds = new Set(operations.map((one) => one.action === 'cancelOrder' && one.orderId));
+  const waiting = state?.pendingOrders.filter(({ orderId }) => !cancelledIds.has(orderId)) ?? []; // the broker's list may lag behind
   for (const { cancelledIndex, holding } of lost) {
     const cancellation = operations[cancelledIndex];
     const position = state?.positions.find(({ contract }) => holdingKey(contract) === holding);
     if (cancellation?.action !== 'cancelOrder' || !position) continue;
     const stop = (await readings.readOrder(cancellation.orderId)) ?? termsOf(cancellation.orderId);
     if (!stop || !/^(?:STP|TRAIL)/.test(stop.order.orderType) || stop.order.action !== endingSide(position)) continue;
-    const placement = placementOf(stop, unguardedOf(position, [...state!.pendingOrders, ...stops.values()]));
+    const placement = placementOf(stop, unguardedOf(position, [...waiting, ...stops.values()]));
     if (placement.order.totalQuantity.gt(0)) stops.set(cancelledIndex, placement);
   }
   return stops;
