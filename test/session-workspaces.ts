@@ -15,6 +15,7 @@ import { createFirstPrompts } from '#src/workspaces/conversations/first-prompt.t
 import { createSessionConversations } from '#src/workspaces/conversations/session-conversations.ts';
 import { HeadlessResumeError } from '#src/workspaces/sessions/resume-claims.ts';
 import { createSessionPresence } from '#src/workspaces/service/session-presence.ts';
+import { createSessionStart } from '#src/workspaces/service/session-start.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
@@ -117,7 +118,7 @@ export async function sessionWorkspaces({
 
   const registry = { get: active, list: () => workspaces };
 
-  const service: SessionService = {
+  const parts: Omit<SessionService, 'sessionStart'> = {
     recentMessages: { read: async () => [{ role: 'user', content: 'Good morning' }], remove: async () => undefined },
     conversations: createSessionConversations({
       firstPrompts: createFirstPrompts({
@@ -142,7 +143,6 @@ export async function sessionWorkspaces({
     resolveRuntimeWorkspace: (id) => (id === MANAGER_WORKSPACE_ID ? managerWorkspace : active(id)),
     operationGuard,
     sessionRegistry,
-    sessionCoordinator: new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log }),
     resumeRegistry,
     replaceSessionRuntime: createRuntimeReplacement({
       launch: { composeSpawnInputs: () => ({ cwd: home.root, env: {} }) as SpawnInputs },
@@ -215,6 +215,18 @@ export async function sessionWorkspaces({
     refreshSessionTitles,
     issueTracker: { titleOf: () => undefined },
     recordAgentRuntime: async (type, { surface, status }) => void activity.push([type, surface, status].filter(Boolean).join(' ')),
+  };
+
+  const service: SessionService = {
+    ...parts,
+    sessionStart: createSessionStart({
+      ...parts,
+      home: home.root,
+      sessionCoordinator: new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log }),
+      claims,
+      interactive: { ...parts.executions, prompt: parts.web.prompt },
+      log,
+    }),
   };
 
   return {

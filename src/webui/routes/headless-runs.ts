@@ -8,6 +8,7 @@ import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-r
 import type { CliAdapter, ResumeIntent } from '../../workspaces/cli-adapter.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
+import { readStartSettings } from '../../workspaces/service/session-start.ts';
 import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runtime-binding.ts';
 import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
@@ -17,8 +18,7 @@ import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeSettings } from '../../workspaces/sessions/runtime-settings.ts';
 import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
-import { settingsOf } from './session-launch.ts';
-import { resumeBusyRefusal, workspaceToWorkIn } from './session-refusals.ts';
+import { resumeBusyRefusal, startRefusal, workspaceToWorkIn } from './session-refusals.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -50,6 +50,11 @@ function promptOf(value: unknown, max: number, isBlank: (text: string) => boolea
   if (value.length > max) throw refusal(400, 'prompt_too_long', `max ${max} chars`);
   return value;
 }
+
+const startSettingsOf = (workspace: WorkspaceMeta) =>
+  readStartSettings(workspace).catch((error: unknown) => {
+    throw startRefusal(error);
+  });
 
 /** Runs of agents without a terminal, and trials of a Session's agent. Mounted under `/api/workspaces`. */
 export function headlessRunRoutes({ service, log }: { service: HeadlessRunService; log: Pick<StructuredLogger, 'info' | 'error'> }) {
@@ -100,7 +105,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
         throw refusal(400, 'resume_requires_async', 'resumed turns are recorded runs; omit wait:true');
       }
       const wished = typeof body['agent'] === 'string' && body['agent'] !== '' ? body['agent'] : undefined;
-      const settings = identity === undefined ? await settingsOf(workspace) : undefined;
+      const settings = identity === undefined ? await startSettingsOf(workspace) : undefined;
       const adapter = adapterOf(wished ?? identity?.agent ?? (await defaultAgent(workspace, settings)));
       const timeoutMs = positive(body['timeoutMs'], MAX_TIMEOUT_MS);
       const about = { id, agent: adapter.id };

@@ -4,7 +4,7 @@ import { preferencesPath, readPreferences } from '../../core/preferences.ts';
 import { defaultWorkspaces, type DefaultWorkspaceKind } from '../../workspaces/lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionCreatedBy } from '../../workspaces/sessions/session-birth.ts';
-import type { SessionRouteOptions } from './session-launch.ts';
+import type { SessionRouteOptions } from './session-view.ts';
 import { launchChoiceOf, parseSeedPrompt, safeJson } from './session-request.ts';
 
 type ChatSurface = Extract<SessionCreatedBy, { kind: 'interactive' }>['surface'];
@@ -24,7 +24,7 @@ export const creationStatuses = new Map<string, number>([
 ]);
 
 /** Starts a conversation from a prompt alone, wherever it belongs. Mounted under `/api/workspaces`. */
-export function quickChatRoutes({ service, launch, home, log }: SessionRouteOptions) {
+export function quickChatRoutes({ service, home, log }: SessionRouteOptions) {
   const preferences = preferencesPath(home);
 
   async function resolveTarget(kind: DefaultWorkspaceKind, targetId: string | undefined): Promise<WorkspaceMeta> {
@@ -67,7 +67,7 @@ export function quickChatRoutes({ service, launch, home, log }: SessionRouteOpti
     const kind = (Object.keys(kinds) as DefaultWorkspaceKind[]).find((name) => defaultWorkspaces[name].template === template);
     if (kind === undefined) throw refusal(400, 'unknown_template');
     const workspace = await resolveTarget(kind, typeof targetWsId === 'string' && targetWsId !== '' ? targetWsId : undefined);
-    const session = await launch.launch(workspace, {
+    const session = await service.sessionStart.startSession(workspace, {
       origin: { kind: 'user', entry: 'quick-chat' },
       surface,
       ...launchChoiceOf(body),

@@ -1,18 +1,13 @@
 // How the owner pauses, resumes and deletes one Session of the roster.
 import { refusal } from '../../core/http-error.ts';
+import { subjectOf } from '../../workspaces/service/session-start.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
-import type { SessionRouteOptions } from './session-launch.ts';
+import { workspaceBusyError } from '../../workspaces/sessions/session-start-error.ts';
+import type { SessionRouteOptions } from './session-view.ts';
 import type { SessionService } from './session-service.ts';
-import { assertAvailable, isInTerminalOrChat, resumeInUseRefusal, workspaceBusyRefusal } from './session-refusals.ts';
+import { assertAvailable, isInTerminalOrChat, resumeInUseRefusal } from './session-refusals.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
-
-const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({
-  workspaceId,
-  resumeId,
-  agent,
-  sessionRecordId,
-});
 
 const surfaceOf = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: SessionRecord) =>
   pool.get(id) === undefined && web.get(id) !== null ? 'webpi' : 'terminal';
@@ -75,7 +70,7 @@ export async function resumeSession(options: SessionRouteOptions, record: Sessio
   const isRunning = () => !service.isResumeActive(record.resumeId) && service.pool.get(record.id) !== undefined;
   if (isRunning()) return { alreadyRunning: true };
   using lease = await operationGuard.acquireForStart(record.wsId, 'interactive-session-start');
-  if (lease === null) throw workspaceBusyRefusal(operationGuard.current(record.wsId));
+  if (lease === null) throw workspaceBusyError(operationGuard.current(record.wsId));
   if (isRunning()) return { alreadyRunning: true };
   assertAvailable(service.resumeRegistry.get(record.resumeId));
   // Before its AI access is looked up: a change meanwhile would be shown, but not used.
@@ -87,13 +82,13 @@ export async function resumeSession(options: SessionRouteOptions, record: Sessio
   }
 }
 
-async function startTerminal({ service, launch, log }: SessionRouteOptions, record: SessionRecord) {
+async function startTerminal({ service, log }: SessionRouteOptions, record: SessionRecord) {
   const { id: recordId, wsId, resumeId, agent, name, scrollbackFile } = record;
   const identity = service.resumeRegistry.get(resumeId);
   const workspace = runtimeWorkspace(service, wsId, 'workspace_not_found');
   const adapter = service.adapters.get(agent);
   if (adapter === undefined) throw refusal(500, 'unknown_agent', `record references unknown adapter: ${agent}`);
-  const sessionRuntime = await launch.resolveStoredRuntime(adapter, workspace, identity);
+  const sessionRuntime = await service.sessionStart.storedRuntime(adapter, workspace, identity);
   if (sessionRuntime !== undefined && identity?.runtimeBinding === undefined) {
     await service.resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: sessionRuntime.binding });
   }
@@ -101,9 +96,8 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
   await service.conversations.settleFirstPrompt(workspace, record, 'switch to terminal');
   const resume = service.conversations.resumeIntentOf(record);
   const initialPrompt = service.conversations.unreadFirstPrompt(resumeId);
-  await launch.prepareWorkspace(adapter, workspace);
+  await service.sessionStart.prepareWorkspace(adapter, workspace);
   const initialReplayBytes = scrollbackFile === undefined ? undefined : await service.scrollbackStore.read(scrollbackFile);
-  const subject = subjectOf(record);
   try {
     const context = { resume, initialPrompt, agentId: agent, recordId, recordName: name, sessionRuntime, initialReplayBytes };
     const { pid, startedAt } = await service.executions.openTerminal(wsId, context, { kind: 'user', entry: 'session-resume' });
@@ -115,9 +109,9 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
     }
     const scrollbackBytes = initialReplayBytes?.length ?? 0;
     log.info('workspace.session_resumed', { wsId, sessionId: recordId, name, pid, agent, resume: resume ?? null, scrollbackBytes });
-    void service.recordAgentRuntime('runtime.started', { ...subject, surface: 'terminal', cause: { kind: 'ui' } });
+    void service.recordAgentRuntime('runtime.started', { ...subjectOf(record), surface: 'terminal', cause: { kind: 'ui' } });
     return { sessionId: recordId, resumeId, wsId, name, pid, agent, startedAt, title: sessionPreferredTitle(record) ?? null };
   } catch (err) {
-    throw launch.startFailed('resume_failed', err, { ...subject, surface: 'terminal' });
+    throw service.sessionStart.startFailure('resume_failed', err, record, 'terminal');
   }
 }

@@ -2,8 +2,8 @@ import { Hono, type Context } from 'hono';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { PublicSession } from '../../workspaces/sessions/public-session.ts';
-import type { SessionRouteOptions } from './session-launch.ts';
-import { assertAvailable, isInTerminalOrChat, resumeRefusal, workspaceToWorkIn } from './session-refusals.ts';
+import type { SessionRouteOptions } from './session-view.ts';
+import { assertAvailable, isInTerminalOrChat, resumeRefusal, startRefusal, workspaceToWorkIn } from './session-refusals.ts';
 import { safeJson, validIds } from './session-request.ts';
 
 interface OpenedSession {
@@ -12,7 +12,7 @@ interface OpenedSession {
 }
 
 /** Continues in a terminal what so far ran in the background. Mounted under `/api/workspaces`. */
-export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
+export function sessionOpeningRoutes({ service, view }: SessionRouteOptions) {
   /** The openings that are under way. A second request for the same Session gets the outcome of the first. */
   const openings = new Map<string, Promise<OpenedSession>>();
 
@@ -20,7 +20,7 @@ export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
     const { id: wsId } = workspace;
     const record = service.sessionRegistry.findByResumeId(wsId, resumeId);
     if (record !== undefined && isInTerminalOrChat(service, record)) {
-      return { session: launch.publicSession(record), created: false };
+      return { session: view.publicSession(record), created: false };
     }
     const identity = service.resumeRegistry.get(resumeId);
     if (identity?.wsId !== wsId) throw resumeRefusal('not_found');
@@ -36,8 +36,8 @@ export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
     if (!service.adapters.get(agent)?.capabilities.resumeById) {
       throw refusal(409, 'resume_unsupported', `${agent} cannot resume this conversation`);
     }
-    const started = await launch
-      .launch(workspace, {
+    const started = await service.sessionStart
+      .startSession(workspace, {
         origin: { kind: 'user', entry: run === null ? 'resume-session-open' : 'headless-session-open' },
         agentId: agent,
         resumeId,
@@ -45,10 +45,10 @@ export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
         sourceRunId: run?.taskId,
       })
       .catch((error: unknown) => {
-        if (!(error instanceof HttpError) || error.status === 400) throw error;
-        throw new HttpError(500, error.message, error.details);
+        const answer = startRefusal(error);
+        throw answer instanceof HttpError && answer.status !== 400 ? new HttpError(500, answer.message, answer.details) : answer;
       });
-    const session = launch.publicSession(launch.startedRecord(wsId, started.sessionId, 'spawned session record is missing'));
+    const session = view.publicSession(view.startedRecord(wsId, started.sessionId, 'spawned session record is missing'));
     return { session, created: true };
   }
 

@@ -10,17 +10,35 @@ import {
   type ResumeObstacle,
   type ResumeRegistry,
 } from '../../workspaces/sessions/resume-registry.ts';
+import {
+  resumeObstacleError,
+  sessionBusyError,
+  SessionStartError,
+  type SessionStartErrorCode,
+} from '../../workspaces/sessions/session-start-error.ts';
 import type { SessionService } from './session-service.ts';
 import { activeWorkspace } from './workspace-request.ts';
 
-/** How the routes answer why a Session can't go on. */
-const resumeRefusals: Readonly<Record<ResumeObstacle, [status: number, error: string, message?: string]>> = {
-  not_found: [404, 'resume_not_found'],
-  retired: [409, 'resume_retired', 'this Session retired with its Workspace'],
-  deleted: [409, 'resume_deleted', 'This Session is no longer available'],
-  not_ready: [409, 'resume_not_ready', 'runtime session id has not been captured yet'],
+/** How a start that came to nothing is answered, by its code. All others are for what was asked. */
+const startStatuses: Partial<Record<SessionStartErrorCode, number>> = {
+  resume_not_found: 404,
+  resume_retired: 409,
+  resume_deleted: 409,
+  resume_not_ready: 409,
+  resume_busy: 409,
+  workspace_busy: 409,
+  session_runtime_failed: 500,
+  bootstrap_failed: 500,
+  resume_registry_failed: 500,
+  spawn_failed: 500,
+  resume_failed: 500,
 };
-export const resumeRefusal = (obstacle: ResumeObstacle): HttpError => refusal(...resumeRefusals[obstacle]);
+const answerOf = ({ code, message }: SessionStartError): HttpError => refusal(startStatuses[code] ?? 400, code, message || undefined);
+
+/** The answer to a start that came to nothing; any other error as it is. */
+export const startRefusal = (error: unknown): unknown => (error instanceof SessionStartError ? answerOf(error) : error);
+
+export const resumeRefusal = (obstacle: ResumeObstacle): HttpError => answerOf(resumeObstacleError(obstacle));
 
 /** Refuses to go on with a Session that was retired or deleted: no page would show what runs there. */
 export function assertAvailable(identity: ResumeIdentityRecord | undefined): void {
@@ -56,15 +74,7 @@ export const resumeInUseRefusal = (
       : 'This Session is being opened. Pause it, or try again in a moment.',
   );
 
-/** The answer to a start that has ended because the Session was stopped, which is no failure. */
-export const pausedRefusal = (error: unknown): HttpError | undefined =>
-  errorCode(error) === 'startup_interrupted' ? resumeBusyRefusal('The Session was paused meanwhile.') : undefined;
-
-export const resumeBusyRefusal = (message = 'this conversation already has a running turn'): HttpError =>
-  refusal(409, 'resume_busy', message);
-
-export const workspaceBusyRefusal = (operation: string | null): HttpError =>
-  refusal(409, 'workspace_busy', `workspace is busy with ${operation ?? 'another operation'}`);
+export const resumeBusyRefusal = (message?: string): HttpError => answerOf(sessionBusyError(message));
 
 /** The answers to errors of the workspace service about a Session, by their codes. */
 const serviceRefusals = new Map<string | undefined, [status: number, error: string]>([
@@ -79,5 +89,5 @@ const serviceRefusals = new Map<string | undefined, [status: number, error: stri
 
 export const answerSessionError: ErrorHandler = (error, c) => {
   const answer = serviceRefusals.get(errorCode(error));
-  return errorHandler('web')(answer === undefined ? error : refusal(...answer, errorMessage(error)), c);
+  return errorHandler('web')(answer === undefined ? (startRefusal(error) as Error) : refusal(...answer, errorMessage(error)), c);
 };

@@ -7,7 +7,6 @@ import type { WorkspaceService } from '../../workspaces/service/workspace-servic
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
 import type { ExecutionOrigin } from '../../workspaces/sessions/execution.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
-import type { ProductSessionCoordinator } from '../../workspaces/sessions/session-coordinator.ts';
 import type { TerminalSpawnContext } from '../../workspaces/terminal/session-pool.ts';
 
 /** What the Session routes use of the workspace service. */
@@ -28,12 +27,12 @@ export interface SessionService extends Pick<
   | 'refreshSessionTitles'
   | 'recordAgentRuntime'
   | 'conversations'
+  | 'sessionStart'
 > {
   config: Pick<WorkspaceService['config'], 'launcherRepoRoot'>;
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   operationGuard: Pick<WorkspaceOperationGuard, 'acquireForStart' | 'current'>;
   sessionRegistry: Pick<SessionRegistry, 'get' | 'findById' | 'findByResumeId' | 'pageOf' | 'running' | 'update'>;
-  sessionCoordinator: Pick<ProductSessionCoordinator, 'ensure'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'latestForResumeId'>;
   adapters: Pick<AdapterRegistry, 'get'>;

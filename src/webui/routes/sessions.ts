@@ -7,7 +7,7 @@ import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { isAvailable, sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
 import { wholeNumber } from '../whole-number.ts';
 import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
-import type { SessionRouteOptions } from './session-launch.ts';
+import type { SessionRouteOptions } from './session-view.ts';
 import { assertAvailable, workspaceToWorkIn } from './session-refusals.ts';
 import { launchChoiceOf, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
@@ -15,7 +15,7 @@ import { runtimeWorkspace } from './workspace-request.ts';
 
 /** A Session's life: started, paused, resumed, deleted. Mounted under `/api/workspaces`. */
 export function sessionRoutes(options: SessionRouteOptions) {
-  const { service, launch } = options;
+  const { service, view } = options;
   const isListed = ({ resumeId }: SessionRecord): boolean => isAvailable(service.resumeRegistry.get(resumeId));
   return (
     new Hono()
@@ -23,20 +23,20 @@ export function sessionRoutes(options: SessionRouteOptions) {
       .get('/sessions/:sid', (c) => {
         const record = service.sessionRegistry.findById(c.req.param('sid'));
         if (record === undefined || !isListed(record)) throw refusal(404, 'not_found');
-        return c.json({ session: launch.publicSession(record) });
+        return c.json({ session: view.publicSession(record) });
       })
       .get('/:id/sessions', (c) => {
         const { id } = validIds(c.req.param());
         const limit = wholeNumber(c.req.query('limit'), SESSIONS_PER_WORKSPACE, 500);
         const { items, before } = service.sessionRegistry.pageOf(id, { before: c.req.query('before'), limit, isWanted: isListed });
-        return longAnswer({ sessions: items.map(launch.publicSession), hasMore: before !== undefined, before });
+        return longAnswer({ sessions: items.map(view.publicSession), hasMore: before !== undefined, before });
       })
       .post('/:id/sessions/spawn', async (c) => {
         const body = await safeJson(c);
         const resumeId = validId(body['resumeId']) ? body['resumeId'] : undefined;
         const workspace = workspaceToWorkIn(service, c.req.param('id'), resumeId);
         const initialPrompt = parseSeedPrompt(body['initialPrompt']);
-        const session = await launch.launch(workspace, {
+        const session = await service.sessionStart.startSession(workspace, {
           origin: { kind: 'user', entry: 'session-spawn' },
           ...launchChoiceOf(body),
           ...(resumeId === undefined ? { initialPrompt, createdBy: { kind: 'interactive', surface: 'spawn' } } : { resumeId }),
@@ -45,16 +45,14 @@ export function sessionRoutes(options: SessionRouteOptions) {
       })
       .post('/:id/sessions/:sid/:action{pause|stop}', async (c) => {
         const { action, ...path } = c.req.param();
-        const wasRunning = await pauseSession(options, launch.recordOf(path), action === 'stop' ? 'stop' : 'pause');
+        const wasRunning = await pauseSession(options, view.recordOf(path), action === 'stop' ? 'stop' : 'pause');
         return c.json({ ok: true, wasRunning });
       })
-      .post('/:id/sessions/:sid/resume', async (c) =>
-        c.json({ ok: true, ...(await resumeSession(options, launch.recordOf(c.req.param()))) }),
-      )
+      .post('/:id/sessions/:sid/resume', async (c) => c.json({ ok: true, ...(await resumeSession(options, view.recordOf(c.req.param()))) }))
       .put('/:id/sessions/:sid/runtime', async (c) => {
         const choice = await safeJson(c);
         const workspace = runtimeWorkspace(service, c.req.param('id'), 'workspace_not_found');
-        const record = launch.recordOf(c.req.param());
+        const record = view.recordOf(c.req.param());
         const busy = refusal(409, 'session_not_paused', 'Pause this Session before changing its credential, model, or effort');
         const identity = service.resumeRegistry.get(record.resumeId);
         if (identity === undefined) throw refusal(409, 'session_identity_missing', 'This Session has no durable resume identity');
@@ -64,7 +62,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
         return c.json({ session: projectPublicSession(record, { runtimeBinding, displayName, presence: sessionPresence(identity) }) });
       })
       .delete('/:id/sessions/:sid', async (c) =>
-        c.json({ ok: true, wasRunning: await deleteSession(options, launch.recordOf(c.req.param())) }),
+        c.json({ ok: true, wasRunning: await deleteSession(options, view.recordOf(c.req.param())) }),
       )
   );
 }

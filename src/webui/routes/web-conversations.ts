@@ -8,8 +8,9 @@ import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts'
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
-import type { SessionRouteOptions } from './session-launch.ts';
-import { assertAvailable, pausedRefusal, resumeBusyRefusal, resumeInUseRefusal } from './session-refusals.ts';
+import { pausedError } from '../../workspaces/sessions/session-start-error.ts';
+import type { SessionRouteOptions } from './session-view.ts';
+import { assertAvailable, resumeBusyRefusal, resumeInUseRefusal } from './session-refusals.ts';
 import { parseAiChoice, safeJson } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -17,7 +18,7 @@ import { runtimeWorkspace } from './workspace-request.ts';
 const responseSchema = z.object({ requestId: z.string().min(1), optionId: z.string(), text: z.string().optional() });
 
 /** A Session shown as a chat. Mounted under `/api/workspaces`. */
-export function webConversationRoutes({ service, appHome, launch, log }: SessionRouteOptions) {
+export function webConversationRoutes({ service, appHome, view, log }: SessionRouteOptions) {
   const { web } = service;
 
   /** The action has happened, so a failure to store the state is no error for the page. */
@@ -26,14 +27,14 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
       log.warn('web_session.activity_not_recorded', { wsId, recordId: id, err });
     });
 
-  function openFailure({ id, wsId }: SessionRecord, error: unknown): HttpError {
+  function openFailure({ id, wsId }: SessionRecord, error: unknown): Error {
     if (error instanceof SessionAdmissionError) {
       const { code, message, blocks, retryAt } = error;
       return new HttpError(409, code, { message, blocks, retryAt });
     }
     const isTaken = error instanceof HeadlessResumeError || errorCode(error) === 'handoff_in_progress';
     if (isTaken) return resumeBusyRefusal(errorMessage(error));
-    const paused = pausedRefusal(error);
+    const paused = pausedError(error);
     if (paused !== undefined) return paused;
     if (web.get(id) !== null) return refusal(400, 'web_open_failed', errorMessage(error));
     log.error('web_session.open_failed', { wsId, recordId: id, err: error });
@@ -53,7 +54,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
   return (
     new Hono()
       .post('/:id/sessions/:sid/web/open', async (c) => {
-        const record = launch.recordOf(c.req.param());
+        const record = view.recordOf(c.req.param());
         const { wsId, agent, resumeId } = record;
         assertAvailable(service.resumeRegistry.get(resumeId));
         const workspace = runtimeWorkspace(service, wsId);
@@ -76,8 +77,8 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
             ...(workspace.id === service.managerWorkspace.id && managerWebOptions(appHome)),
             ...(runtimeSelection && { runtimeSelection }),
           });
-          const started = launch.startedRecord(wsId, record.id, 'the Session record is missing');
-          return longAnswer({ ok: true, snapshot, session: launch.publicSession(started) });
+          const started = view.startedRecord(wsId, record.id, 'the Session record is missing');
+          return longAnswer({ ok: true, snapshot, session: view.publicSession(started) });
         } catch (error) {
           throw openFailure(record, error);
         }
@@ -86,17 +87,17 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
       .get('/agent-requests', (c) => c.json({ requests: web.requests(), atWork: service.executions.resumeIdsAtWork() }))
       .get('/:id/sessions/:sid/web', (c) => {
         const since = revisionIn(c, 'since');
-        const snapshot = web.get(launch.recordOf(c.req.param()).id, since);
+        const snapshot = web.get(view.recordOf(c.req.param()).id, since);
         if (snapshot === null) throw refusal(409, 'web_not_running');
         const { revision } = snapshot;
         return (since ?? revisionIn(c, 'revision')) === revision ? c.json({ unchanged: true, revision }) : longAnswer({ snapshot });
       })
       /** The last messages of a chat in which no agent runs. */
       .get('/:id/sessions/:sid/web/said', async (c) =>
-        longAnswer({ messages: (await service.recentMessages.read(launch.recordOf(c.req.param()))) ?? [] }),
+        longAnswer({ messages: (await service.recentMessages.read(view.recordOf(c.req.param()))) ?? [] }),
       )
       .post('/:id/sessions/:sid/web/prompt', async (c) => {
-        const record = launch.recordOf(c.req.param());
+        const record = view.recordOf(c.req.param());
         const { message } = await safeJson(c);
         const { id, resumeId } = record;
         if (service.executions.takeovers.isHandingOff(resumeId) || service.isResumeActive(resumeId)) {
@@ -109,7 +110,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         return longAnswer(done);
       })
       .post('/:id/sessions/:sid/web/respond', async (c) => {
-        const record = launch.recordOf(c.req.param());
+        const record = view.recordOf(c.req.param());
         const { data } = responseSchema.safeParse(await safeJson(c));
         if (data === undefined) throw refusal(400, 'bad_request', 'requestId and optionId are required');
         const done = await changeConversation('web_respond_failed', record.id, c, () =>
@@ -119,7 +120,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         return longAnswer(done);
       })
       .post('/:id/sessions/:sid/web/abort', async (c) => {
-        const { id } = launch.recordOf(c.req.param());
+        const { id } = view.recordOf(c.req.param());
         return longAnswer(await changeConversation('web_abort_failed', id, c, () => web.abort(id)));
       })
   );

@@ -8,7 +8,7 @@ import { SESSIONS_PER_WORKSPACE } from '../../workspaces/service/public-view.ts'
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';
 import { isAvailable } from '../../workspaces/sessions/resume-registry.ts';
-import type { SessionRouteOptions } from './session-launch.ts';
+import type { SessionRouteOptions } from './session-view.ts';
 import { launchChoiceOf, parseSeedPrompt, safeJson } from './session-request.ts';
 
 /**
@@ -22,7 +22,7 @@ export const managerWebOptions = (appHome: string): WebLaunchOptions => ({
 });
 
 /** The Sessions that look after all workspaces. Mounted under `/api/workspaces`, before the routes of one workspace. */
-export function workspaceManagerRoutes({ service, launch, appHome, log }: SessionRouteOptions) {
+export function workspaceManagerRoutes({ service, view, appHome, log }: SessionRouteOptions) {
   const { managerWorkspace: manager, sessionRegistry, resumeRegistry } = service;
   const { id, tag } = manager;
 
@@ -40,7 +40,7 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
       id,
       tag,
       activeWorkspaceCount: service.registry.list().length,
-      sessions: [...running, ...items].map(launch.publicSession),
+      sessions: [...running, ...items].map(view.publicSession),
       ...rest,
     };
   }
@@ -59,7 +59,7 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
 
       const origin = { kind: 'user', entry: 'manager-quick-start' } as const;
       const isPi = agentId === 'pi';
-      const started = await launch.launch(manager, {
+      const started = await service.sessionStart.startSession(manager, {
         origin,
         agentId,
         selection,
@@ -67,7 +67,7 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
         createdBy: { kind: 'interactive', surface: 'manager' },
         ...(!isPi && { initialPrompt: managerTerminalPrompt(prompt) }),
       });
-      const record = launch.startedRecord(id, started.sessionId, 'manager Session record is missing');
+      const record = view.startedRecord(id, started.sessionId, 'manager Session record is missing');
       let snapshot = null;
       if (isPi) {
         try {
@@ -77,6 +77,6 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
           throw refusal(500, 'manager_start_failed', errorMessage(error));
         }
       }
-      return c.json({ manager: publicManager(), session: launch.publicSession(record), snapshot }, 201);
+      return c.json({ manager: publicManager(), session: view.publicSession(record), snapshot }, 201);
     });
 }

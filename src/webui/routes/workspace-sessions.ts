@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { quickChatRoutes } from './quick-chat.ts';
 import { resumeRoutes } from './resumes.ts';
-import { createSessionLaunch, type SessionLaunchOptions } from './session-launch.ts';
+import { createSessionView, type SessionRoutesNeeds } from './session-view.ts';
 import { sessionOpeningRoutes } from './session-opening.ts';
 import { answerSessionError } from './session-refusals.ts';
 import { sessionRoutes } from './sessions.ts';
@@ -9,8 +9,8 @@ import { webConversationRoutes } from './web-conversations.ts';
 import { workspaceManagerRoutes } from './workspace-manager.ts';
 
 /** Everything that starts, shows and ends Sessions. Mounted under `/api/workspaces`. */
-export function createWorkspaceSessionRoutes(launchOptions: SessionLaunchOptions) {
-  const options = { ...launchOptions, launch: createSessionLaunch(launchOptions) };
+export function createWorkspaceSessionRoutes(needs: SessionRoutesNeeds) {
+  const options = { ...needs, view: createSessionView(needs.service) };
   const routers = [quickChatRoutes, workspaceManagerRoutes, sessionRoutes, webConversationRoutes, sessionOpeningRoutes, resumeRoutes];
   return routers.reduce((all, router) => all.route('/', router(options)), new Hono().onError(answerSessionError));
 }

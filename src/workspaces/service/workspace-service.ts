@@ -59,6 +59,7 @@ import { createRuntimeActivity } from './runtime-activity.ts';
 import { createSessionConversations } from '../conversations/session-conversations.ts';
 import { createSessionPresence } from './session-presence.ts';
 import { createRuntimeReplacement } from './session-runtime.ts';
+import { createSessionStart } from './session-start.ts';
 import { SessionWaits } from './session-waits.ts';
 import { openWorkspaceStores } from './workspace-stores.ts';
 import { openWorkspaceUpkeep } from './workspace-upkeep.ts';
@@ -199,6 +200,9 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     conversations,
     recentMessages,
   });
+  const recordAgentRuntime = async (type: string, payload: ActivityPayload, more?: RecordOptions): Promise<void> => {
+    await activityJournal.record(type, payload, more);
+  };
   const harnessSurfaces = new HarnessSurfaceManager({ registry, operationGuard, env, log: logOf('harness-surfaces'), clock });
   const workspaceRuntimeActivity = createRuntimeActivity({
     sessionRegistry,
@@ -377,6 +381,17 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     resolveHeadlessDefaultAgentId: launch.resolveHeadlessDefaultAgentId,
     resolveAdapter: launch.resolveAdapter,
     conversations,
+    sessionStart: createSessionStart({
+      ...stores,
+      config,
+      sessionCoordinator,
+      conversations,
+      claims,
+      operationGuard,
+      resolveDefaultAgentId: launch.resolveDefaultAgentId,
+      interactive,
+      recordAgentRuntime,
+    }),
     executions: {
       runNewSession: headlessRuns.runNewSession,
       runProbe: headlessRuns.runProbe,
@@ -432,9 +447,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     routineFollowUpStore,
     agentConversationLog: conversationLog,
     activityJournal,
-    recordAgentRuntime: async (type: string, payload: ActivityPayload, more?: RecordOptions): Promise<void> => {
-      await activityJournal.record(type, payload, more);
-    },
+    recordAgentRuntime,
     isResumeActive: (resumeId: string) => claims.has(resumeId),
     claimUnusedSession: (resumeId: string) => claims.claimUnused(resumeId),
     claimResume: (resumeId: string) => claims.claim(resumeId),

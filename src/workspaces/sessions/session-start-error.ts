@@ -1,0 +1,43 @@
+import { CodedError, errorCode } from '@corvask/base/error-code.ts';
+import type { SessionRuntimeBindingErrorCode } from '../launch/session-runtime-binding.ts';
+import type { ResumeObstacle } from './resume-registry.ts';
+
+export type SessionStartErrorCode =
+  | `resume_${ResumeObstacle | 'busy' | 'wrong_workspace' | 'wrong_agent' | 'binding_conflict' | 'registry_failed' | 'failed'}`
+  | 'workspace_busy'
+  | 'workspace_runtime_settings_invalid'
+  | 'no_agent_runtime'
+  | 'unknown_agent'
+  | 'unsupported_surface'
+  | 'runtime_selection_unsupported'
+  | SessionRuntimeBindingErrorCode
+  | 'session_runtime_failed'
+  | 'bootstrap_failed'
+  | 'spawn_failed';
+
+/** Why the owner's start of a Session came to nothing. The message is blank where the code says it all. */
+export class SessionStartError extends CodedError<SessionStartErrorCode> {
+  override name = 'SessionStartError';
+  constructor(code: SessionStartErrorCode, message = '') {
+    super(code, message);
+  }
+}
+
+const obstacles: Readonly<Record<ResumeObstacle, string>> = {
+  not_found: '',
+  retired: 'this Session retired with its Workspace',
+  deleted: 'This Session is no longer available',
+  not_ready: 'runtime session id has not been captured yet',
+};
+export const resumeObstacleError = (obstacle: ResumeObstacle): SessionStartError =>
+  new SessionStartError(`resume_${obstacle}`, obstacles[obstacle]);
+
+export const sessionBusyError = (message = 'this conversation already has a running turn'): SessionStartError =>
+  new SessionStartError('resume_busy', message);
+
+export const workspaceBusyError = (operation: string | null): SessionStartError =>
+  new SessionStartError('workspace_busy', `workspace is busy with ${operation ?? 'another operation'}`);
+
+/** For a start that has ended because the Session was stopped, which is no failure. */
+export const pausedError = (error: unknown): SessionStartError | undefined =>
+  errorCode(error) === 'startup_interrupted' ? sessionBusyError('The Session was paused meanwhile.') : undefined;
