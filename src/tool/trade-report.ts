@@ -30,33 +30,41 @@ export type TradeReports = ReturnType<typeof createTradeReports>;
 
 export function createTradeReports({ dir, manager, tellOwner }: TradeReportOptions) {
   const pathOf = (hash: string) => join(dir, `${hash}.json`);
-  /** Of the commits that this process is sending. */
-  const sentHashes = new Set<string>();
-  const report = async (commit: SentCommit) => {
+  /** Of the commits that this process is sending or has reported. Agents repeat what they have no answer to. */
+  const hashes = new Set<string>();
+  /** Gives whether there was something to tell. */
+  const report = async (commit: SentCommit): Promise<boolean> => {
     const text = await reportText(manager, commit);
     if (text !== undefined) await tellOwner(text, commit.author);
     await rm(pathOf(commit.hash), { force: true });
+    return text !== undefined;
+  };
+  const reportAfter = async <T>(commit: SentCommit, push: () => Promise<T>): Promise<T> => {
+    hashes.add(commit.hash);
+    try {
+      return await push();
+    } finally {
+      const isReported = await report(commit).catch(() => false); // the account is not in service: `reportRest` tries again
+      if (!isReported) hashes.delete(commit.hash);
+    }
   };
   return {
     /** Runs the push of a commit and reports what came of it. */
-    async whileSending<T>(commit: SentCommit, push: () => Promise<T>): Promise<T> {
-      sentHashes.add(commit.hash);
-      await writeJson(pathOf(commit.hash), commit).catch(() => undefined); // while the disk is full, the account refuses what it must
-      try {
-        return await push();
-      } finally {
-        await report(commit).catch(() => undefined); // `reportRest` tries again
-        sentHashes.delete(commit.hash);
-      }
+    whileSending<T>(commit: SentCommit, push: () => Promise<T>): Promise<T> {
+      if (hashes.has(commit.hash)) return push();
+      return reportAfter(commit, async () => {
+        await writeJson(pathOf(commit.hash), commit).catch(() => undefined); // while the disk is full, the account refuses what it must
+        return push();
+      });
     },
 
     /** Reports what the system did not come to, such as when it was stopped in the middle of a push. To be called again and again. */
     async reportRest(): Promise<void> {
       for (const name of await readdir(dir).catch(() => [])) {
         const hash = name.replace(/\.json$/, '');
-        if (sentHashes.has(hash)) continue;
+        if (hashes.has(hash)) continue;
         const commit = await readJson(pathOf(hash), sentCommitSchema.nullable(), null).catch(() => null);
-        if (commit) await report(commit).catch(() => undefined); // the account is not in service yet
+        if (commit) await reportAfter(commit, async () => undefined);
       }
     },
   };

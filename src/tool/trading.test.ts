@@ -393,7 +393,7 @@ test.for([
 ] as const)('the owner is told of an order that an agent sends alone: %s', async ([, broker, told]) => {
   await using agent = await tradingAgent({ accounts: { a: broker }, allowAiTrading: () => true });
   await agent.call('placeOrder', { ...buy, nerithId: 'a|AAPL', commitMessage: 'Entry' }, 'an agent');
-  await agent.call('tradingPush', {}, 'an agent');
+  await Promise.all([agent.call('tradingPush', {}, 'an agent'), agent.call('tradingPush', {}, 'an agent')]);
   expect(agent.reports).toEqual(told === undefined ? [] : [expect.stringMatching(told)]);
 });
 
