@@ -52,5 +52,5 @@ export function createTradingTools(
     orderHistory: history.orderHistory,
     tradeHistory: history.tradeHistory,
     tradingSync: approval.tradingSync,
-  };
+  } satisfies Record<keyof (typeof holdings & typeof contracts & typeof orders & typeof approval & typeof history), Tool>; // none is left out
 }
