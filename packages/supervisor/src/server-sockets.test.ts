@@ -1,4 +1,4 @@
-import { mkdir, readdir, stat } from 'node:fs/promises';
+import { chown, mkdir, mkdtempDisposable, readdir, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname } from 'node:path';
 import { expect, test } from 'vitest';
@@ -28,4 +28,14 @@ test.for([
   await expect(stat(dirname(killed.sockets.uta.path))).rejects.toThrow('ENOENT');
   await release();
   await expect(stat(dirname(path))).rejects.toThrow('ENOENT');
+});
+
+test.runIf(process.getuid?.() === 0)('what another user has put into the temporary directory under such a name stays', async () => {
+  await using home = await tempHome();
+  const { sockets, release } = await openServerSockets(home.path('home/'.repeat(20)));
+  await using foreign = await mkdtempDisposable(dirname(sockets.uta.path).slice(0, -'XXXXXX'.length));
+  await chown(foreign.path, 65_534, 65_534);
+  await release();
+  await (await openServerSockets(home.path('home/'.repeat(20)))).release();
+  expect((await stat(foreign.path)).uid).toBe(65_534);
 });

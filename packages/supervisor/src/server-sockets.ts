@@ -1,7 +1,7 @@
 // Where the servers of a home reach one another, and agents' commands the runtime.
 import { createHash, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { lstat, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { keepTemporary } from '@corvask/base/keep-temporary.ts';
@@ -66,8 +66,10 @@ async function temporarySockets(home: string): ReturnType<typeof openServerSocke
   const prefix = `brivora-${createHash('sha256').update(home).digest('hex').slice(0, 8)}-`;
   const parent = socketsParent();
   for (const name of await readdir(parent)) {
-    // another user's stays
-    if (name.startsWith(prefix)) await rm(join(parent, name), { recursive: true, force: true }).catch(() => undefined);
+    if (!name.startsWith(prefix)) continue;
+    const left = join(parent, name);
+    // From a directory of another user's, links that he puts there meanwhile could lead the removal to the owner's files.
+    if ((await lstat(left).catch(() => undefined))?.uid === process.getuid?.()) await rm(left, { recursive: true, force: true });
   }
   const directory = await mkdtemp(join(parent, prefix));
   const sockets = socketsAt((name) => join(directory, `${name}.sock`));
