@@ -38,6 +38,16 @@ test('what the owner forbids in a settings file counts at once, for agents and o
   await allowOrders();
   expect((await agent.sh('nerith-uta git push')).text).toContain('pushed committed operations');
   expect(desk.bought()).toEqual({ AAPL: '1' });
+
+  for (const symbol of ['MSFT', 'F']) await agent.sh(desk.buy(1, symbol));
+  await agent.sh('nerith-uta git commit --message "Entry"');
+  desk.venue.fail({ method: 'placeOrder', when: 'before', act: 'hang' });
+  const push = agent.sh('nerith-uta git push');
+  await eventually(() => expect(desk.venue.hasHung('placeOrder')).toBe(true));
+  await edit('trading.json', { mode: 'readonly' });
+  desk.venue.heal();
+  expect((await push).text).toContain('Not sent: the trading mode forbids all orders by now.');
+  expect(desk.bought()).toEqual({ AAPL: '1', MSFT: '1' });
 });
 
 test('“off” ends a push that is under way, and what went out while the system died is reported at the next start', async () => {

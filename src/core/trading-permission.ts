@@ -3,7 +3,7 @@
 import { stat } from 'node:fs/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { ConfigSections } from './config-sections.ts';
-import { orderBans } from './order-bans.ts';
+import { forbidsOrders, orderBans } from './order-bans.ts';
 import { isSealedEnvelope, seal, unseal } from './sealing.ts';
 import { readSection, sectionPath, updateSection } from './section-file.ts';
 
@@ -50,10 +50,19 @@ export async function effectiveAgentSettings(stored: AgentSettings, home: string
   return settings;
 }
 
-/** Whether the files allow agents to send orders without asking at this moment. One that can't be read allows nothing. */
-export async function mayAgentsSend(home: string): Promise<boolean> {
-  const stored = await readSection('agent', home).catch(() => undefined);
-  return stored?.allowAiTrading === true && isAllowedByOwner(stored, home).catch(() => false);
+/**
+ * Why the settings files let nothing go out at this moment, if so. One that can't be read lets nothing out. `unasked` is what an agent sends
+ * without the owner; where the mode is fixed, the environment has decided on it.
+ */
+export async function sendingBan(
+  home: string,
+  { unasked, isModeFixed }: { unasked: boolean; isModeFixed: boolean },
+): Promise<string | undefined> {
+  const trading = isModeFixed ? undefined : await readSection('trading', home).catch(() => ({ mode: 'readonly' as const }));
+  if (trading && forbidsOrders(trading)) return 'the trading mode forbids all orders by now';
+  const agent = unasked ? await readSection('agent', home).catch(() => undefined) : undefined;
+  const isAllowed = !unasked || (agent?.allowAiTrading === true && (await isAllowedByOwner(agent, home).catch(() => false)));
+  return isAllowed ? undefined : 'agents may send no more orders without asking';
 }
 
 /** When the settings file got the permission that the owner's page has not given, if it has one. */

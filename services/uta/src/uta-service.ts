@@ -6,10 +6,12 @@ import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { socketFromEnv } from '@corvask/base/server-address.ts';
 import { accountServiceLock, acquireServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { parseTradingModeEnv } from '@corvask/guardian-runtime/trading-mode.ts';
 import { DEFAULT_UTA_PORT, notStartedText } from '@corvask/uta-protocol/uta-service.ts';
 import { purgeEphemeralUTAs, readUTAsConfig } from '#src/core/accounts.ts';
 import { loadConfig } from '#src/core/config.ts';
 import { createEventLog } from '#src/core/event-log.ts';
+import { sendingBan } from '#src/core/trading-permission.ts';
 import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
 import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';
@@ -68,7 +70,14 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
     currencyClient: createCurrencyRates({ config: config.marketData, fetch }),
   });
   const loadBrokerEngine = brokerEngineLoader({ home, resourcesHome: roots.appHome, env });
-  const utaManager = new UTAManager({ home, eventLog, fxService, loadBrokerEngine });
+  const isModeFixed = parseTradingModeEnv(env) !== undefined;
+  const utaManager = new UTAManager({
+    home,
+    eventLog,
+    fxService,
+    loadBrokerEngine,
+    sendingBan: (unasked) => sendingBan(home, { unasked, isModeFixed }),
+  });
   stops.add('accounts', () => {
     for (const account of utaManager.resolve()) {
       const { pendingHash, pendingMessage } = account.git.status();

@@ -100,7 +100,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   /** One attempt: the last checks, the call, and what its answer says. */
   const attempt = async (
     operation: Operation,
-    { laterOperations = [], successors = [], isTooLate }: Partial<CommitContext> = {},
+    { laterOperations = [], successors = [], lateProblem }: Partial<CommitContext> = {},
   ): Promise<Partial<PlaceOrderResult>> => {
     const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (needsPosition) assertFitsPosition(broker, operation, await readPositions());
@@ -112,8 +112,9 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       const problem = await tradeProblem(successor, { broker, before, inTime: readInTime });
       if (problem) throw new Error(`Not sent: the order stays, since what is to take its place would be refused. ${problem}`);
     }
+    const late = await lateProblem?.();
+    if (late) throw new Error(late);
     assertMaySend(operation);
-    if (isTooLate?.()) throw new Error('Not sent: this computer slept before its turn.');
     // An engine pack's answer reaches the ledger unchecked, so it is checked here.
     let answer: Partial<PlaceOrderResult> | null | undefined;
     try {

@@ -511,6 +511,19 @@ test('guards and wallets that wait for a silent broker do not wait for ever', as
   ]);
 });
 
+test('what the owner forbids while the limits still read the account stays here, also the first order', async () => {
+  let ban: string | undefined;
+  const options = { guards: [{ type: 'max-position-size' }], sendingBan: async () => ban };
+  const { buy, push, broker } = await open({}, options);
+  const getAccount = broker.getAccount.bind(broker);
+  broker.getAccount = () => {
+    ban = 'it is forbidden by now';
+    return getAccount();
+  };
+  buy(1);
+  expect(await push()).toMatchObject({ submitted: [], rejected: [{ error: 'Not sent: it is forbidden by now.' }] });
+});
+
 test('a broker that never answers holds up the end of its account for four seconds', async () => {
   const { account, buy, push, clock } = await open({ placeOrder: never, close: never });
   buy(1);

@@ -44,7 +44,7 @@ import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
 import { newestOf } from './git/order-record.ts';
 import { simulatePriceChange } from './git/price-simulation.ts';
-import { TradingGit } from './git/trading-git.ts';
+import { TradingGit, type TradingGitConfig } from './git/trading-git.ts';
 import { createGuardPipeline, resolveGuards } from './guards/guard-pipeline.ts';
 import { assertChangeable, orderToStage, readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
 import { OperationReader } from './operation-reader.ts';
@@ -69,8 +69,7 @@ export interface UnifiedTradingAccountOptions {
   readOnly?: boolean;
   /** Takes part in searches for market data. */
   asVendor?: boolean;
-  /** Whether agents may send orders without asking the owner, at this moment. */
-  mayAgentsSend?: () => Promise<boolean>;
+  sendingBan?: TradingGitConfig['sendingBan'];
   /** Without it the ledger lives in memory only. */
   ledger?: Partial<LedgerFile & { history: LedgerHistory }>;
   onHealthChange?: (accountId: string, health: BrokerHealthInfo) => void;
@@ -160,7 +159,7 @@ export class UnifiedTradingAccount {
     const ledger = {
       ...file,
       clock,
-      ...(options.mayAgentsSend && { mayAgentsSend: options.mayAgentsSend }),
+      ...(options.sendingBan && { sendingBan: options.sendingBan }),
       executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), {
         clock,
         fx: options.fx,

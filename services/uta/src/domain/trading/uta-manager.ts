@@ -11,7 +11,6 @@ import { isRealMoney } from '@corvask/uta-protocol/real-money.ts';
 import { notStartedText } from '@corvask/uta-protocol/uta-service.ts';
 import { readUTAsConfig, type UTAConfig } from '#src/core/accounts.ts';
 import type { EventLog } from '#src/core/event-log.ts';
-import { mayAgentsSend } from '#src/core/trading-permission.ts';
 import { aggregateEquity } from './aggregated-equity.ts';
 import { createBroker } from './brokers/create-broker.ts';
 import type { LoadBrokerEngine } from './brokers/engine-loader.ts';
@@ -24,7 +23,7 @@ import { UnifiedTradingAccount, type UnifiedTradingAccountOptions } from './unif
 
 export type SnapshotHooks = Required<Pick<UnifiedTradingAccountOptions, 'onPostPush' | 'onPostReject'>>;
 
-export interface UTAManagerOptions {
+export interface UTAManagerOptions extends Pick<UnifiedTradingAccountOptions, 'sendingBan'> {
   loadBrokerEngine: LoadBrokerEngine;
   eventLog?: Pick<EventLog, 'append'>;
   fxService?: FxConverter;
@@ -88,7 +87,7 @@ export class UTAManager {
     let broker: IBroker | undefined;
     let ledger: LedgerFile | undefined;
     try {
-      const { loadBrokerEngine } = this.#options;
+      const { loadBrokerEngine, sendingBan } = this.#options;
       broker = await createBroker(config, { loadBrokerEngine, ...(this.#fxService && { fxService: this.#fxService }) });
       ledger = await openLedgerFile(id, this.#home, {
         knownHead: beginAnew ? null : await this.#knownHead(id),
@@ -107,7 +106,7 @@ export class UTAManager {
         keyless: config.keyless,
         readOnly: config.readOnly || config.keyless,
         asVendor: config.asVendor,
-        mayAgentsSend: () => mayAgentsSend(this.#home),
+        ...(sendingBan && { sendingBan }),
         ledger: { ...ledger, history },
         onHealthChange: (accountId, health) => {
           this.#options.eventLog?.append('account.health', { accountId, ...health }).catch(() => undefined);

@@ -18,8 +18,8 @@ export interface CommitContext {
   successors: readonly Operation[];
   /** It is to end or protect a position, and the order that did so before was cancelled for it. */
   replacesCancelledExit: boolean;
-  /** Asked right before it goes out: whether the computer has slept since the owner said yes. */
-  isTooLate: () => boolean;
+  /** Asked right before it goes out: why it may not any more, if so. */
+  lateProblem: () => Promise<string | undefined>;
 }
 
 export interface SendingConfig extends ReplacementReadings {
@@ -41,12 +41,10 @@ export interface ApprovedOperations {
   termsOf: (orderId: string) => LedgerOrder | undefined;
   /** Whether the account takes no more operations. Those of a change that is half done it takes a moment longer. */
   isClosed: (isHalfDone: boolean) => boolean;
-  /** Whether the computer has slept since the owner said yes. */
-  hasSlept: () => boolean;
+  /** Why nothing more may go out at this moment, whatever was so before: the owner may have forbidden it since. */
+  lateProblem: () => Promise<string | undefined>;
   /** Whether the owner has traded the same himself since the commit was made or approved. What is left of it was decided without that. */
   wasTradedByOwner: (holding: string) => boolean;
-  /** Whether the sender may still send, as the owner has it at this moment. */
-  maySend: () => Promise<boolean>;
   /** Runs between two operations, and the next one waits for it. */
   betweenOperations: () => Promise<void>;
 }
@@ -59,7 +57,7 @@ export const isSafeToRepeat = (operations: readonly (Operation | Operation<WireO
   operations.every((one) => one.action === 'cancelOrder' || (one.action === 'closePosition' && one.quantity === undefined));
 
 /**
- * When the account is closed, the disk fails, the computer sleeps or the sender may send no more, the rest stays here. So does what the rule
+ * When the account is closed, the disk fails, the computer sleeps or the owner forbids it, the rest stays here. So does what the rule
  * for replaced orders keeps back. Once a position has lost a stop for an order to come, that change goes on all the same, unless the disk
  * fails. Gives all that has gone out, which may be more: a stop that was cancelled for an order that the broker refuses is placed again.
  */
@@ -67,7 +65,7 @@ export async function sendOperations(
   config: SendingConfig,
   approved: ApprovedOperations,
 ): Promise<{ operations: Operation[]; results: OperationResult[] }> {
-  const { hash, operations, isClosed, hasSlept, betweenOperations } = approved;
+  const { hash, operations, isClosed, betweenOperations } = approved;
   const { journal } = config;
   const replacements = new Replacements(config, operations, approved.replacements);
   const results: OperationResult[] = [];
@@ -81,8 +79,12 @@ export async function sendOperations(
     }
     return isOver() ? 'the account was closed before its turn' : undefined;
   };
+  let late: string | undefined;
+  const lateProblem = async (index: number): Promise<string | undefined> => {
+    late ??= await approved.lateProblem();
+    return late === undefined || isHalfDone(index, results, approved.replacements) ? undefined : `Not sent: ${late}.`;
+  };
   let stopped: string | undefined;
-  let isRevoked = false;
   for (const [index, operation] of operations.entries()) {
     if (index > 0) await betweenOperations();
     stopped ??= await recordSending(index);
@@ -90,21 +92,17 @@ export async function sendOperations(
       results.push(failedResult(operation.action, `Not sent: ${stopped}.`));
       continue;
     }
-    isRevoked ||= index > 0 && !(await approved.maySend());
     const isOvertaken = 'contract' in operation && approved.wasTradedByOwner(holdingKey(operation.contract));
     const problem =
-      isRevoked && !isHalfDone(index, results, approved.replacements)
-        ? 'Not sent: agents may send no more orders without asking.'
-        : isOvertaken
-          ? 'Not sent: the owner has traded the same meanwhile.'
-          : await replacements.problemOf(index, results);
+      (await lateProblem(index)) ??
+      (isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacements.problemOf(index, results));
     const context: CommitContext = {
       laterOperations: operations.slice(index + 1),
       successors: approved.replacements
         .filter(({ bothAreExits, cancelledIndex, placedIndex }) => bothAreExits && cancelledIndex === index && placedIndex > index)
         .flatMap(({ placedIndex }) => operations[placedIndex] ?? []),
       replacesCancelledExit: replacesCancelledExit(index, results, approved.replacements),
-      isTooLate: () => hasSlept() && !isHalfDone(index, results, approved.replacements),
+      lateProblem: () => lateProblem(index),
     };
     const result = problem === undefined ? await sendOperation(config, operation, context) : failedResult(operation.action, problem);
     journal?.noteResult(hash, index, result);

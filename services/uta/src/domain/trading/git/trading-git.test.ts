@@ -317,7 +317,7 @@ test.for([
       },
       getGitState: async () => ({ ...state, positions: [held] }),
       readOrder: async () => ({ ...stop, orderId: 'order-1', orderState: { status: actions.length > 1 ? 'Cancelled' : 'Submitted' } }),
-      mayAgentsSend: async () => actions.length < 2,
+      sendingBan: async (unasked) => (unasked && actions.length >= 2 ? 'agents may send no more orders without asking' : undefined),
     });
     await pushAll(git, stop);
     for (const operation of [{ action: 'cancelOrder', orderId: 'order-1' } as const, stop, placeOperation('BUY', 1, 'MSFT')]) {

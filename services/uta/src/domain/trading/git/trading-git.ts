@@ -48,8 +48,8 @@ import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { WriteTurns } from './write-turns.ts';
 
 export interface TradingGitConfig extends SendingConfig {
-  /** Whether agents may send without asking the owner, at this moment. Without it they may. */
-  mayAgentsSend?: () => Promise<boolean>;
+  /** Why the owner lets nothing go out at this moment, if so. `unasked` is what an agent sends without him. */
+  sendingBan?: (unasked: boolean) => Promise<string | undefined>;
   /** Called after every commit and waited for. */
   onCommit?: (state: GitExportState) => Promise<void>;
   /** What `restore` is given, if it was read before. */
@@ -360,8 +360,7 @@ export class TradingGit extends LedgerReader {
       replacements: replacementsIn(sent, termsOf, before.positions),
       termsOf,
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
-      hasSlept,
-      maySend: async () => !unasked || (await this.#config.mayAgentsSend?.()) !== false,
+      lateProblem: async () => (hasSlept() ? 'this computer slept before its turn' : this.#config.sendingBan?.(Boolean(unasked))),
       wasTradedByOwner: (holding) => isPending && this.#holdingsTradedByOwner.has(holding),
     });
     if (!isPending) {
