@@ -168,7 +168,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       (current) => current !== undefined && hasEnded(current),
       times,
     );
-    return now === undefined ? result : { ...result, ...acceptedResult(now) };
+    return now === undefined ? result : { ...result, ...acceptedResult(now), order: now };
   }
 
   /** Throws where the order can't be changed so. */
@@ -295,8 +295,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   }
 
   /** Nothing is known before the markets are. */
-  const requestProblem = async (request: TradingRequest): Promise<string | undefined> =>
-    exchange.markets && refusalOf(() => assertPossible(request));
+  const requestProblem = async (request: TradingRequest): Promise<string | undefined> => {
+    if (request.action === 'closePosition') client.hurry(); // the owner may want out
+    return exchange.markets && refusalOf(() => assertPossible(request));
+  };
 
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> => {
     client.hurry();

@@ -232,7 +232,7 @@ export async function changeOrder({
       `The order could not be read after the change${failure === undefined ? '' : `: ${reasonOf(failure)}`}`,
     );
   }
-  if (failure === undefined || isDone(order)) return acceptedResult(order);
+  if (failure === undefined || isDone(order)) return { ...acceptedResult(order), order };
   if (isTurnedAway(failure)) return refusedResult(reasonOf(failure));
   return refusedResult(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(failure)}`);
 }
