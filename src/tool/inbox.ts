@@ -86,23 +86,27 @@ export const inboxReadFactory = workspaceTool({
         'Only entries pushed by THIS workspace. Their doc paths are relative to your own cwd, so you can use native file tools directly.',
       ),
     limit: z.int().positive().optional().describe('Max entries to return, newest first (default 20).'),
+    before: z.string().min(1).optional().describe('Only what is older than this entry: `before` in an answer that has more.'),
     id: z.string().min(1).optional().describe('Only this entry, with its whole body.'),
   }),
-  async execute({ self, limit, id }, context, { isShort }) {
+  async execute({ self, limit, before, id }, context, { isShort }) {
     const { workspaceId, inboxStore } = context;
     if (id !== undefined) {
       const entry = await inboxStore.get(id);
       if (entry === null) throw new ToolRefusal(`inbox entry not found: ${id}`);
       return { count: 1, hasMore: false, entries: [await entryForAgent(entry, context)] };
     }
+    if (before !== undefined && (await inboxStore.get(before)) === null) throw new ToolRefusal(`inbox entry not found: ${before}`);
     const isCut = isShort && limit === undefined;
-    const { entries, hasMore } = await inboxStore.read({
+    const page = await inboxStore.read({
+      before,
       limit: limit ?? (isCut ? SHORT_ANSWER_ENTRIES : 20),
       ...(self && { workspaceId }),
     });
+    const { entries } = page;
     const room = isCut ? Math.max(200, Math.floor(SHORT_ANSWER_CHARS / Math.max(1, entries.length))) : Infinity;
     const shown = entries.map(async (entry) => cutBody(await entryForAgent(entry, context), room));
-    return { count: entries.length, hasMore, entries: await Promise.all(shown) };
+    return { count: entries.length, hasMore: page.hasMore, before: page.before, entries: await Promise.all(shown) };
   },
 });
 

@@ -165,6 +165,11 @@ test('the last close before a holiday is no old price', async () => {
   }
 });
 
+test('an hour is not told as a day', async () => {
+  const note = expect.stringMatching(/^changePct, .* are those of the last 1h bar, not of the day/);
+  expect(await market().call('marketSnapshot', { barId: 'a|X', interval: '1h' })).toMatchObject({ note });
+});
+
 test.for([
   [0, { windowBars: 0, latest: null, levels: null, bars: [], asOf: '2024-03-01', isLatestActual: true }],
   [1, { latest: { prevClose: null, changePct: null, dayAmplitudePct: null }, levels: { sma20: null, rsi14: null } }],

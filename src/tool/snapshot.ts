@@ -59,7 +59,11 @@ export const createSnapshotTools = ({ barService, clock }: { barService: BarServ
         staleTradingDays > 0 &&
         staleTradingDays <= 2 &&
         `The warning counts every weekday, also a holiday and one on which trading hasn't begun. If the market is closed, ignore it: this is the latest price, call it "close of ${latest?.date}".`;
-      const note = missing || closed;
+      const ofOneBar =
+        latest !== null &&
+        snapshot.interval !== '1d' &&
+        `changePct, dayHigh, dayLow and dayAmplitudePct are those of the last ${snapshot.interval} bar, not of the day: for that, leave the interval out.`;
+      const note = [missing || closed, ofOneBar].filter(Boolean).join(' ');
       return {
         ...snapshot,
         ...(note && { note }),

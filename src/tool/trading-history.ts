@@ -12,7 +12,7 @@ const SHORT_ROWS = 20;
 const pageFields = {
   before: z
     .string()
-    .refine((text) => !Number.isNaN(Date.parse(text)), 'is no time')
+    .refine((text) => /^\d{4}-/.test(text) && !Number.isNaN(Date.parse(text)), 'has to begin with year, month and day: 2026-03-02')
     .optional()
     .describe('Only what is older than this time: `before` in an answer that has more'),
   all: z.boolean().optional().describe('Every row there is'),
@@ -78,7 +78,9 @@ export function createHistoryTools(manager: UTAManagerSDK) {
           const newest = await newestRows(accounts, { ...page, isShort }, 50, async (account, limit, before) =>
             (await read(account, limit, before)).map((row) => ({ account: account.id, ...row })),
           );
-          return newest.rows.length > 0 ? historyAnswer(name, newest) : { [name]: [], message: `No ${missingLists[name]} yet.` };
+          if (newest.rows.length > 0) return historyAnswer(name, newest);
+          const when = page.before === undefined ? 'yet' : `before ${page.before}`;
+          return { [name]: [], message: `No ${missingLists[name]} ${when}.` };
         } catch (error) {
           return handleBrokerError(error);
         }

@@ -344,6 +344,15 @@ test('a history that ends at its own limit says so, and leads on to the rest wit
   const short = await ask('orderHistory', {});
   expect(numbers(short.orders)).toEqual(newest);
   expect(numbers(await ask('orderHistory', { before: short.before }))).toEqual([2, 0, 1]);
+  const old = '2023-01-01';
+  expect(await ask('tradeHistory', { before: old })).toEqual({ trades: [], message: `No trades before ${old}.` });
+  const { inputSchema } = agent.tools.get('tradeHistory')!;
+  expect([old, before, '1.2.2024', '2024-13-01'].map((time) => inputSchema.safeParse({ before: time }).success)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
   // Who doesn't ask for a short answer gets the list that was agreed.
   expect(numbers(await ask('tradingLog', {}, false))).toEqual(newest);
   expect(await ask('orderHistory', {}, false)).toHaveLength(23);

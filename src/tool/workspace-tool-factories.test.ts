@@ -29,7 +29,9 @@ test('a report is signed and names its files as they were, and everybody can rea
 
   // Of one who cannot be told, there is only what he says.
   await tools.call('inbox_push', { body: 'From the lab' }, 'lab');
-  expect(await tools.call('inbox_read', { limit: 1 }, 'lab')).toMatchObject({ hasMore: true, entries: [{ mine: true, files: [] }] });
+  const newest = await tools.call('inbox_read', { limit: 1 }, 'lab');
+  expect(newest).toMatchObject({ hasMore: true, entries: [{ mine: true, files: [] }] });
+  expect(await tools.call('inbox_read', { before: newest.before })).toMatchObject({ hasMore: false, entries: [{ id: entryId }] });
   expect((await tools.call('inbox_read', { self: 'true' })).entries).toMatchObject([{ id: entryId }]);
   expect((await tools.call('inbox_read', { self: false })).entries[0]).not.toHaveProperty('origin');
 

@@ -244,8 +244,7 @@ export class HeadlessTaskRegistry {
   latestScheduled(issue: { workspaceId: string; issueId: string }, until: number): HeadlessTaskRecord | undefined {
     let misdated: HeadlessTaskRecord | undefined;
     for (const task of this.#tasks.each(listNames.issue(issue))) {
-      const { fire = 'schedule', retryOfTaskId } = task.trigger ?? {};
-      if (fire !== 'schedule' || retryOfTaskId !== undefined) continue;
+      if (!isScheduledRun(task)) continue;
       if (task.startedAt <= until) return this.#recordInMemory(task);
       misdated ??= task;
     }
@@ -316,6 +315,10 @@ const listNames = {
   question: (about: InquiryTopic): string => `question ${listNames.inquiry(about)}`,
   comment: (comment: IssueName & { commentId: string }) => `comment ${issueKey(comment)} ${comment.commentId}`,
 };
+
+/** Whether the schedule of an Issue has started the run. */
+export const isScheduledRun = ({ trigger }: Pick<HeadlessTaskRecord, 'trigger'>): boolean =>
+  trigger !== undefined && (trigger.fire ?? 'schedule') === 'schedule' && trigger.retryOfTaskId === undefined;
 
 function listsOf({ resumeId, wsId, status, trigger, inquiry, communication, terminalDelivery }: HeadlessTaskRecord): string[] {
   const lists = [listNames.session(resumeId), listNames.workspace(wsId), listNames.status(status), listNames.status(status, wsId)];

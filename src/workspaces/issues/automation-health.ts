@@ -45,6 +45,8 @@ export interface IssueAutomationFacts {
     | {
         taskId: string;
         status: HeadlessTaskStatus;
+        /** Started by the schedule, and not by hand. */
+        isScheduled: boolean;
         failure?: Pick<IssueRunFailure, 'kind' | 'message'> | undefined;
         decisions?: readonly TradeDecision[];
       }
@@ -57,7 +59,8 @@ export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomat
   const latest = latestRun && { latestTaskId: latestRun.taskId, ...(latestRun.decisions?.length && { decisions: latestRun.decisions }) };
   const health = (state: IssueAutomationHealth['state'], message: string): IssueAutomationHealth => ({ state, message, ...latest });
   if (isTerminalStatus(status)) return health('inactive', `Schedule stopped because the Issue is ${status}.`);
-  if (latestRun?.status === 'running') return health('running', 'A scheduled run is in progress.');
+  const run = latestRun?.isScheduled === false ? 'run' : 'scheduled run';
+  if (latestRun?.status === 'running') return health('running', `A ${run} is in progress.`);
   const problem = ownerProblems[ownerState];
   if (problem !== undefined) return health('blocked', problem);
   if (sessionBlock !== undefined) return health('blocked', `${sessionBlock} Open its Session to decide.`);
@@ -69,15 +72,15 @@ export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomat
   if (refused !== undefined) return health('blocked', `The last scheduled run did not start: ${refused}`);
   const { failure } = latestRun ?? {};
   if (latestRun?.status === 'interrupted' || failure?.kind === 'system_paused') {
-    const message = 'Brivora stopped while the latest scheduled run was active. It was not automatically retried.';
+    const message = `Brivora stopped while the latest ${run} was active. It was not automatically retried.`;
     return health('interrupted', failure?.message ?? message);
   }
   if (latestRun?.status === 'failed') {
-    return health('failed', failure?.message ?? 'Latest scheduled run failed. Inspect its Runs entry, then retry when ready.');
+    return health('failed', failure?.message ?? `Latest ${run} failed. Inspect its Runs entry, then retry when ready.`);
   }
   if (nextDueAtMs === null) return health('blocked', 'Schedule has no future fire. Check its expression and timestamp.');
   if (nextDueAtMs <= now) return health('due', 'The schedule is due and waiting to dispatch.');
-  if (latestRun !== undefined) return health('healthy', 'Latest scheduled run completed.');
+  if (latestRun !== undefined) return health('healthy', `Latest ${run} completed.`);
   return health('not_started', 'Schedule is valid and has not run yet.');
 }
 

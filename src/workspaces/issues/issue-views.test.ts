@@ -125,7 +125,8 @@ test.for<[facts: Partial<IssueAutomationFacts>, state: string, message: RegExp |
   [{ nextDueAtMs: null, ...run('failed', 'timeout') }, 'failed', 'It was timeout.'],
   [{ nextDueAtMs: null }, 'blocked', /no future fire/],
   [{ nextDueAtMs: 100 }, 'due', /waiting to dispatch/],
-  [run('done'), 'healthy', /completed/],
+  [run('done'), 'healthy', 'Latest scheduled run completed.'],
+  [{ latestRun: { ...run('done').latestRun!, isScheduled: false } }, 'healthy', 'Latest run completed.'],
   [{}, 'not_started', /not run yet/],
 ])('a schedule with %o is %s', ([facts, state, message]) => {
   const found = issueAutomationHealth({ status: 'todo', now: 100, nextDueAtMs: 200, ownerState: 'workspace', ...facts });

@@ -5,7 +5,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { ListPage } from '#src/core/record-log.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
-import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
+import { isScheduledRun, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { projectIssueAssigneeSession, type IssueAssigneeSession } from '../issues/assignee-session.ts';
 import {
   issueAutomationHealth,
@@ -30,7 +30,7 @@ import {
   type IssueActivityEntry,
   type IssueDetail,
 } from '../issues/issue-detail.ts';
-import { isConnectorDeskIssue, type IssueRecord } from '../issues/issue-document.ts';
+import { isConnectorDeskIssue, isTerminalStatus, type IssueRecord } from '../issues/issue-document.ts';
 import { issueRunFailure, issueRunRecord, type IssueRunRecord } from '../issues/issue-runs.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -147,11 +147,12 @@ export function createIssueViews(options: IssueViewOptions) {
       latestRun: latest && {
         taskId: latest.taskId,
         status: latest.status,
+        isScheduled: isScheduledRun(latest),
         failure: issueRunFailure(latest),
         decisions: decisionsOf(latest),
       },
     });
-    return { lastFiredAtMs, nextDueAtMs, automationHealth };
+    return { lastFiredAtMs, nextDueAtMs: isTerminalStatus(issue.status) ? null : nextDueAtMs, automationHealth };
   }
 
   async function boardOf(workspace: WorkspaceMeta, moment: Moment): Promise<IssueBoardWorkspace> {
