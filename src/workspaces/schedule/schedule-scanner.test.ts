@@ -319,6 +319,14 @@ test('why a run does not start is known until one does', async () => {
   expect(refusals()).toEqual(['headless capacity reached (8 tasks running)', undefined]); // the other one is tried again
 });
 
+test('what the owner has run before its first time does not run again at once', async () => {
+  await using home = await scheduler({ 'a/purchase': every4h });
+  await home.scanner.runIssueNow('a', 'purchase');
+  expect(home.requests.splice(0)).toHaveLength(1);
+  expect(await home.at(MINUTE)).toEqual([]);
+  expect(await home.at(4 * HOUR)).toEqual(['a/purchase']);
+});
+
 test('an Issue runs once at a time', async () => {
   const undecided = Promise.withResolvers<void>();
   await using home = await scheduler({ 'a/one': every4h }, { claimFreshSession: () => undecided.promise });

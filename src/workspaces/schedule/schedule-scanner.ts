@@ -400,7 +400,10 @@ export class ScheduleScanner {
       if (!isSame) throw new Error('The Issue was changed while its run waited for its Session.');
     };
     const run = await hooks.dispatch({ ...request, ...(fire.kind !== 'comment' && { confirm }) });
+    // What runs every so often begins at once. Where the owner has been quicker, that was its first time.
+    const isFirst = fire.kind === 'manual' && issue.when?.kind === 'every' && markers.marks(wsId, issueId).fired === undefined;
     if (fire.kind === 'schedule') await markers.setFired(wsId, issueId, this.#markerTime(fire.scannedAt));
+    else if (isFirst) await markers.setFired(wsId, issueId, this.#clock.now());
     else if (fire.kind !== 'comment') await markers.setRefusal(wsId, issueId, undefined);
     log.info('schedule.issue_dispatched', {
       wsId,
