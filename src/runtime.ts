@@ -123,6 +123,8 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     project: project.id,
     socket: socketFromEnv(env, 'BRIVORA_CONNECTOR_SOCKET'),
   };
+  const serverKey = env[SERVER_KEY_VARIABLE];
+  delete env[SERVER_KEY_VARIABLE]; // agents, git and the scripts of templates would inherit it
   const connector = createConnectorClient(connectorAddress);
   const workspaces = await createWorkspaceService({
     roots,
@@ -166,7 +168,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     project: project.id,
     toolCenter,
     workspaceTools,
-    connectorSupport: createConnectorSupportRoutes({ home, service: workspaces, toolCenter, serverKey: env[SERVER_KEY_VARIABLE] }),
+    connectorSupport: createConnectorSupportRoutes({ home, service: workspaces, toolCenter, serverKey }),
     log,
   });
   serveToolPort(await tools.atOwnPort({ mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins }));

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { access, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { access, chmod, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { pidExists, processStartedAt } from '@corvask/base/process-identity.ts';
+import { SERVER_KEY_VARIABLE } from '@corvask/base/server-address.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
@@ -80,6 +81,18 @@ test('agents find their tools where the home says, and MCP clients on a port of 
     body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/list' }),
   });
   expect(await listed.text()).toContain('"placeOrder"');
+});
+
+test('what a workspace is made with gets no key of the servers', async () => {
+  const script = '#!/bin/sh\nenv >> "$0.env"\nexec git "$@"\n';
+  await using home = await tempHome({ git: script });
+  await chmod(home.path('git'), 0o755);
+  const env = { PATH: process.env['PATH'] ?? '', BRIVORA_SYSTEM_GIT_PATH: home.path('git'), [SERVER_KEY_VARIABLE]: 'only-for-servers' };
+  await using runtime = await openRuntime(home.root, env);
+  expect((await runtime.post('/api/workspaces', { tag: 'desk', template: 'chat' })).status).toBe(201);
+  const inherited = await readFile(home.path('git.env'), 'utf8');
+  expect(inherited).toContain('GIT_CEILING_DIRECTORIES');
+  expect(inherited).not.toContain('only-for-servers');
 });
 
 test('for the desktop the web API is on the message channel only, surfaces on a port of their own, and the end comes with it', async () => {

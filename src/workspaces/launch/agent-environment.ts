@@ -2,7 +2,6 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { SERVER_KEY_VARIABLE } from '@corvask/base/server-address.ts';
 import { PAGE_LISTENER_VARIABLE } from '@corvask/base/web-port.ts';
 import { NO_SESSION } from '@corvask/base/started-for-home.ts';
 import { filledVariable, pathListSeparator, runtimeProfileFromEnv, splitPathList } from '#src/core/runtime-profile.ts';
@@ -36,7 +35,6 @@ const STRIP_EXACT = [
   'BRIVORA_CONNECTOR_URL',
   'BRIVORA_CONNECTOR_PORT',
   'BRIVORA_CONNECTOR_SOCKET',
-  SERVER_KEY_VARIABLE,
   PAGE_LISTENER_VARIABLE,
   // They tie git to one repository, wherever it is called: what agents commit would land there.
   'GIT_DIR',
