@@ -129,7 +129,8 @@ function toolsOf(desk: Desk, agent: Agent | undefined, symbol: string, withMessa
   };
 }
 
-const isDecided = (answer: string): boolean => /→ filled|"status":"filled"|outcome unknown/.test(answer);
+/** An order whose answer was lost is found at the broker first, and its fill a moment later. */
+const isDecided = (answer: string): boolean => /→ filled|"status":"filled"|outcome unknown|waits at the broker/.test(answer);
 
 /** Goes by the answers alone until one says that the order was carried out, or that nobody knows; gives that answer. */
 async function buy({ look, place, commit, push, reject }: Tools, withMessage: boolean): Promise<string> {
