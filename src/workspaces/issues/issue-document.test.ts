@@ -108,7 +108,7 @@ test('a workspace gives its Issues by file name and says what is wrong with the 
   });
 });
 
-test('what sync programs leave of an Issue that two computers have changed is a problem and never runs', async () => {
+test('a copy of an Issue, as people and sync programs make it, is a problem and never runs', async () => {
   const copies = [
     'rebalance (conflicted copy 2026-12-25)',
     "rebalance (Alice's conflicted copy 2026-12-25)",
@@ -121,8 +121,11 @@ test('what sync programs leave of an Issue that two computers have changed is a 
     'rebalance (1)',
     'rebalance 2',
     'rebalance-LAPTOP-0A1B2C3D',
+    'rebalance-JANES-PC',
+    'rebalance - Copy',
+    'rebalance copy 2',
   ];
-  const own = ['merge-conflict', 'rebalance', 'report 2026'];
+  const own = ['merge-conflict', 'rebalance-2', 'rebalance-daily', 'rebalance', 'report 2026'];
   await using home = await tempHome(Object.fromEntries([...own, ...copies].map((id) => [`w/.nerith/issues/${id}.md`, issue('')])));
   const read = await readWorkspaceIssues(home.path('w'));
   expect(read.ok && read.issues.map(({ id }) => id)).toEqual(own);

@@ -55,7 +55,7 @@ export async function readWorkspaceIssues(workspace: string): Promise<WorkspaceI
         ...read.flatMap((one) => (one.read?.ok === false ? [{ id: one.id, error: one.read.error }] : [])),
         ...[...copies].map(({ id }) => ({
           id,
-          error: 'a sync program has kept this as another version of an Issue: take over what that lacks, then delete this file',
+          error: 'this is a copy of another Issue, such as sync programs make: take over what that lacks, then delete this file',
         })),
         ...valid
           .filter(({ id }) => extra.has(id))
