@@ -1,4 +1,5 @@
 // How stores read their files: what can't be used is set aside, the owner is told, and the start goes on.
+import { dirname } from 'node:path';
 import { setAside } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { InvalidFileError, loadJsonFile } from '@corvask/base/json-file.ts';
@@ -45,7 +46,7 @@ export async function readStored<T>(
 }
 
 export const notReadableText = (path: string, error: unknown): string =>
-  `${path} could not be read, so what it holds is missing: ${errorMessage(error)}. Give your user the right to read and write it, then start Brivora again.`;
+  `${path} could not be read, so what it holds is missing: ${errorMessage(error)}. Give your user the right to read and write it (after a start with sudo: sudo chown -R "$USER" "${dirname(path)}"), then start Brivora again.`;
 
 /** Moves an unusable file to another name, so that a new one can take its place. Another process may have done so already. */
 export async function setAsideAndTell(path: string, reason: unknown, log: Pick<StructuredLogger, 'tellOwner'>): Promise<void> {

@@ -2,7 +2,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { createUTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { readUTAsConfig } from '../core/accounts.ts';
 import { readTradingSection } from '../core/config.ts';
-import { ownerNoticeLog } from '../core/stored-file.ts';
+import { notReadableText, ownerNoticeLog } from '../core/stored-file.ts';
 import type { ConfigSections } from '../core/config-sections.ts';
 import { followTradingMode, liteUnavailableReason, readonlyMutationReason, resolveTradingModePolicy } from './trading-mode.ts';
 import { socketFromEnv, type ServerAddress } from '@corvask/base/server-address.ts';
@@ -20,7 +20,12 @@ interface TradingOptions {
 /** The runtime's way to the trading accounts. Nothing waits for the service behind it: it is asked at each use. */
 export async function startTrading({ home, projectId, env, config }: TradingOptions) {
   const accounts = await readUTAsConfig(home).catch((error: unknown) => {
-    ownerNoticeLog(home).tellOwner('uta.accounts_unreadable', `Trading has started without your accounts: ${errorMessage(error)}`);
+    const { code, path = '' } = error as NodeJS.ErrnoException;
+    const reason = code === 'EACCES' ? notReadableText(path, error) : `${errorMessage(error)}.`;
+    ownerNoticeLog(home).tellOwner(
+      'uta.accounts_unreadable',
+      `${reason} Until then your accounts are out of reach, and no order goes out.`,
+    );
     return [];
   });
   const initialMode = resolveTradingModePolicy(config, { env, accounts });
