@@ -1,7 +1,7 @@
-import { mkdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { SettingsHistory } from './settings-history.ts';
 
 const tools = 'data/config/tools.json';
@@ -109,4 +109,24 @@ test('a notice of any file goes when the owner has put another one there', async
   await writeFile(home.path('data/list.json'), 'as ever');
   await writeFile(home.path(tools), 'first');
   expect(await run(home)).toEqual(['Trading ended unexpectedly.', ...older]);
+});
+
+test.for(['data', 'workspaces/state'])('%s is told once as a whole when it is missing, or is yesterday’s', async (part) => {
+  await using home = await tempHome({ [tools]: 'first', [`${part}/config/agent.json`]: 'first', 'yesterday/README.md': '' });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 86_400_000 });
+  await run(home);
+  await cp(home.path(part), home.path('yesterday'), { recursive: true });
+  vi.setSystemTime(Date.now() + 86_400_000);
+  await run(home, 'second');
+  const today = await readFile(home.path(part, 'last-day'));
+  await rm(home.path(part), { recursive: true });
+  await mkdir(home.path(part));
+  expect(await run(home)).toEqual([expect.stringMatching(new RegExp(`${part} is missing, and with it your`))]);
+  await ownerNotices(home.root).clear();
+  await writeFile(home.path(part, 'last-day'), today);
+  expect((await run(home)).filter((text) => text.includes(`${part} is`))).toEqual([]);
+  await rm(home.path(part), { recursive: true });
+  await cp(home.path('yesterday'), home.path(part), { recursive: true });
+  expect(await run(home)).toEqual([expect.stringMatching(new RegExp(`${part} is as it was on .* an older copy`))]);
 });

@@ -1,7 +1,7 @@
 // What the owner's settings files have held. When one of them is missing or is an older copy, nothing else in the home can tell.
 import { createHash } from 'node:crypto';
-import { statSync } from 'node:fs';
-import { join, sep } from 'node:path';
+import { statSync, writeFileSync } from 'node:fs';
+import { dirname, join, sep } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { readJson, writeJson } from '@corvask/base/json-file.ts';
 import { fileStamp } from '@corvask/base/own-file.ts';
@@ -11,8 +11,13 @@ import { inFileQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { timeOf } from './service-revival.ts';
 
+/** In directories that backups replace whole: the day on which the system last ran. Such a directory is missing or old like a file. */
+const DAY_FILE = 'last-day';
+
 /** The files, and what is missing with each. */
-const settingsFiles = {
+const settingsFiles: Record<string, string> = {
+  [`data/${DAY_FILE}`]: 'your settings, ledgers and reports',
+  [`workspaces/state/${DAY_FILE}`]: 'your Sessions, and what your agents have done',
   'provider-keys.json': 'your keys of market data',
   'data/interface-preferences.json': 'how you want to see the pages',
   'data/preferences.json': 'what you have chosen for new sessions',
@@ -40,11 +45,10 @@ const settingsFiles = {
   'data/office/day.json': 'your working day in the Office',
 };
 
-type SettingsFile = keyof typeof settingsFiles;
-const names = Object.keys(settingsFiles) as SettingsFile[];
+const names = Object.keys(settingsFiles);
 
 /** Its owner deletes it to get a new token, so the old one is not to be put back. */
-const TOKEN_FILE: SettingsFile = 'data/config/auth.json';
+const TOKEN_FILE = 'data/config/auth.json';
 
 const [MISSING, UNREADABLE] = ['missing', 'unreadable'];
 const MAX_BYTES = 1 << 24;
@@ -73,9 +77,10 @@ export class SettingsHistory {
   readonly #home: string;
   readonly #history: z.infer<typeof historySchema>;
   /** Of the files as they were last taken in: most never change. */
-  readonly #stamps = new Map<SettingsFile, string>();
+  readonly #stamps = new Map<string, string>();
   readonly #lossNotices: { path: string; text: string }[] = [];
   #isStored = false;
+  #day: string | undefined;
   #timer: NodeJS.Timeout | undefined;
 
   private constructor(home: string, history: z.infer<typeof historySchema>) {
@@ -100,21 +105,25 @@ export class SettingsHistory {
   /** A notice about a file is settled once another file is in its place. If that one can't be used either, its store says so. */
   #withdrawMended(closedAt: number): Promise<void> {
     return ownerNotices(this.#home).withdraw((text) =>
-      pathsIn(text, this.#home).some((path) => timesOf(path).changed >= closedAt || isReadableAgain(text, path)),
+      pathsIn(text, this.#home).some((path) => {
+        const placedAt = timesOf(join(path, DAY_FILE)).changed || timesOf(path).changed;
+        return placedAt >= closedAt || isReadableAgain(text, path);
+      }),
     );
   }
 
   /** Content that was never seen before is the owner's change by hand, or damaged, which the file's store tells. */
-  async #compare(name: SettingsFile, lastUnnotedUse: number): Promise<void> {
+  async #compare(name: string, lastUnnotedUse: number): Promise<void> {
     const { versions = [], replaced } = this.#history.settings[name] ?? {};
-    const [path, newest] = [join(this.#home, name), versions.at(-1)];
-    const hash = hashOf(path);
+    const [file, newest] = [join(this.#home, name), versions.at(-1)];
+    const hash = hashOf(file);
+    const path = name.endsWith(DAY_FILE) ? dirname(file) : file;
     if (newest === undefined || hash === newest.hash) return;
     const older = versions.find((version) => version.hash === hash);
-    const isOwnWrite = hash !== MISSING && timesOf(path).changed <= lastUnnotedUse; // before a crash, or by an earlier release
+    const isOwnWrite = hash !== MISSING && timesOf(file).changed <= lastUnnotedUse; // before a crash, or by an earlier release
     const backup = 'stop Brivora, put it in its place, and start again.';
     if (hash === replaced) {
-      await ownerNotices(this.#home).withdraw((text) => text.includes(path)); // the owner has put it back
+      await ownerNotices(this.#home).withdraw((text) => pathsIn(text, this.#home).includes(path)); // the owner has put it back
     } else if (name === TOKEN_FILE && hash === MISSING) {
       const text = `${path} was missing, so the admin token has changed: Brivora's terminal or log shows the new one.`;
       this.#lossNotices.push({ path, text });
@@ -128,7 +137,7 @@ export class SettingsHistory {
     this.#addVersion(name, hash, hash === replaced ? undefined : newest.hash);
   }
 
-  #addVersion(name: SettingsFile, hash: string, replaced: string | undefined): void {
+  #addVersion(name: string, hash: string, replaced: string | undefined): void {
     const others = this.#history.settings[name]?.versions.filter((version) => version.hash !== hash) ?? [];
     this.#history.settings[name] = { versions: [...others, { hash, seenAt: Date.now() }].slice(-MAX_VERSIONS), replaced };
     this.#isStored = false;
@@ -145,8 +154,10 @@ export class SettingsHistory {
     if (this.#lossNotices.length === 0) return;
     const notices = ownerNotices(this.#home);
     const current = await notices.list();
-    for (const { path, text } of this.#lossNotices.splice(0)) {
-      if (!current.some((notice) => notice.text.includes(path))) await notices.tell(text);
+    const losses = this.#lossNotices.splice(0);
+    for (const { path, text } of losses) {
+      const isPartOfLoss = losses.some((loss) => path.startsWith(join(loss.path, sep)));
+      if (!isPartOfLoss && !current.some((notice) => pathsIn(notice.text, this.#home).includes(path))) await notices.tell(text);
     }
   }
 
@@ -159,8 +170,22 @@ export class SettingsHistory {
     await this.noteChanges();
   }
 
+  #noteDay(): void {
+    const day = new Date().toISOString().slice(0, 10);
+    if (day === this.#day) return;
+    this.#day = day;
+    for (const name of names.filter((file) => file.endsWith(DAY_FILE))) {
+      try {
+        writeFileSync(join(this.#home, name), day);
+      } catch {
+        // The disk is full, or the directory is elsewhere.
+      }
+    }
+  }
+
   /** Takes in what the files hold now. One that is missing may just be written anew, so it's left to the next start. */
   async noteChanges(): Promise<void> {
+    this.#noteDay();
     for (const name of names) {
       const path = join(this.#home, name);
       const stamp = fileStamp(path);
@@ -182,7 +207,8 @@ export class SettingsHistory {
   }
 }
 
-const pathIn = (home: string): string => join(home, 'data/state/settings-history.json');
+/** Outside of `data`, which may be replaced or missing as a whole. */
+const pathIn = (home: string): string => join(home, 'state/settings-history.json');
 
 /** The files of the home that a notice names. None of their names has a blank. */
 const pathsIn = (text: string, home: string): string[] =>
