@@ -50,8 +50,7 @@ test('two processes that start on an empty home at the same moment end with one 
   for (const home of homes) {
     expect((await readUTAsConfig(home)).map(({ id }) => id).toSorted()).toEqual(['a', 'b']);
     expect(await readdir(home)).toEqual(['data', 'sealing.key', 'state']);
-    for (const copies of ['data/state', 'state'])
-      expect(await readdir(join(home, copies))).toEqual(['account-bans.json', 'order-bans.json']);
+    for (const copies of ['data/state', 'state']) expect(await readdir(join(home, copies))).toEqual(['permissions.json']);
     expect((await readdir(join(home, 'data/config'))).filter((name) => name !== '_meta.json')).toHaveLength(12);
     const meta = (await migrationContext(home, join(home, 'workspaces')).readJson('_meta.json')) as MigrationMeta | undefined;
     expect((meta?.appliedMigrations ?? []).map(({ id }) => id)).toEqual(REGISTRY.map(({ id }) => id));

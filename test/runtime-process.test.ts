@@ -16,7 +16,7 @@ import { openRuntime, startRuntime, startSystem } from './servers.ts';
 
 /** What a runtime has left in the home's state, besides the notes of where the home lies and of what the owner has forbidden. */
 const stateLeftovers = async (home: { path: (name: string) => string }): Promise<string[]> =>
-  (await readdir(home.path('state')).catch(() => [])).filter((name) => !/^(home-place|\w+-bans)\.json$/.test(name));
+  (await readdir(home.path('state')).catch(() => [])).filter((name) => !/^(home-place|permissions)\.json$/.test(name));
 
 test('the runtime starts on an empty home, keeps others out, and leaves nothing behind', async () => {
   await using home = await tempHome();

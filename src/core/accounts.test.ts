@@ -50,7 +50,7 @@ test.for([
   const yesterday = await readFile(home.path(list));
   await writeUTAsConfig(() => [...(forbidden ? [accountConfig('a', forbidden)] : []), accountConfig('b')], home.root);
   if (forbidden) {
-    for (const place of ['data/state', 'state']) await rm(home.path(place, 'account-bans.json')); // as of an earlier release
+    for (const place of ['data/state', 'state']) await rm(home.path(place, 'permissions.json')); // as of an earlier release
     await readUTAsConfig(home.root);
   }
   await writeFile(home.path(list), yesterday);
@@ -93,17 +93,6 @@ test('accounts whose key was lost come back with it, in whatever order they arri
   const second = await readFile(home.path('sealing.key'));
   expect(await withKey(key)).toEqual([['a'], 1]);
   expect(await withKey(second)).toEqual([['entered anew'], 1]);
-});
-
-test('a list that is gone is missed where ledgers tell of its accounts', async () => {
-  using _ = vi.spyOn(console, 'warn').mockReturnValue();
-  await using fresh = await tempHome({ 'data/trading/.DS_Store': '' });
-  await using home = await tempHome({ 'data/trading/mine/commit.json': '{}', 'data/trading/old/snapshots.jsonl': '' });
-  for (const root of [fresh.root, home.root]) expect([await readUTAsConfig(root), await readUTAsConfig(root)]).toEqual([[], []]);
-  expect(await ownerNotices(fresh.root).list()).toEqual([]);
-  expect(await ownerNotices(home.root).list()).toMatchObject([
-    { text: expect.stringContaining('these accounts: mine. Put the file back') },
-  ]);
 });
 
 test('a key file that cannot be read just now sets nothing aside', async () => {

@@ -1,5 +1,4 @@
 // The owner's broker accounts: one sealed list that the runtime and the trading service both read, repair and change.
-import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
@@ -8,9 +7,9 @@ import { exclusively, InvalidFileError, loadJsonFile } from '@corvask/base/json-
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { UNREADABLE_ACCOUNTS_PREFIX } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
-import { noteAccountBans, noteEarlierAccountBans, applyAccountBans } from './account-bans.ts';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
+import { lastAllowed, noteAllowed, noteFirstAllowed, type Permissions } from './permission-record.ts';
 import { readStored, ownerNoticeLog } from './stored-file.ts';
 import { writeSealedJson } from './sealed-file.ts';
 import { isSealedEnvelope, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
@@ -69,8 +68,8 @@ export async function readUTAsConfig(home: string): Promise<UTAConfig[]> {
       const content = await unseal(stored, home);
       const isReady = !hasLegacy(content) && (!isEmpty(content) || (await accountListsSetAside(home)).length === 0);
       const accounts = isReady ? parseAccounts(content, home) : undefined;
-      if (accounts !== undefined && (await applyAccountBans(accounts, home)) === accounts) {
-        await noteEarlierAccountBans(accounts, home);
+      if (accounts !== undefined && (await asAllowed(accounts, home)) === accounts) {
+        await noteFirstAllowed(permissionsOf(accounts), home);
         return accounts;
       }
     }
@@ -93,12 +92,9 @@ export function writeUTAsConfig(
     const next = await change(current);
     if (next === undefined) return current;
     const accounts = utasFileSchema.parse(next);
-    const removed = current.filter(({ id }) => !accounts.some((account) => account.id === id));
-    // An older copy of the list may bring them back: then they rest until the owner switches them on.
-    await noteAccountBans(
-      removed.map((account) => ({ ...account, enabled: false })),
-      home,
-    );
+    // An older copy of the list may bring removed accounts back: then they rest until the owner switches them on.
+    const removed = permissionsOf(current.map((account) => ({ ...account, enabled: false })));
+    await noteAllowed({ ...removed, ...permissionsOf(accounts) }, home);
     const stored = await store(accounts, home);
     const isFreed = accounts.some((account) => mayTrade(account) && current.some((other) => other.id === account.id && !mayTrade(other)));
     if (isFreed) await ownerNotices(home).withdraw((text) => text.startsWith(allowsForbiddenText(home)));
@@ -126,18 +122,39 @@ export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string): P
   return writeUTAsConfig((current) => current.filter(({ id, ephemeral }) => ephemeral !== true || !ids.has(id)), home);
 }
 
+const subjectOf = (id: string): string => `account ${id}`;
+
+/** Orders are allowed with these limits: which of two is the owner's last word can't be told. */
+const ordersWith = (guards: UTAConfig['guards']): string => `orders ${JSON.stringify(guards)}`;
+
+const permissionsOf = (accounts: readonly UTAConfig[]): Permissions =>
+  Object.fromEntries(
+    accounts.map(({ id, enabled, readOnly, guards }) => [
+      subjectOf(id),
+      [...(enabled ? ['use'] : []), ...(readOnly ? [] : [ordersWith(guards)])],
+    ]),
+  );
+
+/** The accounts as they count, the same list where it allows nothing that was forbidden since. */
+async function asAllowed(accounts: UTAConfig[], home: string): Promise<UTAConfig[]> {
+  const allowedOn = await lastAllowed(home);
+  const inForce = accounts.map((account) => {
+    const allowed = allowedOn(subjectOf(account.id)) ?? ['use', ordersWith(account.guards)];
+    return {
+      ...account,
+      enabled: account.enabled && allowed.includes('use'),
+      readOnly: account.readOnly || !allowed.includes(ordersWith(account.guards)),
+    };
+  });
+  return isDeepStrictEqual(inForce, accounts) ? accounts : inForce;
+}
+
 const mayTrade = ({ enabled, readOnly }: UTAConfig): boolean => enabled && !readOnly;
 
 async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const path = listPath(home);
-  const isMissing = !existsSync(path);
   const stored = await readStored(path, (content) => content, ownerNoticeLog(home), 'thrown');
-  if (stored === undefined) {
-    const back = await reopenSetAsideList(home);
-    if (back !== undefined) return back;
-    if (isMissing) await tellLostAccounts(home);
-    return store([], home);
-  }
+  if (stored === undefined) return (await reopenSetAsideList(home)) ?? store([], home);
   const sealed = isSealedEnvelope(stored);
   let content: unknown = stored;
   if (sealed) {
@@ -160,7 +177,7 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
   if (back !== undefined) return back;
   if (hasLegacy(content)) return convertLegacyAccounts(content, home);
   const accounts = parseAccounts(content, home);
-  const inForce = await applyAccountBans(accounts, home);
+  const inForce = await asAllowed(accounts, home);
   if (inForce !== accounts) tellOlderAccounts(accounts, inForce, home);
   return !sealed || inForce !== accounts ? store(inForce, home) : accounts;
 }
@@ -171,15 +188,6 @@ function tellOlderAccounts(accounts: UTAConfig[], inForce: UTAConfig[], home: st
   const names = inForce.flatMap(({ id, label = id }, index) => (isDeepStrictEqual(accounts[index], inForce[index]) ? [] : [label]));
   const message = `${allowsForbiddenText(home)}: it is an older copy, or was changed by hand or by an earlier release. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
   ownerNoticeLog(home).tellOwner('accounts.list_older', message);
-}
-
-/** Ledgers tell of accounts that the list has had. */
-async function tellLostAccounts(home: string): Promise<void> {
-  const root = resolve(home, 'data/trading');
-  const ids = (await readdir(root).catch(() => [])).filter((id) => existsSync(resolve(root, id, 'commit.json')));
-  if (ids.length === 0) return;
-  const message = `${listPath(home)} is missing, and with it the access to these accounts: ${ids.join(', ')}. Put the file back from a backup, and start Brivora again: their ledgers are still there.`;
-  ownerNoticeLog(home).tellOwner('accounts.list_missing', message);
 }
 
 /** The accounts of the newest list set aside that opens again, for a home whose current list is empty. */
@@ -227,7 +235,6 @@ function parseAccounts(content: unknown, home: string): UTAConfig[] {
 }
 
 async function store(accounts: UTAConfig[], home: string): Promise<UTAConfig[]> {
-  await noteAccountBans(accounts, home);
   await writeSealedJson(listPath(home), accounts, home);
   return accounts;
 }

@@ -188,9 +188,9 @@ test.for<[string, string[], string[]]>([
   await writeConfigSection('trading', { mode: 'pro' }, roots);
   const older = await readFile(trading);
   await writeConfigSection('trading', { mode: 'readonly' }, roots);
-  for (const place of lostBefore) await rm(home.path(place, 'order-bans.json'));
+  for (const place of lostBefore) await rm(home.path(place, 'permissions.json'));
   await loadConfig(roots, {});
-  for (const place of lostWithIt) await writeFile(home.path(place, 'order-bans.json'), '{"rev');
+  for (const place of lostWithIt) await writeFile(home.path(place, 'permissions.json'), '{"rev');
   await writeFile(trading, older);
   expect((await loadConfig(roots, {})).trading.mode).toBe('readonly');
 });

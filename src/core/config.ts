@@ -13,11 +13,17 @@ import {
   type SectionName,
   type ToolsConfig,
 } from './config-sections.ts';
-import { forbidsOrders, noteEarlierOrderBan, orderBans, applyOrderBans } from './order-bans.ts';
 import type { Roots } from './paths.ts';
+import { noteAllowed } from './permission-record.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
 import { unmaskSecrets } from './secret-fields.ts';
-import { effectiveAgentSettings, withSealedPermission } from './trading-permission.ts';
+import {
+  effectiveAgentSettings,
+  effectiveTradingSettings,
+  noteFirstTradingPermissions,
+  tradingPermissions,
+  withSealedPermission,
+} from './trading-permission.ts';
 import {
   defaultSection,
   readSection,
@@ -48,7 +54,7 @@ export function loadConfig(
   const load = async () => {
     const hasRunBefore = existsSync(resolve(roots.home, 'data/config/_meta.json')); // the migrations write it
     await runMigrations({ ctx: migrationContext(roots.home, roots.launcherRoot) });
-    await noteEarlierOrderBan(roots.home);
+    await noteFirstTradingPermissions(roots.home);
     return readConfig(roots, env, { read, hasRunBefore });
   };
   // Loads of this process queue up first: the lock itself is polled for, which keeps no order.
@@ -72,31 +78,22 @@ export async function readConfig(
   });
   const config = Object.fromEntries(await Promise.all(sections)) as unknown as ConfigSections;
   await applyGlobalProviderKeys(config.marketData, { home, sharedHome });
-  config.trading = await applyOrderBans(config.trading, home);
+  config.trading = await effectiveTradingSettings(config.trading, home);
   config.agent = await effectiveAgentSettings(config.agent, home);
   config.ports.web = portOf(env['BRIVORA_WEB_PORT']) ?? config.ports.web;
   config.mcp.port = portOf(env['BRIVORA_MCP_PORT']) ?? config.mcp.port;
   return config;
 }
 
-/*
- * By these two the owner allows orders. His page changes the live configuration, and an editor the files alone: what is forbidden in either is
- * forbidden, and so is whatever a file that can't be read may have forbidden.
- */
-
-/** The trading section as it counts at this moment. */
+/** The trading section as it counts at this moment: an editor changes the file alone. One that can't be read may have forbidden all orders. */
 export async function readTradingSection(home: string, live: ConfigSections['trading']): Promise<ConfigSections['trading']> {
   const stored = await readSection('trading', home).catch(() => ({ ...live, mode: 'readonly' as const }));
-  const forbidding = (['lite', 'readonly'] as const).find((mode) => mode === stored?.mode || mode === live.mode);
-  return { ...(stored ?? live), ...(forbidding && { mode: forbidding }) };
+  return effectiveTradingSettings(stored ?? live, home);
 }
 
 /** The agent section as it counts at this moment. */
-export async function readAgentSection(home: string, live: AgentSettings): Promise<AgentSettings> {
-  const stored = await readSection('agent', home).catch(() => undefined);
-  const settings = await effectiveAgentSettings(stored ?? live, home);
-  return { ...settings, allowAiTrading: settings.allowAiTrading && live.allowAiTrading };
-}
+export const readAgentSection = async (home: string, live: AgentSettings): Promise<AgentSettings> =>
+  effectiveAgentSettings((await readSection('agent', home).catch(() => undefined)) ?? live, home);
 
 function portOf(text: string | undefined): number | undefined {
   const port = Number.parseInt(text ?? '', 10);
@@ -122,12 +119,9 @@ export async function writeConfigSection<N extends SectionName>(
       if (name === 'marketData') await applyGlobalProviderKeys(stored as MarketDataConfig, { home, sharedHome });
       const section = sectionSchemas[name].parse(unmaskSecrets(data, stored)) as ConfigSections[N];
       entrySchemas[name]?.parse(section);
-      if (name === 'trading') {
-        // First, so that no crash lets orders out, and nobody who reads the new file takes it for an older copy.
-        await orderBans.note({ orders: forbidsOrders(section as ConfigSections['trading']) ? new Date().toISOString() : undefined }, home);
-      }
+      if (name === 'trading') await noteAllowed(tradingPermissions(section as ConfigSections['trading']), home);
       if (name !== 'agent') return section;
-      return (await withSealedPermission(section as AgentSettings, stored as AgentSettings, home)) as ConfigSections[N];
+      return (await withSealedPermission(section as AgentSettings, home)) as ConfigSections[N];
     },
     home,
   );

@@ -18,7 +18,7 @@ import {
 import { CONNECTOR_RESTART_FLAG, CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
 import type { ConnectorDefinition, ConnectorSettingValue } from '@corvask/connector-protocol/connector-definition.ts';
 import * as z from 'zod';
-import { noteChatBans, noteEarlierChatBans, applyChatBans } from './chat-bans.ts';
+import { lastAllowed, noteAllowed, noteFirstAllowed, type Permissions } from './permission-record.ts';
 import { writeSealedJson } from './sealed-file.ts';
 import { isSealedEnvelope, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
 import { maskSecrets } from './secret-fields.ts';
@@ -38,18 +38,18 @@ const serviceSchema = z.object({ enabled: z.boolean().default(false) });
  * the key.
  */
 export async function readConnectorConfig(home: string): Promise<ConnectorConfig> {
-  const { config: stored, isSealed } = await readConnectors(home);
-  const inForce = await applyChatBans(stored, home, isSealed);
+  const stored = await readConnectors(home);
+  const inForce = await asAllowed(stored, home);
   // A change may just be under way. A full disk has no room for its lock, and keeps no system from starting.
   if (inForce !== stored) return withConnectorConfigMutation(home, () => readAndRepair(home)).catch(() => inForce);
-  await noteEarlierChatBans(stored, home);
+  await noteFirstAllowed({ chats: [], ...permissionsOf(stored.adapters) }, home);
   return stored;
 }
 
 /** Shuts the chats of which the owner has last decided something else than the file says. */
 async function readAndRepair(home: string): Promise<ConnectorConfig> {
-  const { config: stored, isSealed } = await readConnectors(home);
-  const inForce = await applyChatBans(stored, home, isSealed);
+  const stored = await readConnectors(home);
+  const inForce = await asAllowed(stored, home);
   if (inForce === stored) return stored;
   const shut = Object.keys(inForce.adapters).filter((id) => !isDeepStrictEqual(inForce.adapters[id], stored.adapters[id]));
   const names = shut.map((id) => builtinConnector(id)?.label ?? id).join(', ');
@@ -61,23 +61,48 @@ async function readAndRepair(home: string): Promise<ConnectorConfig> {
 
 const differsFromDecisionText = (home: string): string => `${connectorsPath(home)} does not say what you have last decided about your chat`;
 
-interface StoredConnectors {
-  config: ConnectorConfig;
-  isSealed: boolean;
+const subjectOf = (id: string): string => `chat ${id}`;
+
+/** The settings of a connector, those that say whose chat is the owner's apart from the others. */
+function partsOf(id: string, settings: ConnectorAdapterConfig['settings']) {
+  const learned = builtinConnector(id)?.fields.flatMap(({ key, learnedBy }) => (learnedBy === 'link' ? [key] : [])) ?? [];
+  const others = Object.entries(settings).filter(([key]) => !learned.includes(key));
+  return { link: `link ${JSON.stringify(settings, learned.toSorted())}`, others: Object.fromEntries(others) };
 }
 
-const readConnectors = async (home: string): Promise<StoredConnectors> =>
-  (await readStored(connectorsPath(home), (stored) => parseConnectors(stored, home), ownerNoticeLog(home))) ?? {
-    config: noConnectors,
-    isSealed: true,
-  };
+/** Orders can be approved in a chat that is on, by whoever it is linked with. */
+const permissionsOf = (adapters: ConnectorConfig['adapters']): Permissions =>
+  Object.fromEntries(
+    Object.entries(adapters).map(([id, { enabled, settings }]) => [
+      subjectOf(id),
+      [partsOf(id, settings).link, ...(enabled ? ['use'] : [])],
+    ]),
+  );
+
+/**
+ * The connectors as they count, the same ones where they allow nothing else than the owner has. One with another link than his last is off and has
+ * none, so that switching it on asks for his code. So is one that he has never decided about: any program can write the file, and only the first
+ * that a home has is from an earlier release.
+ */
+async function asAllowed(config: ConnectorConfig, home: string): Promise<ConnectorConfig> {
+  const allowedOn = await lastAllowed(home);
+  const inForce = Object.entries(config.adapters).map(([id, { enabled, settings }]) => {
+    const { link, others } = partsOf(id, settings);
+    const allowed = allowedOn(subjectOf(id)) ?? allowedOn('chats') ?? ['use', link];
+    const isLast = allowed.includes(link);
+    return [id, { enabled: enabled && isLast && allowed.includes('use'), settings: isLast ? settings : others }] as const;
+  });
+  const adapters = Object.fromEntries(inForce);
+  return isDeepStrictEqual(adapters, config.adapters) ? config : { ...config, adapters };
+}
+
+const readConnectors = async (home: string): Promise<ConnectorConfig> =>
+  (await readStored(connectorsPath(home), (stored) => parseConnectors(stored, home), ownerNoticeLog(home))) ?? noConnectors;
 
 const noConnectors: ConnectorConfig = { version: 1, adapters: {} };
 
-async function parseConnectors(stored: unknown, home: string): Promise<StoredConnectors> {
-  const config = connectorConfigSchema.parse(await unsealConnectors(stored, home, () => noConnectors));
-  return { config, isSealed: isSealedEnvelope(stored) };
-}
+const parseConnectors = async (stored: unknown, home: string): Promise<ConnectorConfig> =>
+  connectorConfigSchema.parse(await unsealConnectors(stored, home, () => noConnectors));
 
 /** A file of an older release may still be plain. */
 const unsealConnectors = (stored: unknown, home: string, withoutKey: () => unknown): unknown =>
@@ -146,7 +171,7 @@ export function mutatePublicConnectorAdapter(id: string, input: unknown, home: s
       delete next.settings[key];
     }
 
-    await noteChatBans({ [id]: next }, home);
+    await noteAllowed(permissionsOf({ [id]: next }), home);
     const adapterChanged = JSON.stringify(current) !== JSON.stringify(next);
     if (adapterChanged) {
       const changed: ConnectorConfig = { ...config, adapters: { ...config.adapters, [id]: next } };

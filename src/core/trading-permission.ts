@@ -1,51 +1,77 @@
-// Whether agents may send orders without asking. Programs of agents can write the settings file as well as the owner's page can, so
-// what it allows counts only with a proof beside it, which the page's route seals with the machine key.
+// Whether orders go out at all, and whether agents may send them without asking. Programs of agents can write the settings files as well as the
+// owner's page can, so agents may only with a proof in the file, which the page's route seals with the machine key.
 import { stat } from 'node:fs/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { ConfigSections } from './config-sections.ts';
-import { forbidsOrders, orderBans } from './order-bans.ts';
+import { lastAllowed, noteAllowed, noteFirstAllowed, type Permissions } from './permission-record.ts';
 import { isSealedEnvelope, seal, unseal } from './sealing.ts';
 import { readSection, sectionPath, updateSection } from './section-file.ts';
+import { ownerNoticeLog } from './stored-file.ts';
 
 type AgentSettings = ConfigSections['agent'];
+type TradingSettings = ConfigSections['trading'];
 
-/** False also while it can't be opened: then the owner is asked anew. */
+const forbidsOrders = ({ mode }: Pick<TradingSettings, 'mode'>): boolean => mode === 'readonly' || mode === 'lite';
+
+/** What the owner allows by a trading section. Without one he has forbidden nothing. */
+export const tradingPermissions = (section: TradingSettings | undefined): Permissions => ({
+  trading: section && forbidsOrders(section) ? [] : ['orders'],
+});
+
+const agentPermissions = (allowAiTrading: boolean): Permissions => ({ agents: allowAiTrading ? ['orders'] : [] });
+
+const isLastAllowed = async (subject: 'trading' | 'agents', home: string): Promise<boolean> =>
+  (await lastAllowed(home))(subject)?.includes('orders') ?? true;
+
+/**
+ * Notes what an earlier release has stored. To be called before a damaged section is replaced: the ban that then counts is not the owner's.
+ */
+export async function noteFirstTradingPermissions(home: string): Promise<void> {
+  const trading = await readSection('trading', home).catch(() => undefined);
+  const agent = await readSection('agent', home).catch(() => undefined);
+  const isAllowed = agent?.allowAiTrading === true && (await isAllowedByOwner(agent, home));
+  await noteFirstAllowed({ ...tradingPermissions(trading), ...agentPermissions(isAllowed) }, home);
+}
+
+/** The trading section as it counts. One that allows what the owner has forbidden since is an older copy. */
+export async function effectiveTradingSettings(stored: TradingSettings, home: string): Promise<TradingSettings> {
+  if (forbidsOrders(stored) || (await isLastAllowed('trading', home))) return stored;
+  const forbid = async (current: TradingSettings) => {
+    if (forbidsOrders(current) || (await isLastAllowed('trading', home))) return undefined; // he has chosen meanwhile
+    const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand or by an earlier release. None go out until you choose a trading mode in the settings.`;
+    ownerNoticeLog(home).tellOwner('config.trading_older', message);
+    return { ...current, mode: 'readonly' as const };
+  };
+  return updateSection('trading', forbid, home);
+}
+
+/** False also while the proof can't be opened: then the owner is asked anew. */
 async function isAllowedByOwner({ allowedByOwner: proof }: AgentSettings, home: string): Promise<boolean> {
   if (!isSealedEnvelope(proof)) return false;
   const opened = await unseal(proof, home).catch(() => undefined);
-  if (!isRecord(opened) || opened['allowAiTrading'] !== true) return false;
-  const { agents: forbiddenAt = '' } = await orderBans.read(home);
-  return String(opened['since']) > forbiddenAt; // else the settings are an older copy
+  return isRecord(opened) && opened['allowAiTrading'] === true && isLastAllowed('agents', home);
 }
 
-/** Ends every permission that was given before. */
-const noteAgentBan = (home: string): Promise<void> => orderBans.note({ agents: new Date().toISOString() }, home);
-
 /** The settings as the owner's page has decided on them, to be stored. */
-export async function withSealedPermission(decided: AgentSettings, stored: AgentSettings, home: string): Promise<AgentSettings> {
-  if (!decided.allowAiTrading) {
-    await noteAgentBan(home); // also when the file says so already: it may have been changed for a while
-    return { ...decided, allowedByOwner: undefined };
-  }
-  const isOld = stored.allowAiTrading && (await isAllowedByOwner(stored, home));
-  const proof = isOld ? stored.allowedByOwner : await seal({ allowAiTrading: true, since: new Date().toISOString() }, home);
-  return { ...decided, allowedByOwner: proof };
+export async function withSealedPermission(decided: AgentSettings, home: string): Promise<AgentSettings> {
+  const { allowAiTrading } = decided;
+  await noteAllowed(agentPermissions(allowAiTrading), home);
+  return { ...decided, allowedByOwner: allowAiTrading ? await seal({ allowAiTrading }, home) : undefined };
 }
 
 /**
- * The stored settings as they count: agents may trade only while the proof is there, and newer than the owner's last ban. A permission that
- * was taken back in the file itself is noted as such a ban.
+ * The stored settings as they count: agents may trade only while the proof is there, and the owner has forbidden nothing since. What was taken back
+ * in the file itself is noted as forbidden.
  */
 export async function effectiveAgentSettings(stored: AgentSettings, home: string): Promise<AgentSettings> {
   const settings = { ...stored, allowedByOwner: undefined };
   if (stored.allowAiTrading) return { ...settings, allowAiTrading: await isAllowedByOwner(stored, home) };
-  if (stored.allowedByOwner !== undefined) {
-    const forget = async (current: AgentSettings) => {
-      if (current.allowAiTrading) return undefined; // he has allowed it again meanwhile
-      await noteAgentBan(home); // else the file as it was before would allow it again
-      return { ...current, allowedByOwner: undefined };
+  if (await isLastAllowed('agents', home)) {
+    const forbid = async (current: AgentSettings) => {
+      if (!current.allowAiTrading) await noteAllowed(agentPermissions(false), home); // else he has allowed it again meanwhile
+      return undefined;
     };
-    await updateSection('agent', forget, home).catch(() => undefined); // a full disk keeps no system from starting
+    await updateSection('agent', forbid, home).catch(() => undefined); // a file that can't be read allows nothing
   }
   return settings;
 }
@@ -59,7 +85,7 @@ export async function sendingBan(
   { unasked, isModeFixed }: { unasked: boolean; isModeFixed: boolean },
 ): Promise<string | undefined> {
   const trading = isModeFixed ? undefined : await readSection('trading', home).catch(() => ({ mode: 'readonly' as const }));
-  if (trading && forbidsOrders(trading)) return 'the trading mode forbids all orders by now';
+  if (trading && (forbidsOrders(trading) || !(await isLastAllowed('trading', home)))) return 'the trading mode forbids all orders by now';
   const agent = unasked ? await readSection('agent', home).catch(() => undefined) : undefined;
   const isAllowed = !unasked || (agent?.allowAiTrading === true && (await isAllowedByOwner(agent, home).catch(() => false)));
   return isAllowed ? undefined : 'agents may send no more orders without asking';

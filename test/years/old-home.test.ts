@@ -21,7 +21,7 @@ async function ask<Name extends keyof Answers>(url: string, name: Name): Promise
 }
 
 /** Notes that the system makes anew from the settings, or from where the home lies. */
-const renewed = /\/(home-place|\w+-bans)\.json$/;
+const renewed = /\/(home-place|permissions)\.json$/;
 
 /** All other files that the system writes for itself alone. */
 async function storesOf(root: string): Promise<string[]> {

@@ -3,7 +3,7 @@ import { Hono } from 'hono';
 import { errorText } from '@corvask/base/error-code.ts';
 import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import { BUILTIN_PRESETS } from '../../ai-providers/provider-presets.ts';
-import { readAgentSection, readConfig, readTradingSection } from '../../core/config.ts';
+import { readConfig, readTradingSection } from '../../core/config.ts';
 import { validSections } from '../../core/config-sections.ts';
 import { failures, HttpError } from '../../core/http-error.ts';
 import { maskSecrets } from '../../core/secret-fields.ts';
@@ -42,7 +42,6 @@ export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns
     .get('/', async (c) => {
       const sections = await readConfig(roots, env, { read: readSectionOrCurrent });
       sections.trading = await readTradingSection(home, config.trading);
-      sections.agent = await readAgentSection(home, config.agent);
       return c.json(maskSecrets(sections));
     })
     .get('/presets', (c) => c.json({ presets: BUILTIN_PRESETS, ...(mock && { trial: mock }) }))

@@ -1,0 +1,52 @@
+// What the owner has last allowed, kept beside the settings that say so: an older copy of those must not allow again what he has forbidden since.
+import { resolve } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
+import * as z from 'zod';
+
+/** By what they are about, such as an account: an empty list where he has allowed nothing. */
+export type Permissions = Record<string, string[]>;
+
+const recordSchema = z.object({ revision: z.int(), allowed: z.record(z.string(), z.array(z.string())) });
+const noRecord: z.infer<typeof recordSchema> = { revision: 0, allowed: {} };
+
+/** Two copies: a backup may replace the directory in which both the settings and one of them are, or one may be damaged. */
+const pathsIn = (home: string) => ['data/state', 'state'].map((place) => resolve(home, place, 'permissions.json'));
+
+const readCopies = (home: string) => Promise.all(pathsIn(home).map((path) => readJson(path, recordSchema, noRecord).catch(() => noRecord)));
+
+const newestOf = (copies: Awaited<ReturnType<typeof readCopies>>) =>
+  copies.reduce((newest, copy) => (copy.revision > newest.revision ? copy : newest));
+
+/** What was last allowed about anything, undefined where nothing is noted: then the settings count as they are. */
+export async function lastAllowed(home: string): Promise<(subject: string) => readonly string[] | undefined> {
+  const subjects = new Map(Object.entries(newestOf(await readCopies(home)).allowed));
+  return (subject) => subjects.get(subject);
+}
+
+/**
+ * To be called before the settings are written: then no crash allows what they forbid. What `permissions` lacks stays as noted. Never fails: the
+ * owner can decide while the disk is full.
+ */
+export const noteAllowed = (permissions: Permissions, home: string): Promise<void> =>
+  updateRecord(home, (noted) => ({ ...noted, ...permissions }));
+
+/** Takes in what the settings allow about anything of which there is no note yet: an earlier release has written them. */
+export async function noteFirstAllowed(permissions: Permissions, home: string): Promise<void> {
+  const noted = await lastAllowed(home);
+  if (Object.keys(permissions).some((subject) => noted(subject) === undefined))
+    await updateRecord(home, (newest) => ({ ...permissions, ...newest }));
+}
+
+async function updateRecord(home: string, change: (noted: Permissions) => Permissions): Promise<void> {
+  const paths = pathsIn(home);
+  const write = async () => {
+    const copies = await readCopies(home);
+    const newest = newestOf(copies);
+    const allowed = change(newest.allowed);
+    const record = isDeepStrictEqual(allowed, newest.allowed) ? newest : { revision: newest.revision + 1, allowed };
+    const stale = paths.filter((_, index) => copies[index]!.revision < record.revision);
+    await Promise.allSettled(stale.map((path) => writeJson(path, record, { mode: 0o600 })));
+  };
+  await exclusively(paths[0]!, `${paths[0]}.lock`, write).catch(write); // better without the lock than not at all
+}
