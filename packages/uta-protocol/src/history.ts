@@ -53,6 +53,8 @@ export type Side = 'BUY' | 'SELL';
 export interface OrderEnding {
   /** It was valid for a day only, and the broker ended it: it was not cancelled from here. */
   isExpired?: true;
+  /** It was changed, and the venue has put a new order in its place. */
+  isReplaced?: true;
 }
 
 export interface OrderHistoryEntry extends OrderEnding {

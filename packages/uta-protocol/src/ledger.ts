@@ -205,6 +205,8 @@ export interface OrderStatusUpdate {
   /** What of it the ledger has booked as a difference before. */
   bookedQty?: string;
   side?: Side;
+  /** It was changed, and goes on under this id. */
+  replacedBy?: string;
 }
 
 export interface SyncResult {

@@ -35,6 +35,7 @@ export function outcomeWords(result: Outcome & OrderEnding, { number, price }: N
     case 'filled':
       return fill ? `filled: ${fill}` : 'filled';
     case 'cancelled':
+      if (result.isReplaced) return `goes on as the changed order${fill ? `, after it had filled ${fill}` : ''}`;
       if (result.isExpired) {
         return `ended ${fill ? `after it had filled ${fill}` : 'unfilled'} at the broker: it was valid that day only`;
       }

@@ -69,4 +69,5 @@ export function startOrderSyncPoller(
   return { tick: () => pump.runNow(), stop: () => pump.stop() };
 }
 
-const updateWords = ({ symbol, orderId, currentStatus }: OrderStatusUpdate): string => `${symbol || orderId}→${currentStatus}`;
+const updateWords = ({ symbol, orderId, currentStatus, replacedBy }: OrderStatusUpdate): string =>
+  `${symbol || orderId}→${replacedBy ? 'changed' : currentStatus}`;

@@ -8,7 +8,7 @@ import type { AccountReader } from './account-reader.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { lateNewsMs, type EndedOrder } from './git/ledger-orders.ts';
-import { forgetsFill, isUnpriced } from './git/order-record.ts';
+import { forgetsFill, isUnpriced, newestOf } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
 
@@ -127,7 +127,9 @@ export class OrderUpdateFinder {
       const gap = `synced to filled but broker omitted ${missing.join(' and ')}`;
       this.#options.warn(`order ${orderId} (${symbol}) ${gap} — cost basis for this fill may be incomplete`);
     }
-    return { orderId, symbol, previousStatus: 'submitted', currentStatus, ...fill, ...sideOf(order) };
+    const successor = this.#options.git.orders.find(orderId)?.replacedBy;
+    const replacedBy = successor && { replacedBy: newestOf(successor).ref.orderId };
+    return { orderId, symbol, previousStatus: 'submitted', currentStatus, ...fill, ...sideOf(order), ...replacedBy };
   }
 }
 

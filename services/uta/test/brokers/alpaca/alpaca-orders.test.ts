@@ -67,6 +67,18 @@ test.for(changes)('an order that was changed %s goes on as one order', async ([,
   }
 });
 
+test('an order that was changed here is never told as cancelled', async () => {
+  await using opened = await openAtAlpaca();
+  const { account, push } = opened;
+  account.stagePlaceOrder(limit);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  account.stageModifyOrder({ orderId, lmtPrice: '95' });
+  const [changed] = (await push()).submitted;
+  expect((await account.orderSync.sync()).updates).toMatchObject([{ orderId, replacedBy: changed?.orderId }]);
+  const told = account.git.log().flatMap(({ message, operations }) => [message, ...operations.map(({ change }) => change)]);
+  expect(told.filter((words) => words?.endsWith(' cancelled'))).toEqual([]);
+});
+
 test('an order that was changed elsewhere is changed and cancelled by the id that is known', async () => {
   await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;

@@ -82,10 +82,18 @@ const ledgerOf = (commits: GitCommit<WireOrder>[]) => new LedgerReader(historyOf
 
 test('an order that gets the id of an earlier one takes nothing of it out of the histories', () => {
   const ledger = ledgerOf(
-    commitsOf([[[buy(4), filled('7', '4', '100')]], [[sell(4), filled('7', '4', '110')]], [[buy(2), submitted('7')]]]),
+    commitsOf([
+      [[buy(9), submitted('7')]],
+      [[buy(4), filled('7', '4', '100')]],
+      [[sell(4), filled('7', '4', '110')]],
+      [[buy(2), submitted('7')]],
+    ]),
   );
   expect(ledger.tradeHistory().map(({ side, price }) => `${side} ${price}`)).toEqual(['SELL 110', 'BUY 100']);
-  expect(ledger.orderHistory().map(({ side, status }) => `${side} ${status}`)).toEqual(['BUY submitted', 'SELL filled', 'BUY filled']);
+  const states = ['BUY submitted', 'SELL filled', 'BUY filled', 'BUY unknown'];
+  expect(ledger.orderHistory().map(({ side, status }) => `${side} ${status}`)).toEqual(states);
+  const outcomes = [/waits/, /filled: 4 at 110/, /filled: 4 at 100/, /outcome unknown/].map((words) => expect.stringMatching(words));
+  expect(ledger.log().map(({ operations }) => operations[0]?.change)).toEqual(outcomes);
 });
 
 test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]>([

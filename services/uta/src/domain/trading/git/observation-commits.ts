@@ -26,7 +26,7 @@ export interface ObservedOrder {
 
 /** What became of orders at the broker. */
 export function orderUpdatesCommit(updates: OrderStatusUpdate[]): CommitContent {
-  const named = updates.slice(0, 3).map(({ symbol, currentStatus }) => `${symbol} ${currentStatus}`);
+  const named = updates.slice(0, 3).map(({ symbol, currentStatus, replacedBy }) => `${symbol} ${replacedBy ? 'changed' : currentStatus}`);
   const more = updates.length > 3 ? ` +${updates.length - 3} more` : '';
   return {
     message: `[sync] ${named.join(', ')}${more}`,

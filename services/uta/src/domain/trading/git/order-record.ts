@@ -71,7 +71,8 @@ export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.st
 
 /** The history and the words of the log have it from here. */
 export function endingOf(order: OrderRecord): OrderEnding {
-  const { result, terms, wasCancelledHere } = order;
+  const { result, terms, wasCancelledHere, replacedBy } = order;
+  if (replacedBy) return { isReplaced: true };
   // The broker has ended an order that was valid for a day only. Whether that day was over isn't known.
   const isExpired = result?.status === 'cancelled' && result.action === 'syncOrders' && terms?.order.tif === 'DAY' && !wasCancelledHere;
   return isExpired ? { isExpired } : {};
