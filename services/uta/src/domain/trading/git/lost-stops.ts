@@ -22,7 +22,8 @@ function isGuard({ terms, entry: first }: OrderRecord): boolean {
   return terms !== undefined && isStop(terms.order) && (!entry || (statusOf(entry) !== 'submitted' && hasFilled(entry)));
 }
 
-const zero = new Decimal(0);
+/** The newest are told. Whoever moves the stop of a part of a position loses one each time. */
+const maxLostStops = 100;
 
 const isFor = ({ origin }: OrderRecord, contract: Partial<Contract>): boolean =>
   origin !== undefined && holdingKey(origin.contract) === holdingKey(contract);
@@ -40,6 +41,8 @@ export class LostStops {
   readonly #orders: LedgerOrders;
   /** Stops that have ended, until their position is guarded again or gone. */
   readonly #lost = new Set<OrderRecord>();
+  /** How much of a position no stop guards after the newest commit, once it was asked for. */
+  readonly #unguarded = new Map<Position, Decimal | undefined>();
   /** The newest commit that tells the whole account. */
   #last: GitCommit<WireOrder> | undefined;
   /** By holding, what it has become: a split or a merger gives shares another number or name. */
@@ -58,6 +61,7 @@ export class LostStops {
   /** `orders` has the commit before it comes here. */
   addCommit(commit: GitCommit<WireOrder>): void {
     const isWhole = tellsAccount(commit);
+    this.#unguarded.clear();
     if (isWhole) {
       this.#noteSuccessors(commit);
       this.#last = commit;
@@ -75,7 +79,7 @@ export class LostStops {
         if (isFor(order, contract) && this.#positionGuardedBy(order) && !this.#orders.waitsNow(order)) this.#lost.add(order);
       }
     }
-    for (const order of this.#lost) if (!this.#unguardedBy(order)) this.#lost.delete(order);
+    for (const order of this.#lost) if (this.#lost.size > maxLostStops || !this.#unguardedBy(order)) this.#lost.delete(order);
   }
 
   /** What to tell whoever has sent the newest commit, by the place of the cancellation that it belongs to. */
@@ -109,18 +113,21 @@ export class LostStops {
   /** How much of the position that a stop has guarded none guards now. Nothing when all of it is guarded, or gone. */
   #unguardedBy(stop: OrderRecord): Decimal | undefined {
     const position = this.#positionGuardedBy(stop);
-    if (position === undefined || this.#last === undefined) return undefined;
-    const { operations, results, stateAfter } = this.#last;
-    const guarded = this.#orders.waitingOrders().map((order): Decimal => {
-      if (!order.terms || this.#positionGuardedBy(order) !== position || !this.#orders.waitsNow(order)) return zero;
+    if (position && !this.#unguarded.has(position)) this.#unguarded.set(position, this.#unguardedPartOf(position, this.#last!));
+    return position && this.#unguarded.get(position);
+  }
+
+  #unguardedPartOf(position: Position, { operations, results, stateAfter }: GitCommit<WireOrder>): Decimal | undefined {
+    const guarded = this.#orders.waitingOrders().flatMap((order) => {
+      if (!order.terms || !this.#orders.waitsNow(order) || this.#positionGuardedBy(order) !== position) return [];
       const open = stateAfter.pendingOrders.find(({ orderId }) => orderId === order.ref.orderId);
       return open?.endsWithPosition ? toDecimal(position.quantity) : unfilledQuantity(open?.order ?? order.terms.order);
     });
     // Some brokers take exits without naming them.
-    const guardedUnnamed = operations.map((one, index) => {
+    const guardedUnnamed = operations.flatMap((one, index) => {
       const result = results[index];
       const isGuarded = one.action === 'placeOrder' && one.tpsl?.stopLoss && holdingKey(one.contract) === holdingKey(position.contract);
-      return isGuarded && result && isAccepted(result) && !result.legs ? toDecimal(result.filledQty) : zero;
+      return isGuarded && result && isAccepted(result) && !result.legs ? toDecimal(result.filledQty) : [];
     });
     const unguarded = toDecimal(position.quantity)
       .abs()
