@@ -168,6 +168,14 @@ describe.for(venues)('at %s', ([, open]) => {
     expect(await broker.getOpenOrders!()).toMatchObject([{ order: { orderType: 'STP', auxPrice: new Decimal(80) } }]);
   });
 
+  test('a stop comes back although the connection breaks off after the refusal', async () => {
+    await using venue = await open();
+    const { broker } = venue.account;
+    const { close } = await buyWithStop(venue);
+    broker.closePosition = () => (venue.failNextQuestion(), refusal());
+    expect(await close()).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'submitted' }] } });
+  });
+
   test('a stop comes back once, although several windows and an agent have cancelled it', async () => {
     await using venue = await open();
     const { account, nerithId, clock } = venue;
@@ -295,6 +303,14 @@ test('a short position that is closed from two windows before the open is bought
   alpaca.setMarketOpen(true);
   alpaca.setPrice('AAPL', 100);
   expect(alpaca.positions.size).toBe(0);
+});
+
+test('a stop that Alpaca has no time for at first comes back all the same', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, alpaca } = opened;
+  const { close } = await buyWithStop({ account, nerithId: 'alpaca|AAPL' });
+  account.broker.closePosition = () => (alpaca.fail({ request: /^POST orders$/, act: 429 }), refusal());
+  expect(await close()).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'submitted' }] } });
 });
 
 test('a part is sold in the place of an order that had filled before', async () => {

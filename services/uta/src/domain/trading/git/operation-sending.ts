@@ -1,4 +1,5 @@
 // The only way out of the ledger: what is approved goes to the broker here, each operation once and in order.
+import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import type { Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
@@ -39,6 +40,7 @@ export interface ApprovedOperations {
   replacements: readonly Replacement[];
   /** The order of an id, as it was before. */
   termsOf: (orderId: string) => LedgerOrder | undefined;
+  clock: Clock;
   /** Whether the account takes no more operations. Those of a change that is half done it takes a moment longer. */
   isClosed: (isHalfDone: boolean) => boolean;
   /** Why nothing more may go out at this moment, whatever was so before: the owner may have forbidden it since. */
@@ -111,10 +113,11 @@ export async function sendOperations(
   }
   const stops = await stopsToReturn(approved, results, config);
   const returned = new Map<number, OperationResult>();
+  const returning: CommitContext = { laterOperations: [], successors: [], replacesCancelledExit: true, lateProblem: async () => undefined };
   for (const [index, stop] of stops) {
     const place = operations.length + returned.size;
     await journal?.noteSending(hash, place, projectOperation(stop)).catch(() => undefined); // the position needs it also while the disk is full
-    const result = await sendOperation(config, stop);
+    const result = await sendOperation(config, stop, returning);
     journal?.noteResult(hash, place, result);
     returned.set(index, result);
   }

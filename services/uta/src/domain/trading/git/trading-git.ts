@@ -359,6 +359,7 @@ export class TradingGit extends LedgerReader {
       betweenOperations: () => this.#turns.runWaitingWrites(),
       replacements: replacementsIn(sent, termsOf, before.positions),
       termsOf,
+      clock: this.clock,
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       lateProblem: async () => (hasSlept() ? 'this computer slept before its turn' : this.#config.sendingBan?.(Boolean(unasked))),
       wasTradedByOwner: (holding) => isPending && this.#holdingsTradedByOwner.has(holding),
