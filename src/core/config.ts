@@ -17,13 +17,7 @@ import type { Roots } from './paths.ts';
 import { noteAllowed } from './permission-record.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
 import { unmaskSecrets } from './secret-fields.ts';
-import {
-  effectiveAgentSettings,
-  effectiveTradingSettings,
-  noteFirstTradingPermissions,
-  tradingPermissions,
-  withSealedPermission,
-} from './trading-permission.ts';
+import { effectiveAgentSettings, effectiveTradingSettings, tradingPermissions, withSealedPermission } from './trading-permission.ts';
 import {
   defaultSection,
   readSection,
@@ -54,7 +48,6 @@ export function loadConfig(
   const load = async () => {
     const hasRunBefore = existsSync(resolve(roots.home, 'data/config/_meta.json')); // the migrations write it
     await runMigrations({ ctx: migrationContext(roots.home, roots.launcherRoot) });
-    await noteFirstTradingPermissions(roots.home);
     return readConfig(roots, env, { read, hasRunBefore });
   };
   // Loads of this process queue up first: the lock itself is polled for, which keeps no order.

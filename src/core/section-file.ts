@@ -7,6 +7,7 @@ import { InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-fil
 import { inFileQueue } from '@corvask/base/write-queue.ts';
 import { hasTradingAccounts } from '@corvask/guardian-runtime/trading-mode.ts';
 import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
+import { noteFirstAllowed } from './permission-record.ts';
 import { setAsideAndTell, readStored, ownerNoticeLog } from './stored-file.ts';
 import { unsealFields, sealFields } from './sealed-fields.ts';
 
@@ -39,8 +40,7 @@ const isLost = (name: SectionName, content: unknown): boolean =>
  */
 export async function readSectionOrSetAside<N extends SectionName>(name: N, home: string): Promise<ConfigSections[N] | undefined> {
   const path = sectionPath(name, home);
-  const isThere = existsSync(path);
-  let isDamaged = isThere;
+  let isDamaged = existsSync(path);
   const section = await readStored(
     path,
     (content) => {
@@ -51,13 +51,15 @@ export async function readSectionOrSetAside<N extends SectionName>(name: N, home
     ownerNoticeLog(home),
   );
   if (section !== undefined || !isDamaged || name !== 'trading') return section;
-  tellOrdersForbidden('damaged', home);
-  return seedSection(name, home, { mode: 'readonly' });
+  return (await forbidOrders('damaged', home)) as ConfigSections[N];
 }
 
-function tellOrdersForbidden(state: 'damaged' | 'missing or empty', home: string): void {
+/** The ban that then counts is not the owner's: his own section may come back. */
+async function forbidOrders(state: 'damaged' | 'missing or empty', home: string): Promise<ConfigSections['trading']> {
+  await noteFirstAllowed({ trading: ['orders'] }, home);
   const message = `${sectionPath('trading', home)} was ${state}. It may have forbidden all orders, so none go out until you choose a trading mode in the settings.`;
   ownerNoticeLog(home).tellOwner('config.trading_lost', message);
+  return seedSection('trading', home, { mode: 'readonly' });
 }
 
 /**
@@ -68,8 +70,7 @@ export async function seedTradingSection(home: string, hasRunBefore: boolean): P
   if (!hasRunBefore || !(await hasTradingAccounts(home))) return seedSection('trading', home);
   const path = sectionPath('trading', home);
   if (existsSync(path)) await setAside(path);
-  tellOrdersForbidden('missing or empty', home);
-  return seedSection('trading', home, { mode: 'readonly' });
+  return forbidOrders('missing or empty', home);
 }
 
 /** Stores the defaults of a section that has no file; whatever has the name by then stays. Gives what the file holds. */

@@ -13,28 +13,16 @@ type TradingSettings = ConfigSections['trading'];
 
 const forbidsOrders = ({ mode }: Pick<TradingSettings, 'mode'>): boolean => mode === 'readonly' || mode === 'lite';
 
-/** What the owner allows by a trading section. Without one he has forbidden nothing. */
-export const tradingPermissions = (section: TradingSettings | undefined): Permissions => ({
-  trading: section && forbidsOrders(section) ? [] : ['orders'],
-});
+export const tradingPermissions = (section: TradingSettings): Permissions => ({ trading: forbidsOrders(section) ? [] : ['orders'] });
 
 const agentPermissions = (allowAiTrading: boolean): Permissions => ({ agents: allowAiTrading ? ['orders'] : [] });
 
 const isLastAllowed = async (subject: 'trading' | 'agents', home: string): Promise<boolean> =>
   (await lastAllowed(home))(subject)?.includes('orders') ?? true;
 
-/**
- * Notes what an earlier release has stored. To be called before a damaged section is replaced: the ban that then counts is not the owner's.
- */
-export async function noteFirstTradingPermissions(home: string): Promise<void> {
-  const trading = await readSection('trading', home).catch(() => undefined);
-  const agent = await readSection('agent', home).catch(() => undefined);
-  const isAllowed = agent?.allowAiTrading === true && (await isAllowedByOwner(agent, home));
-  await noteFirstAllowed({ ...tradingPermissions(trading), ...agentPermissions(isAllowed) }, home);
-}
-
 /** The trading section as it counts. One that allows what the owner has forbidden since is an older copy. */
 export async function effectiveTradingSettings(stored: TradingSettings, home: string): Promise<TradingSettings> {
+  await noteFirstAllowed(tradingPermissions(stored), home);
   if (forbidsOrders(stored) || (await isLastAllowed('trading', home))) return stored;
   const forbid = async (current: TradingSettings) => {
     if (forbidsOrders(current) || (await isLastAllowed('trading', home))) return undefined; // he has chosen meanwhile
