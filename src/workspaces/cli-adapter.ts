@@ -144,6 +144,7 @@ export interface CliAdapter {
   readsPrompt?: true;
   composeWebCommand?(base: readonly string[], context: AdapterLaunchContext): string[];
   extractHeadlessSessionId?(line: string): string | undefined;
+  /** Blank for an answer that is empty, undefined for a line without one. */
   extractHeadlessAssistantText?(line: string): string | undefined;
   extractHeadlessOutputEvents?(line: string): HeadlessOutputEvent[];
   /** Whether a line is kept in the run's log. */

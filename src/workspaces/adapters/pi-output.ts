@@ -22,7 +22,10 @@ function assistantTexts(message: unknown): string[] | undefined {
 
 export function extractHeadlessAssistantText(line: string): string | undefined {
   const { type, message } = parseEvent(line);
-  return (type === 'message_end' && assistantTexts(message)?.join('\n')) || undefined;
+  const texts = type === 'message_end' ? assistantTexts(message) : undefined;
+  const { content } = asRecord(message) ?? {};
+  const isOnlyThought = texts && Array.isArray(content) && content.every((part) => asRecord(part)?.['type'] === 'thinking');
+  return texts?.join('\n') || (isOnlyThought ? '' : undefined);
 }
 
 export function extractPiOutputEvents(line: string): HeadlessOutputEvent[] {

@@ -46,6 +46,26 @@ test.for(['claude', 'codex', 'grok', 'omp', 'opencode', 'pi'])(
   },
 );
 
+const emptyAnswers = {
+  claude: '{"type":"result","subtype":"success","is_error":false,"result":""}',
+  codex: '{"type":"item.completed","item":{"id":"item_1","type":"agent_message","text":""}}',
+  omp: '{"type":"message_end","message":{"role":"assistant","content":[],"stopReason":"stop"}}',
+  pi: '{"type":"message_end","message":{"role":"assistant","content":[{"type":"thinking","thinking":"So."}],"stopReason":"stop"}}',
+};
+test.for(Object.entries(emptyAnswers))('%s that answers with nothing has done its work', async ([id, line]) => {
+  await using output = await tempHome();
+  const run = (answer: string) =>
+    runHeadlessTask({
+      command: ['printf', '%s\\n', '{"type":"system"}', answer],
+      cwd: output.root,
+      env: { PATH: process.env['PATH'] },
+      decoders: agents.resolve(id),
+      log: recordedLogger().logger,
+    });
+  expect(headlessTaskStatus(await run(line))).toBe('done');
+  expect(headlessTaskStatus(await run(line.replace(/"(result|text|content)":/, '"words":')))).toBe('failed');
+});
+
 test.for(['omp', 'pi'])('the lines of %s are read in whatever order their members come', async (id) => {
   const agent = agents.resolve(id);
   const lines = (await readFile(join(import.meta.dirname, 'recorded-runs', `${id}.jsonl`), 'utf8')).trimEnd().split('\n');

@@ -36,7 +36,7 @@ export interface HeadlessTaskResult extends AgentExit, RunInterruption {
   agentSessionId: string | null;
   assistantText: string | null;
   structured: HeadlessStructuredOutput;
-  /** The agent printed something, and no text, tool or error was found in it. What it has done is not known. */
+  /** The agent printed something, and no text, tool, error or empty answer was found in it. What it has done is not known. */
   isUnread: boolean;
   /** Of a run that has failed. */
   misfit?: ProgramMisfit | undefined;

@@ -40,6 +40,7 @@ export class RunOutput {
   #line = '';
   #agentSessionId: string | null = null;
   #hasPrinted = false;
+  #isAnswerEmpty = false;
   #cancelPublish: (() => void) | undefined;
 
   constructor(options: RunOutputOptions) {
@@ -81,7 +82,7 @@ export class RunOutput {
       stderrTail: this.#stderr.tail(),
       agentSessionId: this.#agentSessionId,
       structured,
-      isUnread: this.#hasPrinted && structured.blocks.length === 0 && structured.assistantText === null,
+      isUnread: this.#hasPrinted && !this.#isAnswerEmpty && structured.blocks.length === 0 && structured.assistantText === null,
     };
   }
 
@@ -120,6 +121,7 @@ export class RunOutput {
     if (decoders.extractHeadlessOutputEvents !== undefined) {
       const events = this.#tryDecoding(() => decoders.extractHeadlessOutputEvents?.(line)) ?? [];
       this.#structured.add(events);
+      if (events.every(isBlank)) this.#isAnswerEmpty ||= this.#tryDecoding(() => decoders.extractHeadlessAssistantText?.(line)) === '';
       if (isLogged && events.some(isSpeech)) this.#keepSpeech(raw);
       if (events.length > 0) this.#scheduleUpdates(events.every(isDelta));
       return;
@@ -170,4 +172,5 @@ export class RunOutput {
 }
 
 const isSpeech = ({ type }: HeadlessOutputEvent): boolean => type === 'text' || type === 'error';
+const isBlank = (event: HeadlessOutputEvent): boolean => event.type === 'text' && event.text === '';
 const isDelta = (event: HeadlessOutputEvent): boolean => event.type === 'text' && event.delta === true;
