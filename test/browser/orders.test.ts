@@ -26,7 +26,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
 
   // The page still shows the first commit when the other one has taken its place.
   const first = (await system.get(`${uta}/wallet/status`)).body as { pendingHash: string };
-  await page.route('**/trading/wallets', (route) => route.fulfill({ json: { wallets: { [utas[0]?.id ?? '']: first } } }));
+  await page.route('**/trading/wallets?*', (route) => route.fulfill({ json: { wallets: { [utas[0]?.id ?? '']: first } } }));
   const { pendingHash } = first;
   await system.post(`${uta}/wallet/reject`, { expectedPendingHash: pendingHash });
   await prepare('900', 'Buy more');
@@ -35,7 +35,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   expect(await send.isDisabled()).toBe(true);
   await send.click();
   await page.getByText('This order has changed since you read it.').waitFor();
-  await page.unroute('**/trading/wallets');
+  await page.unroute('**/trading/wallets?*');
   await page.getByRole('heading', { name: 'Buy 900 AAPL at 95.00 USD or less' }).waitFor();
 
   // A click whose request does not arrive is not repeated once the network is back.
@@ -43,7 +43,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await send.click();
   await page.getByText('No answer came').waitFor();
   await page.context().setOffline(false);
-  await page.waitForResponse('**/trading/wallets');
+  await page.waitForResponse('**/trading/wallets?*');
   // A page that was left open over night has old figures: nothing goes out on them.
   const readings = '**/operation-readings';
   await page.evaluate('globalThis.realNow = Date.now, Date.now = () => realNow() - 8 * 3_600_000');

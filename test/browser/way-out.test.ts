@@ -131,12 +131,12 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await pictured(orders, 'proposed');
   expect(await faultsOf(orders)).toEqual([]);
   const before = (await system.get(`${wallet}/status`)).body as object;
-  await orders.route('**/trading/wallets', (route) => route.fulfill({ json: { wallets: { paper: before } } }));
+  await orders.route('**/trading/wallets?*', (route) => route.fulfill({ json: { wallets: { paper: before } } }));
   await system.post(`${wallet}/commit`, { message: 'Only this', by });
   const reject = orders.getByRole('button', { name: 'Reject' });
   await reject.click();
   await orders.getByText('This order has changed since you read it.').waitFor();
-  await orders.unroute('**/trading/wallets');
+  await orders.unroute('**/trading/wallets?*');
   await orders.getByText('“Only this”').waitFor();
   await reject.click();
   await orders.getByText('You rejected it').last().waitFor();

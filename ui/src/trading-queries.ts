@@ -13,7 +13,7 @@ import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
 import { every, get, LATER, post, queryClient, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
 import type { ListPart } from './long-list.tsx';
 import { askToConfirm } from './dialog.tsx';
-import { quotedText } from './format.ts';
+import { pageLocale, quotedText } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
 import { useGet } from './use-get.ts';
 import { accountState } from './waiting-lines.ts';
@@ -141,7 +141,7 @@ const maxInstrumentDetailsWaitMs = 1000;
 const readWallets = async (): Promise<WaitingWallet[]> => {
   const { utas: accounts } = await queryClient.fetchQuery({ ...accountsQuery, staleTime: SOON }); // mostly from the cache
   if (accounts.length === 0) return []; // trading may be off
-  const { wallets } = await get<{ wallets: Record<string, JsonForm<WalletStatus>> }>('/trading/wallets');
+  const { wallets } = await get<{ wallets: Record<string, JsonForm<WalletStatus>> }>(`/trading/wallets?locale=${pageLocale()}`);
   const answered = accounts.flatMap((account) => {
     const wallet = wallets[account.id];
     return wallet === undefined ? [] : [{ account, wallet }];

@@ -2,6 +2,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { AssetClass } from '@corvask/uta-protocol/search-pattern.ts';
+import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
 import { Hono } from 'hono';
 import * as z from 'zod';
 import { utaConfigSchema } from '#src/core/accounts.ts';
@@ -22,7 +23,11 @@ export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARo
   new Hono()
     .get('/uta', () => answer({ utas: utaManager.listUTAs(), startFailures: Object.fromEntries(utaManager.startFailures) }))
     /** What `wallet/status` tells, of all accounts at once: pages ask every few seconds. */
-    .get('/wallets', () => answer({ wallets: Object.fromEntries(utaManager.resolve().map(({ id, git }) => [id, git.status()])) }))
+    .get('/wallets', (c) => {
+      const { locale } = c.req.query();
+      const formats = locale ? formatsOf(locale) : undefined;
+      return answer({ wallets: Object.fromEntries(utaManager.resolve().map(({ id, git }) => [id, git.status(formats)])) });
+    })
     .get('/equity', async () => answer(await utaManager.getAggregatedEquity()))
     .get('/contracts/search', async (c) => {
       const { pattern, query, assetClass, source, accountId } = c.req.query();

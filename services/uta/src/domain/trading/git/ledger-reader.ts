@@ -11,6 +11,7 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
+import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis } from './cost-basis.ts';
@@ -113,7 +114,7 @@ export class LedgerReader {
   }
 
   /** What the broker did not take within a day, or since the last commit that was to go out. Newest first. */
-  protected refusals(): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
+  protected refusals(formats?: NumberFormats): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
     const { lastApproved, commitsWithRefusals } = this.history;
     const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
     const since = lastApproved && lastApproved.timestamp < dayAgo ? lastApproved.timestamp : dayAgo;
@@ -121,7 +122,7 @@ export class LedgerReader {
     for (let index = commitsWithRefusals.length - 1; index >= 0; index -= 1) {
       const commit = commitsWithRefusals[index];
       if (commit === undefined || commit.timestamp < since) break;
-      const refusals = this.#refusalsOf(commit);
+      const refusals = this.#refusalsOf(commit, formats);
       if (refusals.length === 0) continue;
       if (refused.length === maxRefusedCommits) return { refused, refusedBefore: true };
       const { hash, message, timestamp } = commit;
@@ -140,10 +141,10 @@ export class LedgerReader {
    * What the broker refused of a commit, or may have, and stops that have ended, without what has been settled since. An order that was taken
    * first and refused later is told by the commit that heard of it.
    */
-  #refusalsOf(commit: GitCommit<WireOrder>): { words: string; outcome: RefusedOutcome }[] {
+  #refusalsOf(commit: GitCommit<WireOrder>, formats: NumberFormats | undefined): { words: string; outcome: RefusedOutcome }[] {
     const outcomes = commit.results.map((_, index) => this.#refusedOutcome(commit, index));
     if (outcomes.every((outcome) => outcome === undefined)) return []; // most are dealt with by now, and words take their time
-    const [entry] = this.log({}, [commit]);
+    const [entry] = this.log({ ...(formats && { formats }) }, [commit]);
     return (entry?.operations ?? []).flatMap(({ change: words }, index) => {
       const outcome = outcomes[index];
       return outcome && words ? [{ words: outcome === 'stopEnded' ? words.replace(/^Cancel: /, '') : words, outcome }] : [];

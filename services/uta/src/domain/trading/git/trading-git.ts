@@ -22,6 +22,7 @@ import {
   type WalletStatus,
   type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
+import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
@@ -278,7 +279,8 @@ export class TradingGit extends LedgerReader {
     return hash;
   }
 
-  status(): WalletStatus {
+  /** `formats`: how the caller writes numbers. */
+  status(formats?: NumberFormats): WalletStatus {
     const authorsOf = (operations: Operation[]) => operations.map((operation) => this.#authors.get(operation) ?? null);
     const { by, timestamp } = this.#pending ?? {};
     return {
@@ -293,7 +295,7 @@ export class TradingGit extends LedgerReader {
       ...(this.#sending && { sending: this.#sending }),
       ...(this.#dropped && { dropped: this.#dropped }),
       ...(this.#cutOff && { cutOff: this.#cutOff }),
-      ...this.refusals(),
+      ...this.refusals(formats),
     };
   }
 
