@@ -27,6 +27,8 @@ const dayMs = 24 * 60 * 60_000;
 const urgentForMs = 10_000;
 /** What orders have for themselves of the requests that an exchange takes, and how much of it they may save: the requests of so many ms. */
 const [shareForOrders, savedForOrdersMs] = [0.2, 20_000];
+/** Some exchanges refuse what is a second ahead of them. */
+const maxClockJumpMs = 1000;
 
 export class ExchangeClient {
   readonly exchange: Exchange;
@@ -42,6 +44,8 @@ export class ExchangeClient {
   /** By their symbols, until when they count as closed: the exchange may let the account in one day. */
   readonly #refusedUntil = new Map<string, number>();
   readonly #clock: Clock;
+  /** As `#clockStart` was when the exchange's time was last compared with ours. */
+  #measuredClockStart = NaN;
   /** Known once the account has connected, at exchanges that were never tried. */
   #orderRequestSupport: OrderRequestSupport | undefined;
   /** Set while an order is sent, also for what the library does on the way. */
@@ -162,7 +166,14 @@ export class ExchangeClient {
   }
 
   async measureClock(): Promise<void> {
+    const clockStart = this.#clockStart;
     if (this.exchange.has['fetchTime'] === true) await this.exchange.loadTimeDifference();
+    this.#measuredClockStart = clockStart;
+  }
+
+  /** The time of day from which the running time counts. It is another one once the computer has slept, or its clock was set. */
+  get #clockStart(): number {
+    return this.#clock.now() - this.#clock.elapsed();
   }
 
   /** Asks something. An exchange answers only so many requests, so equal questions of the same time share one answer. */
@@ -202,6 +213,7 @@ export class ExchangeClient {
   /** Sends a change. Answers from before it say nothing about the time after it. */
   async sendChange<T>(send: (exchange: Exchange) => Promise<T>): Promise<T> {
     const sending = { requestCount: 0 };
+    if (Math.abs(this.#clockStart - this.#measuredClockStart) > maxClockJumpMs) await this.measureClock().catch(() => undefined);
     try {
       return await this.#changeContext.run(sending, () => send(this.exchange));
     } catch (error) {

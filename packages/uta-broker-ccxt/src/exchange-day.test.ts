@@ -234,6 +234,19 @@ test('an order that was filled at Bybit during a long absence was not cancelled'
   }
 });
 
+test('the first order after the computer has slept goes out with the right time', async () => {
+  const clock = eagerClock();
+  const asked: string[] = [];
+  const delay = async ({ url }: PeerRequest) => void asked.push(url.pathname.split('/').at(-1)!);
+  const { place } = await open({ exchange: 'bybit', answers: bybitAnswers() }, { clock, delay });
+  asked.length = 0;
+  await place('BUY', limit);
+  clock.set(8 * 60 * 60_000);
+  await place('BUY', limit);
+  await place('BUY', limit);
+  expect(asked.filter((name) => ['time', 'create'].includes(name))).toEqual(['create', 'time', 'create', 'create']);
+});
+
 test('Gemini, which tells the steps of one market at a time, is connected at once', async () => {
   const prices = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`C${index}/USD`, '100']));
   const clock = eagerClock();
