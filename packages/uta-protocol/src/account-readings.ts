@@ -117,7 +117,7 @@ export const quantityStepOf = (details: ContractDetails | null): string =>
   decimalIfSet(String(details?.['sizeIncrement']))?.toFixed() ?? '0';
 
 /**
- * Which positions the operations end, as a text. When it is another one by the time they are sent, the owner has to decide anew: a close
+ * Which positions the operations end, as a text. When `endsOthersThanRead` by the time they are sent, the owner has to decide anew: a close
  * without a quantity takes all that is held by then, and a sale opens a short position where a stop has sold the shares before it. Coins
  * are never short. Undefined while the positions aren't known.
  */
@@ -134,6 +134,22 @@ export function endedPositionsTextOf(operations: readonly JsonOperation[], posit
     ...contracts.map((contract) => `${contract.nerithId} ${sizeOf(contract).toFixed()}`),
     ...ending.map(({ contract, order }) => `${contract.nerithId} ${order.action}`),
   ].join();
+}
+
+/**
+ * Whether operations end other positions by now than their owner has read, by the texts of both. Less of the same is no other: while an order
+ * fills bit by bit, he must get out all the same.
+ */
+export function endsOthersThanRead(now: string, read: string): boolean {
+  const [entries, readEntries] = [endedEntriesOf(now), endedEntriesOf(read)];
+  return entries.length !== readEntries.length || !entries.every((entry, index) => isPartOf(entry, readEntries[index]));
+}
+
+const endedEntriesOf = (text: string): string[][] => text.split(',').map((entry) => entry.split(/ (?=\S*$)/));
+
+function isPartOf([id, size = '']: string[], [readId, readSize = '']: string[] = []): boolean {
+  const part = decimalIfSet(size)?.div(decimalIfSet(readSize) ?? 0);
+  return id === readId && (size === readSize || (part?.gt(0) === true && part.lte(1)));
 }
 
 export interface MissingReadings {

@@ -58,11 +58,14 @@ test('pages share a price for moments, and what was weighed before does with an 
   expect(quotes()).toBe(2);
 });
 
-test('a close that would end another position by now is told, but for one that nobody can read', async () => {
+test('a close that would end another position by now is told, but for less of the same and for one that nobody can read', async () => {
   const { reader, broker } = open();
   const close = [{ action: 'closePosition', contract } as JsonOperation];
-  expect(await reader.endsOtherPositions(close, 'a|AAPL 10')).toBe(false);
+  for (const read of ['a|AAPL 10', 'a|AAPL 12']) expect(await reader.endsOtherPositions(close, read)).toBe(false);
+  for (const read of ['a|AAPL 9', 'a|AAPL -12', 'a|AAPL 0', 'a|AAPL SELL', 'a|F 12', 'a|AAPL 12,a|F 1'])
+    expect([read, await reader.endsOtherPositions(close, read)]).toEqual([read, true]);
+  broker.positions = async () => [];
   expect(await reader.endsOtherPositions(close, 'a|AAPL 12')).toBe(true);
   broker.positions = () => Promise.reject(new Error('busy'));
-  expect(await reader.endsOtherPositions(close, 'a|AAPL 12')).toBe(false);
+  expect(await reader.endsOtherPositions(close, 'a|AAPL 9')).toBe(false);
 });

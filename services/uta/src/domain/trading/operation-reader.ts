@@ -7,6 +7,7 @@ import {
   contractOf,
   currenciesIn,
   endedPositionsTextOf,
+  endsOthersThanRead,
   fractionalCloseIds,
   instrumentsToPrice,
   quantityStepOf,
@@ -124,7 +125,7 @@ export class OperationReader {
       this.#options.clock,
     );
     const now = positions && endedPositionsTextOf(operations, readingWith(jsonFormOf(positions)));
-    return now !== undefined && now !== endedPositionsText;
+    return now !== undefined && endsOthersThanRead(now, endedPositionsText);
   }
 
   /** The newest answer that is there in time. */
