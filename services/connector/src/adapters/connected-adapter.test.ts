@@ -22,7 +22,10 @@ describe.each(platforms)('%s', (_, open) => {
 
     const back = platform.loseNetwork();
     await expect.poll(status).toBe('degraded');
+    await expect.poll(() => adapter.health().nextAttemptAt).toBeDefined();
+    const health = adapter.health();
     await expect(adapter.sendOwnerText('too late')).rejects.toThrow('client is not ready');
+    expect(adapter.health()).toEqual(health);
     back();
     await expect.poll(status).toBe('healthy');
 

@@ -256,6 +256,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
       const callLinked: CallPlatform<{ owner: OwnerAccount; link: Link }> = (ask, options) =>
         callPlatform(({ link, owner: { userId: id, chatId } }) => {
           if (id === undefined) throw new NoChat(`${this.#definition.label} owner is not linked`);
+          this.#health.attempt();
           return this.reconnectIfUnanswered(() => ask({ link, owner: { id, chatId } }));
         }, options);
       await this.#health.recordSending(async () => {

@@ -272,6 +272,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       const callOwner: CallPlatform<OwnerTelegram> = (call, options) =>
         callPlatform(({ api, messages, owner: { userId, chatId } }) => {
           if (userId === undefined || chatId === undefined) throw new NoChat('Telegram private chat is not linked');
+          this.#health.attempt();
           return call({ api: haste === 'now' ? api : messages, chatId });
         }, options);
       try {

@@ -72,9 +72,8 @@ export class AdapterHealthTracker {
     this.#set({ status: 'stopped' });
   }
 
-  /** Runs what reaches the platform for the owner, and records how it went. */
+  /** Runs what reaches the platform for the owner, and records how it went. Its calls note the `attempt`: until there is a chat, it waits. */
   async recordSending<T>(operation: () => Promise<T>): Promise<T> {
-    this.attempt();
     try {
       const result = await operation();
       this.success();
