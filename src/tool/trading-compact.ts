@@ -10,7 +10,7 @@ const UNSET_DOUBLE_STR = '1.7976931348623157e+308';
 const UNSET_DECIMAL_RE = /^1\.?70141183460469/;
 
 /** The text of a value that was set, and undefined for any other. */
-function textOfSet(value: unknown): string | undefined {
+function val(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
   const text = Decimal.isDecimal(value) ? value.toFixed() : `${value as string | number | boolean}`;
   // UNSET_INTEGER only counts as a number: as a text it is an amount that can really be meant.
@@ -19,7 +19,7 @@ function textOfSet(value: unknown): string | undefined {
 
 /** What is no number stays as it is. */
 function roundText(value: unknown, places: number): string | undefined {
-  const text = textOfSet(value);
+  const text = val(value);
   if (text === undefined) return undefined;
   try {
     return parsePlainDecimal(text).toDecimalPlaces(places, Decimal.ROUND_HALF_UP).toFixed();
@@ -50,33 +50,33 @@ const rights = new Map<unknown, string>([
 ]);
 
 export const compactContract = recordView((contract) => ({
-  nerithId: textOfSet(contract['nerithId']),
-  symbol: textOfSet(contract['symbol']),
-  localSymbol: textOfSet(contract['localSymbol']),
-  secType: textOfSet(contract['secType']),
-  currency: textOfSet(contract['currency']),
-  exchange: textOfSet(contract['exchange']),
-  description: textOfSet(contract['description']),
-  expiry: textOfSet(contract['lastTradeDateOrContractMonth']),
-  strike: unlessDefault(textOfSet(contract['strike']), '0'),
+  nerithId: val(contract['nerithId']),
+  symbol: val(contract['symbol']),
+  localSymbol: val(contract['localSymbol']),
+  secType: val(contract['secType']),
+  currency: val(contract['currency']),
+  exchange: val(contract['exchange']),
+  description: val(contract['description']),
+  expiry: val(contract['lastTradeDateOrContractMonth']),
+  strike: unlessDefault(val(contract['strike']), '0'),
   right: rights.get(contract['right']),
-  multiplier: unlessDefault(textOfSet(contract['multiplier']), '1'),
+  multiplier: unlessDefault(val(contract['multiplier']), '1'),
 }));
 
 /** Of an order, or of the changes to one. */
 export const compactOrderFields = recordView((order) => ({
-  action: textOfSet(order['action']),
-  orderType: textOfSet(order['orderType']),
-  totalQuantity: textOfSet(order['totalQuantity']),
-  cashQty: textOfSet(order['cashQty']),
-  lmtPrice: textOfSet(order['lmtPrice']),
-  auxPrice: textOfSet(order['auxPrice']),
-  trailStopPrice: textOfSet(order['trailStopPrice']),
-  trailingPercent: textOfSet(order['trailingPercent']),
-  tif: textOfSet(order['tif']),
-  goodTillDate: textOfSet(order['goodTillDate']),
+  action: val(order['action']),
+  orderType: val(order['orderType']),
+  totalQuantity: val(order['totalQuantity']),
+  cashQty: val(order['cashQty']),
+  lmtPrice: val(order['lmtPrice']),
+  auxPrice: val(order['auxPrice']),
+  trailStopPrice: val(order['trailStopPrice']),
+  trailingPercent: val(order['trailingPercent']),
+  tif: val(order['tif']),
+  goodTillDate: val(order['goodTillDate']),
   outsideRth: order['outsideRth'] === true || undefined,
-  filledQuantity: textOfSet(order['filledQuantity']),
+  filledQuantity: val(order['filledQuantity']),
 }));
 
 export const compactOperation = recordView(({ action, contract, order, tpsl, quantity, orderId, changes }): Fields => {
@@ -85,7 +85,7 @@ export const compactOperation = recordView(({ action, contract, order, tpsl, qua
     case 'observeExternalOrder':
       return { action, contract: compactContract(contract), order: compactOrderFields(order), tpsl };
     case 'closePosition':
-      return { action, contract: compactContract(contract), quantity: textOfSet(quantity) };
+      return { action, contract: compactContract(contract), quantity: val(quantity) };
     case 'modifyOrder':
       return { action, orderId, changes: compactOrderFields(changes) };
     case 'cancelOrder':
@@ -104,13 +104,13 @@ const compactResult = recordView(({ action, success, status, orderId, filledQty,
     action,
     success,
     status,
-    orderId: textOfSet(orderId),
-    filledQty: textOfSet(filledQty),
+    orderId: val(orderId),
+    filledQty: val(filledQty),
     filledPrice: price(filledPrice),
-    error: textOfSet(error),
+    error: val(error),
     legs: Array.isArray(legs) && legs.length > 0 ? listView(legs, compactLeg) : undefined,
-    rejectReason: textOfSet(rejectReason),
-    warning: textOfSet(warningText),
+    rejectReason: val(rejectReason),
+    warning: val(warningText),
   };
 });
 
@@ -164,7 +164,7 @@ export const compactContractDetails = recordView((details): Fields =>
   Object.fromEntries(
     Object.entries(details).flatMap(([name, value]) => {
       if (name === 'contract') return [[name, compactContract(value)]];
-      const text = typeof value === 'object' ? undefined : textOfSet(value);
+      const text = typeof value === 'object' ? undefined : val(value);
       return text === undefined || text === '0' || text === 'false' ? [] : [[name, value]];
     }),
   ),

@@ -46,7 +46,7 @@ export async function resolveExistingOwnerStartup(options: ExistingOwnerOptions)
   const web = discovered?.endpoints.web;
   const probeOk = web !== undefined && (await probeLoopbackAuthStatus(web, discovered?.project));
   const decision = decideExistingOwnerStartup({ home, lock, discovered, probeOk, canChooseAnother });
-  return existingOwnerSmokeMode(env) ? smokeHandoff(decision, env) : presentExistingOwnerDialog(decision);
+  return existingOwnerSmokeMode(env) ? takeSmokeHandoff(decision, env) : presentExistingOwnerDialog(decision);
 }
 
 export const existingOwnerSmokeMode = (env: NodeJS.ProcessEnv): 'open-browser' | undefined =>
@@ -116,7 +116,7 @@ export async function presentExistingOwnerDialog(decision: ExistingOwnerDecision
 const logHandoff = (url: string, pid: number): void => console.log(`[guardian] existing-owner handoff → ${url} pid=${pid}`);
 
 /** The same without a dialog and a browser, for acceptance runs. */
-async function smokeHandoff({ kind, reason, url, pid }: ExistingOwnerDecision, env: NodeJS.ProcessEnv): Promise<ExistingOwnerAction> {
+async function takeSmokeHandoff({ kind, reason, url, pid }: ExistingOwnerDecision, env: NodeJS.ProcessEnv): Promise<ExistingOwnerAction> {
   if (url === undefined) throw new Error(`existing-owner smoke expected browser handoff, got ${kind}: ${reason}`);
   const receipt = env['BRIVORA_DESKTOP_SMOKE_EXISTING_OWNER_RECEIPT']?.trim();
   if (receipt) await writeJson(receipt, { schemaVersion: 1, action: 'open-browser', url, pid });

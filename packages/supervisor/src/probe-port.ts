@@ -20,7 +20,7 @@ export async function probeFreePort(
 export async function isPortFree(port: number): Promise<boolean> {
   const isAsked = process.platform === 'darwin' || process.platform === 'win32';
   for (const host of isAsked ? loopbacks : ['0.0.0.0', '::', ...loopbacks]) {
-    if (!(await canListen(port, host))) return false;
+    if (!(await bindable(port, host))) return false;
   }
   return !isAsked || !(await connectionStates(port, QUICK_MS)).includes('open');
 }
@@ -31,7 +31,7 @@ const loopbacks = ['127.0.0.1', '::1'];
 const QUICK_MS = 300;
 
 /** Whether a listener opens there; an address family that the machine lacks is no obstacle. */
-function canListen(port: number, host: string): Promise<boolean> {
+function bindable(port: number, host: string): Promise<boolean> {
   return new Promise((resolve) => {
     const server = createServer();
     server.once('error', (error) => resolve(['EAFNOSUPPORT', 'EADDRNOTAVAIL'].includes(errorCode(error) ?? '')));

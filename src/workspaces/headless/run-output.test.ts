@@ -31,7 +31,7 @@ function openOutput(options: Partial<RunOutputOptions> = {}) {
 
 test('lines are read whole, however they arrive', async () => {
   const ids: string[] = [];
-  const { output, told, print, taken } = openOutput({ onAgentSessionId: (id) => ids.push(id) });
+  const { output, told, print, taken } = openOutput({ onSessionId: (id) => ids.push(id) });
   for (const byte of Buffer.from('id one\r\n\nsay Grüße 🙂\nbroken\nid two\n')) output.stdout(Buffer.from([byte]));
   print(`tool ${'x'.repeat(300_000)}`);
   print(' and\ntool a');

@@ -23,7 +23,7 @@ export interface RunOutputOptions {
   /** Where the output is kept; nothing is written without it. */
   files?: ReturnType<typeof headlessLogPaths> | undefined;
   /** Called once, as soon as the output names the agent's own id of the conversation. */
-  onAgentSessionId?: ((id: string) => void) | undefined;
+  onSessionId?: ((id: string) => void) | undefined;
   /** Called for each step, and with the outcome at the end; once a second for a text that grows word by word. */
   onProgress?: ((step: RunStep) => void) | undefined;
   clock: Clock;
@@ -104,7 +104,7 @@ export class RunOutput {
   }
 
   #readLine(raw: string, end: string): void {
-    const { decoders, onAgentSessionId, log } = this.#options;
+    const { decoders, onSessionId, log } = this.#options;
     const line = raw.trim();
     const keep = decoders.keepHeadlessDiagnosticLine;
     const isLogged = keep === undefined || line === '' || this.#tryDecoding(() => keep(line)) !== false;
@@ -115,7 +115,7 @@ export class RunOutput {
       this.#agentSessionId = this.#tryDecoding(() => decoders.extractHeadlessSessionId?.(line)) || null;
       if (this.#agentSessionId !== null) {
         log.info('headless.session_id_captured', { agentSessionId: this.#agentSessionId });
-        onAgentSessionId?.(this.#agentSessionId);
+        onSessionId?.(this.#agentSessionId);
       }
     }
     if (decoders.extractHeadlessOutputEvents !== undefined) {

@@ -53,7 +53,8 @@ export async function openWorkspaceLists({ launcherRoot, hasSessions, log }: Wor
   const [workspaces, records] = [[...lists.active.values()], [...lists.records.values()]];
   await registryFile.save(workspaces);
   await catalogFile.save(records);
-  log.info('workspaces.listed', { active: workspaces.length, known: records.length });
+  log.info('registry.loaded', { path: registryFile.file.path, count: workspaces.length });
+  log.info('workspace_catalog.loaded', { path: catalogFile.file.path, count: records.length });
   return { registry: new WorkspaceRegistry(registryFile.file, workspaces), catalog: new WorkspaceCatalog(catalogFile.file, records) };
 }
 

@@ -209,7 +209,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
           journal.offer(step);
           progress.offer(() => projectTurnProgress(step.output(), Date.now()));
         },
-        onAgentSessionId: (id) => void recordAgentSessionId(task, id),
+        onSessionId: (id) => void recordAgentSessionId(task, id),
       })
       .then(
         (result) => ({ result }),

@@ -56,7 +56,7 @@ export interface HeadlessRun {
 }
 
 /** A turn of a Session that is there. */
-export interface HeadlessTurn extends HeadlessRun, Pick<HeadlessRunOptions, 'onAgentSessionId' | 'onProgress'> {
+export interface HeadlessTurn extends HeadlessRun, Pick<HeadlessRunOptions, 'onSessionId' | 'onProgress'> {
   session: HeadlessSession;
   /** Of a recorded run: the agent knows who it is, and its output is kept. */
   taskId?: string | undefined;
@@ -86,7 +86,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
 
   /** The workspace is kept to this start until the agent runs, and not longer. */
   async function start(turn: HeadlessTurn, lease: WorkspaceOperationLease): Promise<HeadlessTaskResult> {
-    const { workspace, adapter, prompt, origin, timeoutMs, session, taskId, onAgentSessionId, onProgress } = turn;
+    const { workspace, adapter, prompt, origin, timeoutMs, session, taskId, onSessionId, onProgress } = turn;
     const { resumeId, recordId, runtime, conversation: resume, isNew } = session;
     await prepare(turn);
     if (!isActive(catalog, workspace)) throw new Error(`workspace stopped accepting work before spawn: ${workspace.id}`);
@@ -125,7 +125,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
             decoders: adapter,
             misfitOf: (failure) => options.programFit.misfitOf(adapter, failure),
             ...(taskId !== undefined && { files: headlessLogPaths(logsDir, taskId) }),
-            onAgentSessionId,
+            onSessionId,
             onProgress,
             ready: (pid) => {
               ready(pid);
@@ -180,13 +180,13 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
       const session = await headlessSessions.create({ workspace, adapter, prompt });
       const { resumeId } = session;
       claims.claim(resumeId);
-      const onAgentSessionId = (id: string) => {
+      const onSessionId = (id: string) => {
         resumeRegistry
           .bindAgentSessionId(resumeId, id)
           .catch((err: unknown) => log.warn('headless.session_id_record_failed', { resumeId, err }));
       };
       try {
-        return await start({ ...run, session, onAgentSessionId }, lease);
+        return await start({ ...run, session, onSessionId }, lease);
       } finally {
         claims.release(resumeId);
       }

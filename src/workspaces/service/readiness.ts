@@ -74,7 +74,7 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
           allowShellShim: true, // what it asks is always the same
           decoders: adapter,
           misfitOf: (failure) => options.programFit.misfitOf(adapter, failure),
-          onAgentSessionId: options.onTrialConversation,
+          onSessionId: options.onTrialConversation,
           log: log.child({ scope: 'runtime-readiness', agent: adapter.id }),
         }),
       (result) => headlessOutcome(result, 'probe-timeout'),

@@ -181,7 +181,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const webHost = new WebSessionHost({
     log: logOf('web-session-host'),
     clock,
-    onAgentSessionId(recordId, agentSessionId) {
+    onNativeSessionId(recordId, agentSessionId) {
       const record = sessionRegistry.findById(recordId);
       if (record !== undefined) rememberConversation(record, agentSessionId);
     },

@@ -69,7 +69,7 @@ export class AcpTransport implements WebSessionTransport {
     } catch (error) {
       throw describeAcpFailure(error, input.agent);
     }
-    if (this.#agentSessionId !== null) state.setAgentSessionId(this.#agentSessionId);
+    if (this.#agentSessionId !== null) state.setNativeSessionId(this.#agentSessionId);
     state.setPhase('idle');
   }
 
@@ -81,7 +81,7 @@ export class AcpTransport implements WebSessionTransport {
     if (this.#turn !== 'none') throw new Error(`${input.agent} is still working on the previous prompt`);
     this.#turn = 'active';
     state.error = null;
-    this.#builder.addUserMessage(text);
+    this.#builder.user(text);
     state.setPhase('working');
     const params = { sessionId: this.#agentSessionId, prompt: [{ type: 'text', text }] };
     this.#peer
@@ -132,7 +132,7 @@ export class AcpTransport implements WebSessionTransport {
     const reason = isRecord(result) ? result['stopReason'] : undefined;
     this.#endTurn();
     const notice = reason === 'refusal' ? `${input.agent} refused to continue this turn.` : STOP_NOTICES.get(String(reason));
-    if (notice !== undefined) this.#builder.addNotice(notice);
+    if (notice !== undefined) this.#builder.notice(notice);
     state.setPhase('idle');
   }
 
@@ -158,7 +158,7 @@ export class AcpTransport implements WebSessionTransport {
   #flushUserText(): void {
     const text = this.#userText;
     this.#userText = '';
-    if (text.trim() !== '') this.#builder.addUserMessage(text);
+    if (text.trim() !== '') this.#builder.user(text);
   }
 
   #onNotification(method: string, params: unknown): void {
@@ -182,21 +182,21 @@ export class AcpTransport implements WebSessionTransport {
       return;
     }
     this.#flushUserText();
-    if (kind === 'agent_message_chunk') this.#builder.addText(contentBlockText(content));
-    if (kind === 'agent_thought_chunk') this.#builder.addThinking(contentBlockText(content));
+    if (kind === 'agent_message_chunk') this.#builder.text(contentBlockText(content));
+    if (kind === 'agent_thought_chunk') this.#builder.thinking(contentBlockText(content));
     if (typeof id !== 'string') return;
-    if (kind === 'tool_call') this.#builder.addToolCall(id, toolTitle(update), rawInput ?? {});
+    if (kind === 'tool_call') this.#builder.toolCall(id, toolTitle(update), rawInput ?? {});
     else if (kind === 'tool_call_update')
-      this.#builder.updateToolCall(id, { name: typeof title === 'string' ? title : undefined, args: rawInput });
+      this.#builder.toolCallUpdate(id, { name: typeof title === 'string' ? title : undefined, args: rawInput });
     else return;
-    this.#addToolResult(id, update);
+    this.#toolResult(id, update);
   }
 
-  #addToolResult(id: string, { status, content, rawOutput }: Members): void {
+  #toolResult(id: string, { status, content, rawOutput }: Members): void {
     if (status !== 'completed' && status !== 'failed') return;
     const parts = toolCallContent(content);
     const raw = rawOutput === undefined ? '' : [{ type: 'data' as const, value: rawOutput }];
-    this.#builder.addToolResult(id, parts.length > 0 ? parts : raw, status === 'failed');
+    this.#builder.toolResult(id, parts.length > 0 ? parts : raw, status === 'failed');
   }
 
   #requestPermission(method: string, params: unknown, id: string | number): Promise<{ outcome: PermissionOutcome }> {

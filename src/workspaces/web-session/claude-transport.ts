@@ -54,7 +54,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     if (this.#turn !== 'none') throw new Error('Claude is still working on the previous prompt');
     this.#turn = 'prompted';
     state.error = null;
-    this.#builder.addUserMessage(text);
+    this.#builder.user(text);
     this.#showPhase();
     const session = state.agentSessionId === null ? {} : { session_id: state.agentSessionId };
     try {
@@ -107,13 +107,13 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
       const userText = ownerText(entry.message['content']);
       if (userText === undefined) return;
       this.#closeTranscript();
-      this.#builder.addUserMessage(userText);
+      this.#builder.user(userText);
     }
   }
 
   #onEvent(event: Members): void {
     const { type, subtype, session_id: agentSessionId, message, request_id: requestId, request, response } = event;
-    if (typeof agentSessionId === 'string') this.#context.state.setAgentSessionId(agentSessionId);
+    if (typeof agentSessionId === 'string') this.#context.state.setNativeSessionId(agentSessionId);
     if (type === 'control_request' && typeof requestId === 'string' && isRecord(request)) this.#requests.add(requestId, request);
     if (type === 'control_cancel_request') {
       this.#requests.cancel((asked) => asked.claudeId === requestId);
@@ -131,7 +131,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
 
   #noteCompaction(): void {
     this.#commit();
-    this.#builder.addNotice('Claude compacted the conversation context.');
+    this.#builder.notice('Claude compacted the conversation context.');
   }
 
   #applyDelta({ type, message, delta }: Members): void {
@@ -182,7 +182,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
       const partial = this.#partial;
       this.#partial = [];
       this.#commit();
-      this.#builder.addToolResult(id, partsFromUnknownContent(content ?? ''), isError === true);
+      this.#builder.toolResult(id, partsFromUnknownContent(content ?? ''), isError === true);
       this.#partial = partial;
       if (partial.length > 0) this.#render();
     }

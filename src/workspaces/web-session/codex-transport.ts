@@ -70,7 +70,7 @@ export class CodexTransport implements WebSessionTransport {
     const turn: { id?: string } = {};
     this.#turn = turn;
     state.error = null;
-    this.#builder.addUserMessage(text);
+    this.#builder.user(text);
     state.setPhase('working');
     const params = { threadId: this.#threadId, input: [{ type: 'text', text }] };
     const answered = (result: unknown) => {
@@ -133,12 +133,12 @@ export class CodexTransport implements WebSessionTransport {
 
   /** Codex keeps a thread from its first turn on; one without any cannot be opened again. */
   #publishThreadId(): void {
-    if (this.#threadId !== null) this.#context.state.setAgentSessionId(this.#threadId);
+    if (this.#threadId !== null) this.#context.state.setNativeSessionId(this.#threadId);
   }
 
   #replay(turn: Members): void {
     for (const item of listOf(turn['items']).filter(isRecord)) {
-      if (item['type'] === 'userMessage') this.#builder.addUserMessage(userText(item));
+      if (item['type'] === 'userMessage') this.#builder.user(userText(item));
       else {
         this.#itemStarted(item);
         this.#itemCompleted(item);
@@ -151,7 +151,7 @@ export class CodexTransport implements WebSessionTransport {
     this.#builder.endTurn();
     this.#streamedItems.clear();
     this.#lastItemId = null;
-    if (status === 'interrupted') this.#builder.addNotice('Turn interrupted.');
+    if (status === 'interrupted') this.#builder.notice('Turn interrupted.');
   }
 
   #onNotification(method: string, params: Members): void {
@@ -214,7 +214,7 @@ export class CodexTransport implements WebSessionTransport {
     const { id, type } = item;
     if (typeof id !== 'string') return;
     const tool = codexTool(item);
-    if (tool !== undefined) this.#builder.addToolCall(id, tool.name, tool.args);
+    if (tool !== undefined) this.#builder.toolCall(id, tool.name, tool.args);
     if (type === 'contextCompaction' && this.#turn !== null) this.#context.state.setPhase('compacting');
   }
 
@@ -222,9 +222,9 @@ export class CodexTransport implements WebSessionTransport {
     const { id, type, status } = item;
     if (typeof id !== 'string') return;
     const tool = codexTool(item);
-    if (tool !== undefined) this.#builder.addToolResult(id, tool.result(), status === 'failed' || status === 'declined', tool.name);
+    if (tool !== undefined) this.#builder.toolResult(id, tool.result(), status === 'failed' || status === 'declined', tool.name);
     else if (type === 'contextCompaction') {
-      this.#builder.addNotice('Codex compacted the conversation context.');
+      this.#builder.notice('Codex compacted the conversation context.');
       if (this.#turn !== null) this.#context.state.setPhase('working');
     } else if (this.#streamedItems.has(id)) return;
     else if (type === 'agentMessage') this.#write('text', id, textOr(item['text'], ''));
@@ -243,8 +243,8 @@ export class CodexTransport implements WebSessionTransport {
     const message = this.#context.state.streamingMessage;
     const goesOn = message?.role === 'assistant' && message.content.at(-1)?.type === kind;
     const delta = goesOn && this.#lastItemId !== itemId ? `\n\n${text}` : text;
-    if (kind === 'text') this.#builder.addText(delta);
-    else this.#builder.addThinking(delta);
+    if (kind === 'text') this.#builder.text(delta);
+    else this.#builder.thinking(delta);
     this.#lastItemId = itemId;
   }
 

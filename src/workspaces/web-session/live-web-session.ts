@@ -38,7 +38,7 @@ export interface LiveWebSessionOptions {
   log: StructuredLogger;
   onExit: (exit: WebSessionExit) => void;
   /** Told when the agent names another conversation than the one it was started with. */
-  onAgentSessionId: (id: string) => void;
+  onNativeSessionId: (id: string) => void;
 }
 
 /** One agent process with its conversation, from its start to its end. */
@@ -60,7 +60,7 @@ export class LiveWebSession {
   #started = false;
 
   constructor(options: LiveWebSessionOptions) {
-    const { input, child, createTransport, revision, clock, log, onAgentSessionId } = options;
+    const { input, child, createTransport, revision, clock, log, onNativeSessionId } = options;
     this.#options = options;
     this.#startedAt = clock.now();
     this.completed = this.#outcome.promise;
@@ -74,7 +74,7 @@ export class LiveWebSession {
         const { agentSessionId } = state;
         if (agentSessionId === null || agentSessionId === lastAgentSessionId) return;
         lastAgentSessionId = agentSessionId;
-        onAgentSessionId(agentSessionId);
+        onNativeSessionId(agentSessionId);
       },
     });
     state.agentSessionId = lastAgentSessionId;

@@ -111,7 +111,7 @@ export class PiRpcTransport implements WebSessionTransport {
   #applyState({ sessionId, session_id: otherId, isStreaming, isCompacting }: Members): void {
     const { state } = this.#context;
     const id = sessionId ?? otherId;
-    if (typeof id === 'string') state.setAgentSessionId(id);
+    if (typeof id === 'string') state.setNativeSessionId(id);
     if (!this.#phaseUnknown) return;
     this.#phaseUnknown = false;
     state.setPhase(isCompacting === true ? 'compacting' : isStreaming === true ? 'working' : 'idle');

@@ -23,13 +23,13 @@ test.for<[string, (builder: TranscriptBuilder) => void, unknown[]]>([
   [
     'text and thoughts as they come',
     (b) => {
-      b.addUserMessage('hello');
-      b.addText('a');
-      b.addText('b');
-      b.addThinking('hm');
-      b.addText('');
-      b.addText('c');
-      b.addNotice('done');
+      b.user('hello');
+      b.text('a');
+      b.text('b');
+      b.thinking('hm');
+      b.text('');
+      b.text('c');
+      b.notice('done');
     },
     [
       ['user', 'hello'],
@@ -39,7 +39,7 @@ test.for<[string, (builder: TranscriptBuilder) => void, unknown[]]>([
   ],
   [
     'a result below its call, which is shown if need be',
-    (b) => b.addToolResult('1', 'out', false),
+    (b) => b.toolResult('1', 'out', false),
     [
       ['assistant', [call('1', 'tool', {})]],
       ['tool', 'out'],
@@ -48,11 +48,11 @@ test.for<[string, (builder: TranscriptBuilder) => void, unknown[]]>([
   [
     'more about a parallel call after the first result',
     (b) => {
-      b.addToolCall('1', 'read', { path: 'a' });
-      b.addToolCall('2', 'read', {});
-      b.addToolResult('1', 'A', false);
-      b.updateToolCall('2', { name: 'write', args: { path: 'b' } });
-      b.addToolResult('2', 'B', true);
+      b.toolCall('1', 'read', { path: 'a' });
+      b.toolCall('2', 'read', {});
+      b.toolResult('1', 'A', false);
+      b.toolCallUpdate('2', { name: 'write', args: { path: 'b' } });
+      b.toolResult('2', 'B', true);
     },
     [
       ['assistant', [call('1', 'read', { path: 'a' }), call('2', 'write', { path: 'b' })]],
@@ -63,9 +63,9 @@ test.for<[string, (builder: TranscriptBuilder) => void, unknown[]]>([
   [
     'calls that the end of the turn cut off',
     (b) => {
-      b.addToolCall('1', 'read', {});
-      b.addText('then');
-      b.addToolCall('2', 'run', {});
+      b.toolCall('1', 'read', {});
+      b.text('then');
+      b.toolCall('2', 'run', {});
       b.endTurn();
       b.endTurn();
     },
@@ -90,9 +90,9 @@ test('every change counts once, and a view keeps the lists that it was given', (
   expect(state.removeRequest('b')).toBeNull();
   expect(state.removeRequest('a')).toMatchObject({ title: 'again' });
   state.clearRequests();
-  state.setAgentSessionId('');
-  state.setAgentSessionId('n');
-  state.setAgentSessionId('n');
+  state.setNativeSessionId('');
+  state.setNativeSessionId('n');
+  state.setNativeSessionId('n');
   state.setStreaming({ role: 'assistant', content: [] });
   state.commitStreaming(); // nothing was said
   state.commitStreaming();
@@ -113,9 +113,9 @@ test('every change counts once, and a view keeps the lists that it was given', (
 test('a conversation of years is told again at once, and a view of it stays as it was', () => {
   const state = new WebSessionState();
   const builder = new TranscriptBuilder(state);
-  builder.addUserMessage('first');
+  builder.user('first');
   const { messages } = state;
-  for (let count = 0; count < 20_000; count += 1) builder.addToolResult(`t${count}`, 'done', false);
+  for (let count = 0; count < 20_000; count += 1) builder.toolResult(`t${count}`, 'done', false);
   expect([messages.length, state.messages.length, state.messages === state.messages]).toEqual([1, 40_001, true]);
 });
 

@@ -20,12 +20,12 @@ export class TranscriptBuilder {
     this.#clock = clock;
   }
 
-  addUserMessage(content: WebMessageContent): void {
+  user(content: WebMessageContent): void {
     this.#state.commitStreaming();
     this.#state.append({ role: 'user', content, timestamp: this.#clock.now() });
   }
 
-  addText(delta: string): void {
+  text(delta: string): void {
     if (delta === '') return;
     const parts = this.#parts();
     const last = parts.at(-1);
@@ -34,7 +34,7 @@ export class TranscriptBuilder {
     );
   }
 
-  addThinking(delta: string): void {
+  thinking(delta: string): void {
     if (delta === '') return;
     const parts = this.#parts();
     const last = parts.at(-1);
@@ -45,7 +45,7 @@ export class TranscriptBuilder {
     );
   }
 
-  addToolCall(id: string, name: string, args: unknown): void {
+  toolCall(id: string, name: string, args: unknown): void {
     this.trackToolCall(id, name);
     this.#render([...this.#parts().filter((part) => !isCall(part, id)), { type: 'toolCall', id, name, arguments: args }]);
   }
@@ -56,9 +56,9 @@ export class TranscriptBuilder {
     this.#open.add(id);
   }
 
-  updateToolCall(id: string, { name, args }: { name?: string | undefined; args?: unknown }): void {
+  toolCallUpdate(id: string, { name, args }: { name?: string | undefined; args?: unknown }): void {
     if (!this.#open.has(id)) {
-      this.addToolCall(id, name ?? this.#nameOf(id), args ?? {});
+      this.toolCall(id, name ?? this.#nameOf(id), args ?? {});
       return;
     }
     if (name !== undefined) this.#toolNames.set(id, name);
@@ -77,15 +77,15 @@ export class TranscriptBuilder {
       this.#state.replaceMessages(messages.with(at, { ...message, content: message.content.map(updated) }));
   }
 
-  addToolResult(id: string, content: WebMessageContent, isError: boolean, name?: string): void {
+  toolResult(id: string, content: WebMessageContent, isError: boolean, name?: string): void {
     const toolName = name ?? this.#nameOf(id);
-    if (!this.#open.has(id)) this.addToolCall(id, toolName, {});
+    if (!this.#open.has(id)) this.toolCall(id, toolName, {});
     this.#open.delete(id);
     this.#state.commitStreaming();
     this.#state.append({ role: 'toolResult', toolCallId: id, toolName, content, isError, timestamp: this.#clock.now() });
   }
 
-  addNotice(text: string): void {
+  notice(text: string): void {
     this.#state.commitStreaming();
     this.#state.append({ role: 'notice', text, timestamp: this.#clock.now() });
   }
@@ -96,7 +96,7 @@ export class TranscriptBuilder {
 
   /** Whatever is still open gets no result any more. */
   endTurn(): void {
-    for (const id of this.#open) this.addToolResult(id, UNFINISHED_CALL_TEXT, true);
+    for (const id of this.#open) this.toolResult(id, UNFINISHED_CALL_TEXT, true);
     this.#state.commitStreaming();
   }
 

@@ -14,7 +14,7 @@ const plain: WebTransportFactory = ({ state, channel }) => {
   const ready = Promise.withResolvers<void>();
   ready.promise.catch(() => undefined);
   channel.onMessage(({ conversation, failure, ask }) => {
-    if (typeof conversation === 'string') state.setAgentSessionId(conversation);
+    if (typeof conversation === 'string') state.setNativeSessionId(conversation);
     if (typeof ask === 'string') {
       const kind = ask === 'question' ? 'question' : 'permission';
       state.addRequest({ id: ask, kind, title: ask, description: '', options: [], allowText: true, createdAt: 0 });
@@ -36,7 +36,7 @@ const ready: CliStep = { answer: { conversation: 'n1' } };
 
 test('a conversation goes from its start to its end, whatever else the agent prints', async () => {
   const named: string[] = [];
-  const host = { transports, onAgentSessionId: (recordId: string, id: string) => named.push(`${recordId} ${id}`) };
+  const host = { transports, onNativeSessionId: (recordId: string, id: string) => named.push(`${recordId} ${id}`) };
   await using conversation = webConversation(
     [{ print: 'Welcome! TOKEN=abcdef\n[1]\n\n7\n' }, { warn: 'careful' }, ready, ready, { expect: { message: 'hello' } }, { exit: 0 }],
     { wire: 'acp', host },

@@ -14,7 +14,7 @@ export interface WebSessionHostOptions {
   transports?: typeof WEB_TRANSPORTS;
   onExit?: (recordId: string, exit: WebSessionExit) => void;
   /** Told when the agent of a Session's live conversation names its own id of it. */
-  onAgentSessionId?: (recordId: string, id: string) => void;
+  onNativeSessionId?: (recordId: string, id: string) => void;
 }
 
 /** The process of a conversation that is being opened. */
@@ -53,7 +53,7 @@ export class WebSessionHost {
 
   /** Settles once the conversation is open. `launched` gets the process as soon as there is one, since that may take minutes. */
   async start(input: WebSessionInput, launched?: (process: LaunchedWebSession) => void): Promise<WebSessionSnapshot> {
-    const { log, spawn = spawnWebAgent, transports = WEB_TRANSPORTS, onExit, onAgentSessionId } = this.#options;
+    const { log, spawn = spawnWebAgent, transports = WEB_TRANSPORTS, onExit, onNativeSessionId } = this.#options;
     const { recordId, wsId, wire } = input;
     if (this.#live.has(recordId)) throw new Error('Session already owns a Web process');
     const createTransport = transports[wire];
@@ -77,8 +77,8 @@ export class WebSessionHost {
         }
         onExit?.(recordId, exit);
       },
-      onAgentSessionId: (id) => {
-        if (this.#live.get(recordId) === session) onAgentSessionId?.(recordId, id);
+      onNativeSessionId: (id) => {
+        if (this.#live.get(recordId) === session) onNativeSessionId?.(recordId, id);
       },
     });
     this.#live.set(recordId, session);

@@ -90,7 +90,7 @@ export class WebSessionState {
     this.bump();
   }
 
-  setAgentSessionId(id: string): void {
+  setNativeSessionId(id: string): void {
     if (id === '' || id === this.agentSessionId) return; // an empty one would cost the Session its conversation
     this.agentSessionId = id;
     this.bump();

@@ -197,7 +197,7 @@ export class TradingGit extends LedgerReader {
     const own = this.draftsOf(by);
     if (own.length === 0) throw new Error('Nothing to commit: staging area is empty');
     const operations = copyRecord(own);
-    const { hash, timestamp } = this.#hashCommit(message, operations);
+    const { hash, timestamp } = this.#generateCommitHash(message, operations);
     this.#draftsAside.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
     this.#stagingArea = operations;
     if (!this.#pending) this.#holdingsTradedByOwner.clear();
@@ -235,7 +235,7 @@ export class TradingGit extends LedgerReader {
   sendAheadOfPending(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
     return this.#turns.runNext(async () => {
       this.#assertOpen();
-      const { hash } = this.#hashCommit(message, operations);
+      const { hash } = this.#generateCommitHash(message, operations);
       return this.#send({ hash, message, by: undefined, operations: copyRecord(operations) });
     }, until);
   }
@@ -254,7 +254,7 @@ export class TradingGit extends LedgerReader {
     this.#assertOpen();
     await this.#turns.waitForRunning(waitMs);
     const operations = throughJson([projectOperation(operation)]);
-    const { hash, timestamp } = this.#hashCommit(message, operations);
+    const { hash, timestamp } = this.#generateCommitHash(message, operations);
     await this.#beginInJournal({ hash, message, operations, timestamp });
     const answer = await sendOperation(this.#config, operation);
     this.#config.journal?.noteResult(hash, 0, answer);
@@ -274,7 +274,7 @@ export class TradingGit extends LedgerReader {
   /** Appends a commit of the ledger's own making. */
   async record({ message, operations, results }: CommitContent, stateAfter: GitState): Promise<string> {
     this.#assertOpen();
-    const { hash, timestamp } = this.#hashCommit(message, operations);
+    const { hash, timestamp } = this.#generateCommitHash(message, operations);
     await this.#append({ hash, message, operations, results, stateAfter: stateThroughJson(stateAfter), timestamp });
     return hash;
   }
@@ -495,7 +495,7 @@ export class TradingGit extends LedgerReader {
    * Nothing ever recomputes a hash. The owner approves a commit by it, so an agent must not be able to make another one with the same hash:
    * part of what is hashed is random.
    */
-  #hashCommit(message: string, operations: readonly (Operation | Operation<WireOrder>)[]): { hash: string; timestamp: string } {
+  #generateCommitHash(message: string, operations: readonly (Operation | Operation<WireOrder>)[]): { hash: string; timestamp: string } {
     const timestamp = this.#now();
     const content = JSON.stringify({ message, operations, timestamp, parentHash: this.head, nonce: randomUUID() });
     return { hash: createHash('sha256').update(content).digest('hex').slice(0, 8), timestamp };
