@@ -464,6 +464,19 @@ test('a push whose answer is lost does not look as if nothing had been sent', as
   ]);
 });
 
+test('an agent gets out of a position also twice within minutes, with the same words', async () => {
+  await using agent = await tradingAgent({ allowAiTrading: () => true });
+  const call = (name: string, args: object = {}) => agent.call(name, args, 'ada');
+  for (const commitMessage of ['First entry', 'Second entry']) {
+    await call('placeOrder', { ...buy, commitMessage });
+    expect(await call('tradingPush')).toMatchObject({ ok: true });
+    expect(await call('closePosition', { nerithId: buy.nerithId, commitMessage: 'Exit' })).toMatchObject({
+      committed: { message: 'Exit' },
+    });
+    expect(await call('tradingPush')).toMatchObject({ ok: true });
+  }
+});
+
 test('what an agent repeats, or has left behind, goes out once and with no other decision', async () => {
   await using agent = await tradingAgent({ allowAiTrading: () => true });
   const call = (name: string, args: object = {}) => agent.call(name, args, 'ada');

@@ -3,6 +3,7 @@ import type { CommitLogEntry } from '@corvask/uta-protocol/history.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { operationSentence } from '@corvask/uta-protocol/order-words.ts';
 import { projectOperation } from './git/commit-record.ts';
+import { isSafeToRepeat } from './git/operation-sending.ts';
 
 const jsonOf = (operation: Operation): string => JSON.stringify(projectOperation(operation));
 const wordsOf = (operation: Operation): string => operationSentence(projectOperation(operation));
@@ -20,13 +21,14 @@ export function agentDraftProblem(operation: Operation, earlier: readonly Operat
 
 /**
  * Why an agent may not commit these drafts, if the same has gone out with the same message `lately`. It may have given up the command that did
- * so, and run it again as it stands. Who means it a second time says so.
+ * so, and run it again as it stands. Who means it a second time says so, but for a way out: repeated, that ends only what is there again.
  */
 export function repeatedCommitProblem(
   message: string,
   drafts: readonly Operation[],
   lately: readonly CommitLogEntry[],
 ): string | undefined {
+  if (isSafeToRepeat(drafts)) return undefined;
   const sentences = drafts.map(wordsOf);
   const isSame = ({ change = '' }: CommitLogEntry['operations'][number], index: number) => change.startsWith(`${sentences[index]} → `);
   const earlier = lately.find(
