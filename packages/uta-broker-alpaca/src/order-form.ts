@@ -1,9 +1,9 @@
 // Orders as Alpaca takes them, and as it tells of them.
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
-import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, OrderChanges, Tpsl, OrderAbility } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
-import { abilityProblem, withChanges, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
+import { abilityProblem, withChanges, changeProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { acceptedResult, orderProblem, refuse, type AcceptedResult } from '@corvask/uta-protocol/order-sending.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';

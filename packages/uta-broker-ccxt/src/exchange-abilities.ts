@@ -1,6 +1,6 @@
 // What each exchange carries out exactly as it was approved. Each row's requests are held against the exchange's own documents in
 // exchange-abilities.test.ts; what has no row there is refused, whatever the library would send for it.
-import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
+import type { OrderAbility } from '@corvask/uta-protocol/broker.ts';
 import { Exchange } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { familyNameOf } from './exchange-families.ts';
 

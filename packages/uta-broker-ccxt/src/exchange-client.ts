@@ -4,7 +4,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { innermostCause } from '@corvask/base/innermost-cause.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
+import type { OrderAbility } from '@corvask/uta-protocol/broker.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';

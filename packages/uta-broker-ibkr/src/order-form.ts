@@ -2,8 +2,8 @@
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
-import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { abilityProblem, withChanges, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
+import type { OpenOrder, OrderChanges, Tpsl, OrderAbility } from '@corvask/uta-protocol/broker.ts';
+import { abilityProblem, withChanges, changeProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { refuse } from '@corvask/uta-protocol/order-sending.ts';
 import { textAsNumber } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Order as LibraryOrder } from '@stoqey/ib';

@@ -4,8 +4,9 @@ import type { Contract, ContractDescription, ContractDetails } from '@corvask/ib
 import type { Order, OrderState } from '@corvask/ibkr/order.ts';
 import type { Decimal } from 'decimal.js';
 import type { FxConverter } from './fx.ts';
-import type { OrderAbility } from './order-abilities.ts';
 import type { OptionResearch } from './research-schemas.ts';
+
+export type Side = 'BUY' | 'SELL';
 
 export interface Position {
   contract: Contract;
@@ -181,6 +182,27 @@ export type ContractExpansion =
   | { kind: 'grid'; grid: OptionGridRow[]; hint?: string };
 
 export type OptionFilters = Omit<OptionResearch, 'nerithId'>;
+
+/** Every combination of what a row lists is carried out exactly. What a row leaves out, it doesn't hold. */
+export interface OrderAbility {
+  /** The kinds of instrument. */
+  secTypes: readonly string[];
+  /** Both where nothing is said. */
+  actions?: readonly Side[];
+  orderTypes: readonly string[];
+  /** By `totalQuantity`, or by `cashQty`. */
+  amounts: readonly ('quantity' | 'cash')[];
+  /** No part of a share. */
+  inWhole?: boolean;
+  /** What a trailing order may give. */
+  trails?: readonly ('auxPrice' | 'trailingPercent' | 'trailStopPrice')[];
+  /** Times in force. "GTD" is the one that ends at `goodTillDate`. */
+  forces: readonly string[];
+  outsideHours?: boolean;
+  exits?: readonly ('takeProfit' | 'stopLoss' | 'stopLossLimit')[];
+  /** `parentId` and `ocaGroup`. */
+  groups?: boolean;
+}
 
 /**
  * Reads and lifecycle calls report failure by throwing, trading calls by `success` false. Reads may overlap each other

@@ -1,4 +1,5 @@
 // The ledger of an account as it is told to people and agents: commits, orders and trades.
+import type { Side } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation, OperationAction, OperationResult, OperationStatus } from './ledger.ts';
 
@@ -46,8 +47,6 @@ export interface HistoryContract {
   right?: 'C' | 'P';
   multiplier?: string;
 }
-
-export type Side = 'BUY' | 'SELL';
 
 /** Why an order has ended, as far as its status doesn't say it. */
 export interface OrderEnding {

@@ -1,6 +1,6 @@
 import type { Order } from '@corvask/ibkr/order.ts';
 import type { Decimal } from 'decimal.js';
-import type { WireOrder } from './ledger.ts';
+import type { WireOrder } from './wire-order.ts';
 
 /** What arrives of a value that the trading service sends: decimals and times as texts, decimals that were never set not at all. */
 export type JsonForm<T> = T extends Decimal | Date

@@ -2,23 +2,11 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Order, OrderState } from '@corvask/ibkr/order.ts';
 import type { Decimal } from 'decimal.js';
-import type { OpenOrder, OrderChanges, OrderLeg, Position, Tpsl } from './broker.ts';
-import type { Side } from './history.ts';
+import type { OpenOrder, OrderChanges, OrderLeg, Position, Side, Tpsl } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
+import type { WireOrder } from './wire-order.ts';
 
-export const SENTINEL_DECIMAL_FIELDS = [
-  'totalQuantity',
-  'cashQty',
-  'lmtPrice',
-  'auxPrice',
-  'trailStopPrice',
-  'trailingPercent',
-  'filledQuantity',
-] as const;
-type SentinelDecimalField = (typeof SENTINEL_DECIMAL_FIELDS)[number];
-
-/** An order as it leaves the ledger: decimals that were never set are left out. */
-export type WireOrder = Omit<Order, SentinelDecimalField> & Partial<Pick<Order, SentinelDecimalField>>;
+export type { WireOrder };
 
 /** What an order that goes out is found by at the broker, should the answer be lost. */
 interface ClientOrderReference {

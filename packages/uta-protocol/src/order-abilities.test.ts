@@ -1,8 +1,8 @@
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
-import type { Tpsl } from './broker.ts';
-import { abilityProblem, changeProblem, exitProblem, stagedTimeInForce, type OrderAbility } from './order-abilities.ts';
+import type { Tpsl, OrderAbility } from './broker.ts';
+import { abilityProblem, changeProblem, exitProblem, stagedTimeInForce } from './order-abilities.ts';
 
 const abilities: OrderAbility[] = [
   { secTypes: ['STK'], orderTypes: ['MKT', 'LMT'], amounts: ['quantity'], forces: ['DAY', 'GTC'], outsideHours: true },

@@ -4,29 +4,8 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
-import type { OrderChanges, Tpsl } from './broker.ts';
+import type { OrderAbility, OrderChanges, Tpsl } from './broker.ts';
 import { decimalIfSet, type Amount } from './holding.ts';
-
-/** Every combination of what a row lists is carried out exactly. What a row leaves out, it doesn't hold. */
-export interface OrderAbility {
-  /** The kinds of instrument. */
-  secTypes: readonly string[];
-  /** Both where nothing is said. */
-  actions?: readonly ('BUY' | 'SELL')[];
-  orderTypes: readonly string[];
-  /** By `totalQuantity`, or by `cashQty`. */
-  amounts: readonly ('quantity' | 'cash')[];
-  /** No part of a share. */
-  inWhole?: boolean;
-  /** What a trailing order may give. */
-  trails?: readonly ('auxPrice' | 'trailingPercent' | 'trailStopPrice')[];
-  /** Times in force. "GTD" is the one that ends at `goodTillDate`. */
-  forces: readonly string[];
-  outsideHours?: boolean;
-  exits?: readonly ('takeProfit' | 'stopLoss' | 'stopLossLimit')[];
-  /** `parentId` and `ocaGroup`. */
-  groups?: boolean;
-}
 
 export interface RequestedOrder {
   /** Its kind may be empty: then it is not known yet, and every row counts. */

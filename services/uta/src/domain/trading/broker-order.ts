@@ -1,8 +1,7 @@
 // How the account reads what its broker tells about one order.
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
-import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, Side } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
-import type { Side } from '@corvask/uta-protocol/history.ts';
 
 /** What an order has filled, as far as the broker says. */
 export const fillOf = ({ order, avgFillPrice }: OpenOrder): { filledQty?: string; filledPrice?: string } => ({

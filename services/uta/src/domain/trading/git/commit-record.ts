@@ -1,8 +1,8 @@
 // A commit in memory is exactly what reading its stored text gives: nothing that a broker or a caller still holds can
 // change history, and what cannot be stored is found before it is part of it.
+import { SENTINEL_DECIMAL_FIELDS } from '@corvask/uta-protocol/wire-order.ts';
 import {
   isOutcomeUnknown,
-  SENTINEL_DECIMAL_FIELDS,
   type GitCommit,
   type GitState,
   type Operation,

@@ -1,7 +1,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
-import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
-import type { OrderEnding, Side } from '@corvask/uta-protocol/history.ts';
+import type { OpenOrder, OrderLeg, Side } from '@corvask/uta-protocol/broker.ts';
+import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
 import { decimalIfSet, endingSide, holdingKey, isCancelledWith } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, Operation, OperationResult, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';

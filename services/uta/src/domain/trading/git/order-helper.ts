@@ -1,6 +1,6 @@
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
-import { SENTINEL_DECIMAL_FIELDS, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { wireOrderOf } from '@corvask/uta-protocol/wire-order.ts';
+import { type WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { wireOrderOf, SENTINEL_DECIMAL_FIELDS } from '@corvask/uta-protocol/wire-order.ts';
 import type { Decimal } from 'decimal.js';
 
 type DecimalField = (typeof SENTINEL_DECIMAL_FIELDS)[number];

@@ -1,6 +1,7 @@
 // What the ledger knows of one order, and what that means.
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { OrderEnding, Side } from '@corvask/uta-protocol/history.ts';
+import type { Side } from '@corvask/uta-protocol/broker.ts';
+import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
 import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import type { CountedFills } from './fills.ts';

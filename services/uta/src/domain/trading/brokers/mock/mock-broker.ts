@@ -16,9 +16,9 @@ import type {
   Position,
   Quote,
   Tpsl,
+  OrderAbility,
 } from '@corvask/uta-protocol/broker.ts';
 import { endingSide } from '@corvask/uta-protocol/holding.ts';
-import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { Decimal } from 'decimal.js';
 import * as z from 'zod';
 import { aggregateAccountFromPositions, buildPosition, derivePositionMath } from '../../position.ts';
