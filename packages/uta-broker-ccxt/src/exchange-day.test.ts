@@ -267,6 +267,7 @@ test('stops that were placed at Gate itself are listed and can be cancelled', as
   expect(await broker.cancelOrder(openOrders[0]!.orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
 });
 
+const coinbaseTarget = { base_size: '1', limit_price: '149', stop_price: '150', stop_direction: 'STOP_DIRECTION_STOP_UP' };
 const coinbaseStop = { base_size: '1', limit_price: '150', stop_trigger_price: '80' };
 
 // The kinds are those that the exchanges document. How Kraken writes the distance of a trailing stop is in its documents as well.
@@ -309,6 +310,11 @@ test.for<[exchange: string, words: object, order: object]>([
   ],
   ['bitfinex', { 8: 'EXCHANGE STOP', 16: 80 }, { orderType: 'STP', auxPrice: '80' }],
   ['bitfinex', { 8: 'EXCHANGE TRAILING STOP', 16: 97.5, 18: 2.5 }, { orderType: 'TRAIL', auxPrice: '2.5' }],
+  [
+    'coinbase',
+    { order_type: 'STOP_LIMIT', order_configuration: { stop_limit_stop_limit_gtc: coinbaseTarget } },
+    { orderType: 'LIT', auxPrice: '150', lmtPrice: '149' },
+  ],
   ['coinbase', { order_configuration: { trigger_bracket_gtc: coinbaseStop }, order_type: 'BRACKET' }, { orderType: 'STP', auxPrice: '80' }],
 ])('what the owner has placed at %s itself is no order at the market: %j', async ([exchange, words, expected]) => {
   const { broker, book, contract } = await open(exchangeRows.find((row) => row.exchange === exchange)!);

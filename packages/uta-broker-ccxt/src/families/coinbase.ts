@@ -1,4 +1,11 @@
-import { nextPageByCursor, rawOrder, defaultFamily, type ExchangeFamily } from '../exchange-family.ts';
+import { nextPageByCursor, rawOrder, defaultFamily, worstPriceOf, type ExchangeFamily } from '../exchange-family.ts';
+
+interface Terms {
+  base_size?: string;
+  limit_price?: string;
+  stop_trigger_price?: string;
+  stop_direction?: string;
+}
 
 export const coinbase: ExchangeFamily = {
   ...defaultFamily,
@@ -9,11 +16,28 @@ export const coinbase: ExchangeFamily = {
   nextPageParams: nextPageByCursor('cursor'),
   // The library sends an id of its own under the usual name.
   clientIdParams: (id) => ({ client_order_id: id }),
+  correctLibrary(exchange) {
+    const createOrder = exchange.createOrder.bind(exchange);
+    // Stops have a limit. The exchange gives that of a "bracket" as much room itself, which is only remembered.
+    exchange.createOrder = (symbol, type, side, amount, price, params) => {
+      const trigger: unknown = params?.['stopLossPrice'];
+      return type === 'market' && trigger !== undefined
+        ? createOrder(symbol, 'limit', side, amount, worstPriceOf(trigger, side), params)
+        : createOrder(symbol, type, side, amount, price, params);
+    };
+  },
+  returnsStops: true,
+  stopParams: (stopLossPrice) => ({ stopLossPrice }), // under the usual name the library takes it for a take profit
   // A "bracket" is both exits in one order, of which the library tells neither a price nor the amount. Its fields are only remembered.
   missingTerms(order) {
-    const { trigger_bracket_gtc: untilCancelled, trigger_bracket_gtd: untilDate } = (rawOrder(order)['order_configuration'] ??
-      {}) as Record<string, { base_size?: string; limit_price?: string; stop_trigger_price?: string }>;
-    const bracket = untilCancelled ?? untilDate;
-    return { amount: bracket?.base_size, trigger: bracket?.stop_trigger_price, takeProfit: bracket?.limit_price };
+    const configuration = (rawOrder(order)['order_configuration'] ?? {}) as Record<string, Terms>;
+    const bracket = configuration['trigger_bracket_gtc'] ?? configuration['trigger_bracket_gtd'];
+    const stop = configuration['stop_limit_stop_limit_gtc'] ?? configuration['stop_limit_stop_limit_gtd'];
+    return {
+      amount: bracket?.base_size,
+      trigger: bracket?.stop_trigger_price,
+      takeProfit: bracket?.limit_price,
+      takesProfit: stop?.stop_direction === `STOP_DIRECTION_STOP_${order.side === 'sell' ? 'UP' : 'DOWN'}`,
+    };
   },
 };

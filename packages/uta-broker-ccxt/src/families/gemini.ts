@@ -1,8 +1,6 @@
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import type { Exchange, MarketInterface, Order } from 'ccxt';
-import { Decimal } from 'decimal.js';
-import { textAsNumber } from '@corvask/uta-protocol/plain-decimal.ts';
-import { defaultFamily, positivePrice, rawOrder, type ExchangeFamily, type Params } from '../exchange-family.ts';
+import { defaultFamily, positivePrice, rawOrder, worstPriceOf, type ExchangeFamily, type Params } from '../exchange-family.ts';
 
 type Gemini = Exchange & {
   publicGetV1SymbolsDetailsSymbol: (params: Params) => Promise<unknown>;
@@ -10,9 +8,6 @@ type Gemini = Exchange & {
   parseMarket: (details: unknown) => MarketInterface;
   parseOrder: (order: unknown) => Order;
 };
-
-/** How far a market order may fill from the last price, as parts of it. */
-const worstPrices: Record<string, string> = { buy: '1.05', sell: '0.95' };
 
 export const gemini: ExchangeFamily = {
   ...defaultFamily,
@@ -26,8 +21,7 @@ export const gemini: ExchangeFamily = {
     // There are limit orders only. In place of a market order Gemini advises one with room for the price, of which nothing waits.
     exchange.createOrder = (symbol, type, side, amount, price, params) => {
       if (type !== 'market') return createOrder(symbol, type, side, amount, price, params);
-      const limit = new Decimal(price!).mul(worstPrices[side]!);
-      return createOrder(symbol, 'limit', side, amount, textAsNumber(limit), { ...params, timeInForce: 'IOC' });
+      return createOrder(symbol, 'limit', side, amount, worstPriceOf(price, side), { ...params, timeInForce: 'IOC' });
     };
   },
   async marketTerms(exchange, { id }) {
@@ -35,6 +29,7 @@ export const gemini: ExchangeFamily = {
     const { precision, limits, active } = library.parseMarket(await library.publicGetV1SymbolsDetailsSymbol({ symbol: id }));
     return { precision, limits, active };
   },
+  returnsStops: true,
   missingTerms: (order) => ({ trigger: positivePrice(rawOrder(order)['stop_price']) }),
   async fetchByClientId(exchange, id) {
     const library = exchange as Gemini;

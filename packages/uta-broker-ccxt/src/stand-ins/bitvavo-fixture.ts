@@ -57,9 +57,25 @@ export function bitvavoAnswers(book: ExchangeBook) {
       return id ? tickers.find(({ market }) => market === id) : tickers;
     },
     'GET balance': () => book.balancesOf(account).map(({ name, free, held }) => ({ symbol: name, available: free, inOrder: held })),
-    'POST order'({ market: pair, side, price, amount, clientOrderId, operatorId }) {
+    'POST order'({
+      market: pair,
+      side,
+      orderType,
+      price,
+      amount,
+      triggerAmount,
+      triggerType,
+      triggerReference,
+      clientOrderId,
+      operatorId,
+    }) {
       if (!operatorId) return errorResponse(400, { errorCode: 203, error: 'operatorId parameter is required.' });
-      return rowOf(book.place({ pair, side: sideOf(side), price, quantity: amount, clientId: clientOrderId }));
+      const isStop = orderType?.startsWith('stopLoss') === true;
+      if (isStop && !(triggerAmount && triggerType && triggerReference)) {
+        return errorResponse(400, { errorCode: 203, error: 'triggerAmount parameter is required.' });
+      }
+      const words = isStop ? { orderType, triggerPrice: triggerAmount, triggerAmount, triggerType, triggerReference } : undefined;
+      return rowOf(book.place({ pair, side: sideOf(side), price, quantity: amount, clientId: clientOrderId, words }));
     },
     'GET order': ({ orderId, clientOrderId }) => orderOr(book.find(orderId, clientOrderId)),
     'DELETE order': ({ orderId }) => orderOr(book.cancel(orderId), (order) => ({ orderId: order.id })),

@@ -85,9 +85,12 @@ export function coinbaseAnswers(book: ExchangeBook) {
       };
     },
     'POST orders'({ client_order_id: clientId, product_id: pair, side, order_configuration: configuration }) {
-      const [configured = {}] = Object.values(configuration as unknown as Record<string, Record<string, string>>);
+      const [[kind, configured] = ['', {} as Record<string, string>]] = Object.entries(
+        configuration as unknown as Record<string, Record<string, string>>,
+      );
       const { base_size: quantity, quote_size: money, limit_price: price } = configured;
-      const order = book.place({ pair, side: sideOf(side), price, quantity, money, clientId });
+      const words = kind.startsWith('stop_limit') ? { order_type: 'STOP_LIMIT', order_configuration: configuration } : undefined;
+      const order = book.place({ pair, side: sideOf(side), ...(words ? { words } : { price }), quantity, money, clientId });
       return { success: true, success_response: { order_id: order.id, product_id: pair, side, client_order_id: clientId } };
     },
     'GET orders/historical/batch'({ order_status: status, cursor = '0', limit }) {

@@ -24,7 +24,7 @@ const rowOf = (order: BookOrder): Fields => ({
   is_cancelled: order.status === 'cancelled',
   executed_amount: order.filled,
   client_order_id: order.clientId,
-  options: order.price === undefined ? ['immediate-or-cancel'] : [],
+  options: (order.price ?? order.words) === undefined ? ['immediate-or-cancel'] : [],
   price: order.price ?? '95.00',
   original_amount: order.quantity,
   remaining_amount: isFilled(order) ? '0' : order.quantity,
@@ -39,6 +39,7 @@ interface Sent {
   side?: string;
   amount?: string;
   price?: string;
+  stop_price?: string;
   options?: string[];
 }
 
@@ -79,10 +80,21 @@ export function geminiAnswers(book: ExchangeBook) {
       case 'order/cancel':
         return orderOr(book.cancel(id));
       case 'order/new': {
-        const { symbol: pair, side, type, amount, price, options } = sent;
-        if (type !== 'exchange limit') return refusal(400, 'InvalidOrderType', `Invalid order type for symbol SOLUSD: '${type}'`);
+        const { symbol: pair, side, type, amount, price, stop_price: trigger, options } = sent;
+        const isStop = type === 'exchange stop limit' && trigger !== undefined;
+        if (type !== 'exchange limit' && !isStop)
+          return refusal(400, 'InvalidOrderType', `Invalid order type for symbol SOLUSD: '${type}'`);
         const waits = options?.includes('immediate-or-cancel') !== true;
-        return rowOf(book.place({ pair, side: sideOf(side), quantity: amount, clientId, ...(waits && { price }) }));
+        return rowOf(
+          book.place({
+            pair,
+            side: sideOf(side),
+            quantity: amount,
+            clientId,
+            ...(waits && { price }),
+            ...(isStop && { words: { type, stop_price: trigger, price } }),
+          }),
+        );
       }
     }
     return refusal(404, 'EndpointNotFound', 'There is no such endpoint');

@@ -58,6 +58,10 @@ export function htxAnswers(book: ExchangeBook) {
         }),
       ),
     'GET market/tickers': () => success(tickersOf(account, (market, close) => ({ symbol: idOf(market), close, bid: close, ask: close }))),
+    'GET market/detail/merged': ({ symbol }) => ({
+      status: 'ok',
+      tick: tickersOf(account, (market, close) => ({ id: idOf(market), close })).find(({ id }) => id === symbol),
+    }),
     'GET v1/account/accounts': () =>
       success([
         { id: 5_202_591, type: 'point' },
@@ -73,7 +77,7 @@ export function htxAnswers(book: ExchangeBook) {
           { currency: name.toLowerCase(), type: 'frozen', balance: held },
         ]),
       }),
-    'POST v1/order/orders/place'({ symbol: pair, type = '', amount, price, 'client-order-id': clientId }) {
+    'POST v1/order/orders/place'({ symbol: pair, type = '', amount, price, 'stop-price': trigger, operator, 'client-order-id': clientId }) {
       const [side, kind] = type.split('-');
       const isMoney = type === 'buy-market';
       const order = book.place({
@@ -82,6 +86,7 @@ export function htxAnswers(book: ExchangeBook) {
         clientId,
         [isMoney ? 'money' : 'quantity']: amount,
         ...(kind === 'limit' && { price }),
+        ...(kind === 'stop' && { words: { type, 'stop-price': trigger, operator, price } }),
       });
       return success(order.id);
     },

@@ -20,8 +20,8 @@ async function open(exchange: string, account: Omit<AccountAtExchange, 'prices'>
   const trading = new UnifiedTradingAccount(broker, { clock, log: { info: () => {}, warn: () => {} } });
   await trading.connection.connect();
   /** As he has placed it there himself. */
-  const placeStop = (pair?: string) =>
-    book.place({ side: 'sell', quantity: '2', market, pair, ...(stop ? { words: stop } : { price: '150' }) });
+  const placeStop = (pair?: string, words = stop as Record<string, unknown> | undefined) =>
+    book.place({ side: 'sell', quantity: '2', market, pair, ...(words ? { words } : { price: '150' }) });
   const position = async () => (await trading.reader.getPositions()).find(({ contract }) => contract.symbol === 'SOL');
   /** As his page does it. */
   const sellAll = async () => {
@@ -77,10 +77,21 @@ test.for<[exchange: string, name: string, restricted: string[], market: string]>
   expect(await opened.sellAll()).toMatchObject({ ok: true, result: { rejected: [] } });
 });
 
-test.for(['kraken', 'binance', 'cryptocom'])('where only %s can know that it refuses a sale, his own stop comes back', async (exchange) => {
+test.for<[exchange: string, pair: string, stop?: Record<string, unknown>]>([
+  ['kraken', 'SOLUSDT'],
+  ['binance', 'SOLUSDT'],
+  ['cryptocom', 'SOL_USDT'],
+  ['coinbase', 'SOL-USDT'],
+  ['gemini', 'solusdt'],
+  ['bitfinex', 'tSOLUSDT'],
+  ['bitfinex', 'tSOLUSDT', { 8: 'EXCHANGE STOP LIMIT', 16: 80, 19: 79 }],
+  ['bitvavo', 'SOL-USDT'],
+  ['bitvavo', 'SOL-USDT', { orderType: 'stopLossLimit', triggerPrice: '80', price: '79' }],
+  ['htx', 'solusdt'],
+])('where only %s can know that it refuses a sale, his own stop comes back', async ([exchange, pair, words]) => {
   await using opened = await open(exchange, { balances: { USDT: '0', SOL: '2' } }, { 'SOL/USDT': '90' } as typeof markets);
   const { account, book, placeStop, sellAll } = opened;
-  placeStop(exchange === 'cryptocom' ? 'SOL_USDT' : 'SOLUSDT');
+  placeStop(pair, words);
   const readOrders = async () => (await account.broker.getOpenOrders!())?.map(({ order }) => order);
   const before = await readOrders();
   if (exchange === 'kraken') await account.orderSync.observeExternalOrders(); // the others are sold before the ledger has heard of the stop
@@ -91,6 +102,17 @@ test.for(['kraken', 'binance', 'cryptocom'])('where only %s can know that it ref
   expect(book.orders).toMatchObject([{ status: 'cancelled' }, { status: 'open' }]);
   expect(before).toMatchObject([{ action: 'SELL', orderType: expect.stringMatching(/^STP/) }]);
   expect(await readOrders()).toEqual(before);
+});
+
+test('of both exits in one order at Coinbase the stop comes back, with as much room as it had there', async () => {
+  await using opened = await open('coinbase', { balances: { USDT: '0', SOL: '2' } }, { 'SOL/USDT': '90' } as typeof markets);
+  const { account, book, placeStop, sellAll } = opened;
+  const exits = { base_size: '2', limit_price: '150', stop_trigger_price: '80' };
+  placeStop('SOL-USDT', { order_type: 'BRACKET', order_configuration: { trigger_bracket_gtc: exits } });
+  account.broker.closePosition = async () => ({ success: false, error: 'Market is closed.' });
+  await sellAll();
+  const stop = { base_size: '2', stop_price: '80', limit_price: '76', stop_direction: 'STOP_DIRECTION_STOP_DOWN' };
+  expect(book.openOrders()).toMatchObject([{ words: { order_configuration: { stop_limit_stop_limit_gtc: stop } } }]);
 });
 
 test('Kraken, which takes a question in three seconds, has the sale as soon as its stop is cancelled, also beside open pages', async () => {
