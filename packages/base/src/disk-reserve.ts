@@ -41,9 +41,9 @@ export function diskReserve(root: string) {
   return {
     /** Whether there is room for what must go on. */
     isKept: (): boolean => existsSync(file),
-    /** Creates the file, unless the disk is nearly full already. */
+    /** Creates the file, unless the disk is nearly full already. A home that has never run has no place for it. */
     async reserve(): Promise<void> {
-      if ((await sizeLeft()) === SPARE_BYTES) return;
+      if (!existsSync(dirname(file)) || (await sizeLeft()) === SPARE_BYTES) return;
       try {
         // Some file systems store what repeats itself in no room at all.
         if ((await freeBytes(dirname(file))) > 10 * SPARE_BYTES) await writeFile(file, randomBytes(SPARE_BYTES));
