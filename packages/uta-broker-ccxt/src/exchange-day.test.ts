@@ -308,6 +308,8 @@ test.for<[exchange: string, words: object, order: object]>([
     { type: 'sell-stop-limit', 'stop-price': '150', operator: 'gte', price: '149', state: 'created' },
     { orderType: 'LIT', auxPrice: '150', lmtPrice: '149' },
   ],
+  ['kucoin', { stop: 'loss', stopPrice: '80' }, { orderType: 'STP', auxPrice: '80' }],
+  ['kucoin', { stop: 'entry', stopPrice: '150' }, { orderType: 'MIT', auxPrice: '150' }],
   ['bitfinex', { 8: 'EXCHANGE STOP', 16: 80 }, { orderType: 'STP', auxPrice: '80' }],
   ['bitfinex', { 8: 'EXCHANGE TRAILING STOP', 16: 97.5, 18: 2.5 }, { orderType: 'TRAIL', auxPrice: '2.5' }],
   [

@@ -70,6 +70,8 @@ export interface ExchangeFamily {
   clientIdParams: (id: string, isConditional: boolean) => Params;
   /** Stops aren't offered there, but one that was cancelled for a sale can be placed again: `stopParams` form it as documented. */
   returnsStops?: true;
+  /** Of a stop that it has cancelled it tells nothing more: its answer to the cancellation has to do. */
+  forgetsStops?: true;
   /** How an order waits for a price. */
   stopParams: (triggerPrice: string, side: 'buy' | 'sell', market: MarketInterface) => Params;
   /** How an order carries its exits. */

@@ -236,12 +236,16 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       return refusedResult('These exits come with an order that still waits: cancel that one');
     }
     const { order } = record?.openOrder ?? {};
+    let cancelled: OpenOrder | undefined;
     if (family.returnsStops && order?.orderType.startsWith('STP')) cancelledStops.add(stopNameOf(key, order));
     const params = kind === undefined ? {} : { [kind]: true, ...(record && family.cancellationParams?.(record.libraryOrder)) };
     return cancelOrder({
       ...answerRules,
-      send: async () => assertAccepted(await client.sendChange((library) => library.cancelOrder(id, key, params))),
-      read: () => read(orderId),
+      async send() {
+        assertAccepted(await client.sendChange((library) => library.cancelOrder(id, key, params)));
+        if (family.forgetsStops && kind && record) cancelled = { ...record.openOrder, orderState: { status: 'Cancelled' } };
+      },
+      read: async () => (await read(orderId)) ?? cancelled,
     });
   }
 

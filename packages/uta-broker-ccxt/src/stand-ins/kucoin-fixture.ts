@@ -1,3 +1,4 @@
+// Only remembered: that nothing is told of a stop that has ended.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   exchangeTime,
@@ -32,6 +33,25 @@ const rowOf = (order: BookOrder): Fields => ({
   createdAt: order.time,
   tradeType: 'TRADE',
 });
+
+/** Waits for a price, in a list of its own. */
+const stopRowOf = (order: BookOrder): Fields => ({
+  id: order.id,
+  symbol: 'SOL-USDT',
+  status: 'NEW',
+  type: 'market',
+  side: order.side,
+  price: null,
+  size: order.quantity,
+  funds: null,
+  timeInForce: 'GTC',
+  clientOid: order.clientId,
+  tradeType: 'TRADE',
+  createdAt: order.time,
+  stopTriggerTime: null,
+  ...order.words,
+});
+const isStop = ({ words }: BookOrder) => words !== undefined;
 
 /** Has its sizes in the unit that the order was given in. */
 const unifiedRowOf = (order: BookOrder): Fields => ({
@@ -118,31 +138,49 @@ function classicAnswers(book: ExchangeBook, root: string, ourId: string, lists: 
     [`POST ${root}`]: ({ clientOid, side, price, size, funds }) => ({
       orderId: book.place({ side: sideOf(side), price, quantity: size, money: funds, clientId: clientOid }).id,
     }),
+    'POST stop-order': ({ clientOid, side, type, price = null, size, stop, stopPrice }) => ({
+      orderId: book.place({ side: sideOf(side), quantity: size, clientId: clientOid, words: { type, price, stop, stopPrice } }).id,
+    }),
+    'GET stop-order': (fields) => page(book.openOrders().filter(isStop).map(stopRowOf), fields, fields['currentPage']),
+    'GET stop-order/queryOrderByClientOid': ({ clientOid }) =>
+      book
+        .openOrders()
+        .filter((order) => isStop(order) && order.clientId === clientOid)
+        .map(stopRowOf),
     ...lists,
   });
   return (request: PeerRequest): unknown => {
     const path = pathOf(request);
+    const [, stopId] = /^stop-order\/(\d+)$/.exec(path) ?? [];
+    if (stopId !== undefined) {
+      const stop = book.openOrders().find((order) => isStop(order) && order.id === stopId);
+      if (request.method === 'GET') return { code: '200000', data: stop ? stopRowOf(stop) : null };
+      return book.cancel(stop?.id) ? { code: '200000', data: { cancelledOrderIds: [stopId] } } : unknownOrder;
+    }
     const clientId = path.startsWith(ourId) ? path.slice(ourId.length) : undefined;
     const id = /^\d+$/.test(path.slice(root.length + 1)) ? path.slice(root.length + 1) : undefined;
     if (clientId === undefined && id === undefined) return answer(request);
-    const order = book.find(id, clientId);
+    const found = book.find(id, clientId);
+    const order = found && isStop(found) ? undefined : found;
     if (request.method === 'GET') return { code: '200000', data: order === undefined ? null : rowOf(order) };
     return book.cancel(id) === undefined ? unknownOrder : { code: '200000', data: { orderId: id, cancelledOrderIds: [id] } };
   };
 }
 
+const plainOrders = (book: ExchangeBook) => book.openOrders().filter((order) => !isStop(order));
+
 /** Tells the open orders of one market, and which markets have some. */
 export const kucoinAnswers = (book: ExchangeBook) =>
   classicAnswers(book, 'hf/orders', 'hf/orders/client-order/', {
-    'GET hf/orders/active/symbols': () => ({ symbols: book.openOrders().length > 0 ? ['SOL-USDT'] : [] }),
-    'GET hf/orders/active': ({ symbol }) => (symbol ? book.openOrders().map(rowOf) : undefined),
+    'GET hf/orders/active/symbols': () => ({ symbols: plainOrders(book).length > 0 ? ['SOL-USDT'] : [] }),
+    'GET hf/orders/active': ({ symbol }) => (symbol ? plainOrders(book).map(rowOf) : undefined),
   });
 
 /** An account of the old kind tells all open orders in pages. */
 export const oldKucoinAnswers = (book: ExchangeBook) =>
   classicAnswers(book, 'orders', 'order/client-order/', {
     'GET orders'(fields) {
-      const rows = (fields['status'] === 'active' ? book.openOrders() : book.orders).map(rowOf);
+      const rows = (fields['status'] === 'active' ? plainOrders(book) : book.orders).map(rowOf);
       const oldRows = rows.map(({ active: isActive, ...row }) => ({ ...row, isActive }));
       return page(oldRows, fields, fields['currentPage']);
     },

@@ -88,6 +88,8 @@ test.for<[exchange: string, pair: string, stop?: Record<string, unknown>]>([
   ['bitvavo', 'SOL-USDT'],
   ['bitvavo', 'SOL-USDT', { orderType: 'stopLossLimit', triggerPrice: '80', price: '79' }],
   ['htx', 'solusdt'],
+  ['kucoin', 'SOL-USDT'],
+  ['kucoin', 'SOL-USDT', { type: 'limit', stop: 'loss', stopPrice: '80', price: '79' }],
 ])('where only %s can know that it refuses a sale, his own stop comes back', async ([exchange, pair, words]) => {
   await using opened = await open(exchange, { balances: { USDT: '0', SOL: '2' } }, { 'SOL/USDT': '90' } as typeof markets);
   const { account, book, placeStop, sellAll } = opened;
