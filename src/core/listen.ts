@@ -1,7 +1,8 @@
 import { once } from 'node:events';
 import { chmod, lstat, rm } from 'node:fs/promises';
 import type { Server, ServerOptions } from 'node:http';
-import type { ListenOptions } from 'node:net';
+import type { ListenOptions, Socket } from 'node:net';
+import { isKnownOwner } from '@corvask/base/connection-user.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { clearOversizedCookies } from '@corvask/base/oversized-cookies.ts';
 import { turn } from '@corvask/base/turns.ts';
@@ -31,6 +32,7 @@ export async function listen(app: Served, where: ListenOptions & { fd?: number }
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
   const server = createAdaptorServer({ fetch: handleInTurn(app), serverOptions }) as Server;
   clearOversizedCookies(server);
+  if (where.path === undefined) limitStrangers(server);
   // The kernel's queue of new connections: a client that finds it full tries again after a second.
   server.listen(where, 4096);
   try {
@@ -45,10 +47,38 @@ export async function listen(app: Served, where: ListenOptions & { fd?: number }
   return server;
 }
 
-/** The same, but undefined where another program has the port: for what the system can do without. */
+/** Of a process that may open 4096 files, they leave enough for its work. */
+const MAX_STRANGERS = 1000;
+
+/** Each new connection looks at so many, since those that are passed over come back. */
+const MAX_LOOKS = 10;
+
+/**
+ * Any user of the machine can connect to a port again and again, and must not get all files that this process may open. The oldest
+ * connection gives way, unless it waits for an answer or has shown to be the owner's: so his next one gets in.
+ */
+function limitStrangers(server: Server): void {
+  const strangers = new Set<Socket>();
+  server.on('connection', (socket) => {
+    strangers.add(socket.once('close', () => strangers.delete(socket)));
+    for (const oldest of strangers.keys().take(strangers.size > MAX_STRANGERS ? MAX_LOOKS : 0)) {
+      strangers.delete(oldest);
+      if (latestAnswers.has(oldest)) strangers.add(oldest);
+      else if (!isKnownOwner(oldest)) {
+        oldest.destroy();
+        return;
+      }
+    }
+  });
+}
+
+/** What a port that can't be had fails with: another program has it, the system keeps it, or the machine has no such address. */
+const portRefusals = ['EADDRINUSE', 'EACCES', 'EADDRNOTAVAIL'];
+
+/** The same, but undefined where the port can't be had: for what the system can do without. */
 export const listenIfFree = (...door: Parameters<typeof listen>): Promise<Server | undefined> =>
   listen(...door).catch((error: unknown) => {
-    if (errorCode(error) === 'EADDRINUSE') return undefined;
+    if (portRefusals.includes(errorCode(error) ?? '')) return undefined;
     throw error;
   });
 
@@ -58,22 +88,24 @@ export function laterApp(): { app: Served; serve: (app: Served) => void } {
   return { app: { fetch: async (...request) => (await made.promise).fetch(...request) }, serve: made.resolve };
 }
 
+/** What each connection waits for. */
+const latestAnswers = new WeakMap<object, Promise<unknown>>();
+
 /**
  * The log can say then which request has held the process. What follows the path may be a secret. One connection can bring a thousand
  * requests at once: each waits for the answer to the one before it, as its own answer has to.
  */
 function handleInTurn(app: Served) {
-  const latest = new WeakMap<object, Promise<unknown>>();
   return (request: Request, env: HttpBindings | Http2Bindings): Response | Promise<Response> => {
     const { method, url = '', socket } = env.incoming;
     const answer = () => trackWork(`${method} ${url.split('?', 1)[0]}`, () => app.fetch(request, env));
-    const result = latest.get(socket)?.then(turn).then(answer) ?? answer();
+    const result = latestAnswers.get(socket)?.then(turn).then(answer) ?? answer();
     if (!(result instanceof Promise)) return result;
     const ended = () => {
-      if (latest.get(socket) === answered) latest.delete(socket);
+      if (latestAnswers.get(socket) === answered) latestAnswers.delete(socket);
     };
     const answered = result.then(ended, ended);
-    latest.set(socket, answered);
+    latestAnswers.set(socket, answered);
     return result;
   };
 }

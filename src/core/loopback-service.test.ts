@@ -43,7 +43,7 @@ test('our own servers get through while another program has the port, and agents
   serve(new Hono().get('/', (c) => c.json('ours')));
   expect((await early).body).toBe('ours');
   expect((await callServer({ ...address, socket: { ...socket, key: 'guess' } }, '/')).status).toBe(403);
-  expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringContaining('is taken by another program') }]);
+  expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringContaining('another program or the system keeps it') }]);
   await stops.stop(Promise.resolve(), 60_000);
 });
 

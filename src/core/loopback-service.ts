@@ -61,7 +61,7 @@ async function tellOfPort(name: string, port: number, isOurs: boolean, home: str
     await notices.withdraw((text) => text.startsWith(beginning));
     return;
   }
-  const text = `${beginning}, ${port}, is taken by another program. Brivora does without it: only programs of your own that ask there get no answer.`;
+  const text = `${beginning}, ${port}, can’t be had: another program or the system keeps it. Brivora does without it: only programs of your own that ask there get no answer.`;
   console.warn(text);
   await notices.tell(text);
 }

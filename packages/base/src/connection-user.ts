@@ -62,6 +62,12 @@ export function isOwnUser(connection: Connection): boolean | Promise<boolean> {
   });
 }
 
+/** Whether that has been found out, and is so. */
+export function isKnownOwner(connection: Connection): boolean {
+  const end = otherEnds.get(connection);
+  return typeof end === 'object' && isOwn(end);
+}
+
 /**
  * The same for a program that this process has connected to. Waits until that one has taken the connection: before, nothing tells whose it
  * is. A service on another computer is whose its address says.
