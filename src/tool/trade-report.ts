@@ -30,8 +30,9 @@ export type TradeReports = ReturnType<typeof createTradeReports>;
 
 export function createTradeReports({ dir, manager, tellOwner }: TradeReportOptions) {
   const pathOf = (hash: string) => join(dir, `${hash}.json`);
-  /** Of the commits that this process is sending or has reported. Agents repeat what they have no answer to. */
-  const hashes = new Set<string>();
+  /** How many pushes of a commit are under way here: agents repeat what they have no answer to. */
+  const pushCounts = new Map<string, number>();
+  const reportedHashes = new Set<string>();
   /** Gives whether there was something to tell. */
   const report = async (commit: SentCommit): Promise<boolean> => {
     const text = await reportText(manager, commit);
@@ -39,32 +40,38 @@ export function createTradeReports({ dir, manager, tellOwner }: TradeReportOptio
     await rm(pathOf(commit.hash), { force: true });
     return text !== undefined;
   };
-  const reportAfter = async <T>(commit: SentCommit, push: () => Promise<T>): Promise<T> => {
-    hashes.add(commit.hash);
-    try {
-      return await push();
-    } finally {
-      const isReported = await report(commit).catch(() => false); // the account is not in service: `reportRest` tries again
-      if (!isReported) hashes.delete(commit.hash);
-    }
+  const reportOnce = async (commit: SentCommit): Promise<void> => {
+    if (reportedHashes.has(commit.hash)) return;
+    reportedHashes.add(commit.hash);
+    const isReported = await report(commit).catch(() => false); // the account is not in service: `reportRest` tries again
+    if (!isReported) reportedHashes.delete(commit.hash);
   };
   return {
-    /** Runs the push of a commit and reports what came of it. */
-    whileSending<T>(commit: SentCommit, push: () => Promise<T>): Promise<T> {
-      if (hashes.has(commit.hash)) return push();
-      return reportAfter(commit, async () => {
-        await writeJson(pathOf(commit.hash), commit).catch(() => undefined); // while the disk is full, the account refuses what it must
-        return push();
-      });
+    /** Runs the push of a commit, and reports what came of it once no other push of it is under way: that one may send the orders. */
+    async whileSending<T>(commit: SentCommit, push: () => Promise<T>): Promise<T> {
+      const { hash } = commit;
+      if (reportedHashes.has(hash)) return push();
+      pushCounts.set(hash, (pushCounts.get(hash) ?? 0) + 1);
+      try {
+        await writeJson(pathOf(hash), commit).catch(() => undefined); // while the disk is full, the account refuses what it must
+        return await push();
+      } finally {
+        const others = (pushCounts.get(hash) ?? 1) - 1;
+        if (others > 0) pushCounts.set(hash, others);
+        else {
+          pushCounts.delete(hash);
+          await reportOnce(commit);
+        }
+      }
     },
 
     /** Reports what the system did not come to, such as when it was stopped in the middle of a push. To be called again and again. */
     async reportRest(): Promise<void> {
       for (const name of await readdir(dir).catch(() => [])) {
         const hash = name.replace(/\.json$/, '');
-        if (hashes.has(hash)) continue;
+        if (pushCounts.has(hash)) continue;
         const commit = await readJson(pathOf(hash), sentCommitSchema.nullable(), null).catch(() => null);
-        if (commit) await reportAfter(commit, async () => undefined);
+        if (commit) await reportOnce(commit);
       }
     },
   };

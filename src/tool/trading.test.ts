@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import * as fc from 'fast-check';
@@ -404,6 +405,23 @@ test.for([
   await agent.call('placeOrder', { ...buy, nerithId: 'a|AAPL', commitMessage: 'Entry' }, 'an agent');
   await Promise.all([agent.call('tradingPush', {}, 'an agent'), agent.call('tradingPush', {}, 'an agent')]);
   expect(agent.reports).toEqual(told === undefined ? [] : [expect.stringMatching(told)]);
+});
+
+test('an order is reported that goes out with one push of an agent, while his other one finds no way', async () => {
+  let pushes = 0;
+  await using agent = await tradingAgent({
+    allowAiTrading: () => true,
+    onRequest: async (request) => {
+      if (!request.endsWith('wallet/push')) return undefined;
+      if ((pushes += 1) === 2) return new Response('', { status: 502 });
+      await delay(200);
+      return undefined;
+    },
+  });
+  await agent.call('placeOrder', { ...buy, commitMessage: 'Entry' }, 'an agent');
+  await Promise.all([agent.call('tradingPush', {}, 'an agent'), agent.call('tradingPush', {}, 'an agent')]);
+  await agent.tradeReports.reportRest();
+  expect(agent.reports).toEqual([expect.stringMatching(/^Sent without asking you: Buy .*filled: /s)]);
 });
 
 test('what an agent has sent while the system went down is reported later, once', async () => {
