@@ -61,6 +61,8 @@ export class Telegram extends ChatPlatform {
   draftRetryAfterSeconds = 0;
 
   #updates: { update_id: number }[] = [];
+  /** The kinds of updates that the bot has asked for last. */
+  #wantedKinds: readonly string[] = ['message', 'callback_query'];
   readonly #handled = new Map<number, () => void>();
   /** What the bot said to a press; a press that is too old is not here. */
   readonly #presses = new Map<string, string | undefined>();
@@ -87,6 +89,13 @@ export class Telegram extends ChatPlatform {
     const before = this.#lastId;
     await this.#update({ message: { ...this.#received(userId, userId), ...content } });
     return this.chatWith(userId).flatMap(({ id, text }) => (id > before ? [text] : []));
+  }
+
+  /** A user changes a message that he has sent. Returns what the bot has answered. */
+  async edit(userId: string, text: string): Promise<string[]> {
+    const before = this.#lastId;
+    await this.#update({ edited_message: { ...this.#received(userId, userId), text, edit_date: Math.floor(this.clock.now() / 1000) } });
+    return this.chatWith(userId).flatMap((message) => (message.id > before ? [message.text] : []));
   }
 
   /** A user presses a button. Returns the notice that he sees, "" for a press that is taken without one. */
@@ -210,6 +219,7 @@ export class Telegram extends ChatPlatform {
 
   /** Settles when the bot has confirmed the update, as it does once it has handled it. */
   async #update(content: object): Promise<void> {
+    if (!Object.keys(content).some((kind) => this.#wantedKinds.includes(kind))) return;
     const update_id = this.#nextId();
     this.#updates.push({ update_id, ...content });
     const { promise, resolve } = Promise.withResolvers<void>();
@@ -219,7 +229,8 @@ export class Telegram extends ChatPlatform {
   }
 
   /** Only one request for updates can be open, and an update comes again until a later one is asked for. */
-  async #answerPoll({ offset = 0, timeout = 0 }: Record<string, unknown>): Promise<unknown> {
+  async #answerPoll({ offset = 0, timeout = 0, allowed_updates: kinds }: Record<string, unknown>): Promise<unknown> {
+    if (kinds !== undefined) this.#wantedKinds = parsedMember(kinds) as string[];
     this.#poll?.(true);
     this.#poll = undefined;
     const isConfirmed = (id: number) => id < Number(offset);

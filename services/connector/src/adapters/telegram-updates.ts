@@ -115,7 +115,7 @@ export class TelegramUpdates {
 
   #fetchUpdates = (api: Api, holdS: number, signal: AbortSignal): Promise<Update[]> =>
     api.getUpdates(
-      { offset: this.#next, limit: MAX_UPDATES, timeout: holdS, allowed_updates: ['message', 'callback_query'] },
+      { offset: this.#next, limit: MAX_UPDATES, timeout: holdS, allowed_updates: ['message', 'edited_message', 'callback_query'] },
       clientSignal(signal),
     );
 

@@ -81,6 +81,15 @@ test.for<[what: string, message: object, heard: string | undefined, answers: str
   }
 });
 
+test('the owner learns that the agent has his message as he wrote it first', async () => {
+  await using bot = await openTelegramBot();
+  const { telegram, asked } = bot;
+  await telegram.say(owner, 'Buy 90 AAPL');
+  expect(await telegram.edit(owner, 'Buy 9 AAPL')).toEqual([expect.stringContaining('Your change was not passed on')]);
+  expect(await telegram.edit(stranger, 'Buy 9 AAPL')).toEqual([]);
+  expect(asked).toHaveLength(1);
+});
+
 test('START is answered as /link is, to everybody', async () => {
   await using bot = await openTelegramBot();
   expect(await bot.telegram.say(owner, '/start 5')).toEqual(['Telegram is linked to this Brivora installation.']);

@@ -25,7 +25,7 @@ import { DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, superviseLongConnection } from '
 import { createOwnerLink, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { SendingQueue, type Haste, type CallPlatform } from '../core/sending-queue.ts';
-import { unreadMediaText } from '../core/unread-media.ts';
+import { unreadChangeText, unreadMediaText } from '../core/unread-media.ts';
 import { TelegramChat, type LinkedTelegram } from './telegram-chat.ts';
 import { parseTelegramControl } from './telegram-controls.ts';
 import { TelegramDrafts } from './telegram-drafts.ts';
@@ -332,13 +332,17 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   }
 
   /** Never fails. */
-  async #handleUpdate({ message, callback_query: press }: Update, fresh: boolean, running: Bot): Promise<void> {
+  async #handleUpdate({ message, edited_message: changed, callback_query: press }: Update, fresh: boolean, running: Bot): Promise<void> {
     if (press !== undefined && !fresh) {
       if (isOwners(press, running.owner)) await this.#chat.answerLatePress(press.id, String(press.from.id));
       else await this.#chat.acknowledgePress(press.id);
     } else if (press !== undefined) {
       await this.#withFailureReply(press.message?.chat.id, 'That control failed.', () => this.#handlePress(press, running));
     } else if (message?.from !== undefined && message.chat.type === 'private') await this.#handleMessage(message, message.from.id, running);
+    else if (changed?.edit_date !== undefined && isOwners({ from: changed.from, message: changed }, running.owner)) {
+      // Without a text it is his place on the way, which is sent again and again.
+      if (changed.text ?? changed.caption) await this.#answerUnread(changed.chat.id, unreadChangeText);
+    }
   }
 
   async #handleMessage(message: Message, from: number, { botId, context, owner }: Bot): Promise<void> {
@@ -361,8 +365,11 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     }
     if (media === undefined || !owner.isOwner(userId) || (album !== undefined && album === this.#lastAlbum)) return;
     this.#lastAlbum = album;
-    await reply(unreadMediaText(media)).catch((error: unknown) => this.#warn('An answer was not sent', error));
+    await this.#answerUnread(chat.id, unreadMediaText(media));
   }
+
+  #answerUnread = (chatId: number, text: string): Promise<unknown> =>
+    this.#chat.reply(String(chatId), text).catch((error: unknown) => this.#warn('An answer was not sent', error));
 
   /** Only the owner's presses in his private chat count, and only those that Telegram still lets the bot answer. */
   async #handlePress(press: CallbackQuery, { context, owner, uta, inbox, model }: Bot): Promise<void> {
@@ -407,6 +414,6 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   }
 }
 
-/** Whether the owner pressed it, in his private chat. */
-const isOwners = ({ from, message }: CallbackQuery, owner: OwnerLink): boolean =>
-  message?.chat.type === 'private' && owner.isOwner(String(from.id));
+/** Whether the owner pressed or changed it, in his private chat. */
+const isOwners = ({ from, message }: Pick<CallbackQuery, 'message'> & { from?: { id: number } }, owner: OwnerLink): boolean =>
+  message?.chat.type === 'private' && owner.isOwner(String(from?.id));
