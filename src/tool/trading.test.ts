@@ -404,6 +404,7 @@ test.for([
   await using agent = await tradingAgent({ accounts: { a: broker }, allowAiTrading: () => true });
   await agent.call('placeOrder', { ...buy, nerithId: 'a|AAPL', commitMessage: 'Entry' }, 'an agent');
   await Promise.all([agent.call('tradingPush', {}, 'an agent'), agent.call('tradingPush', {}, 'an agent')]);
+  await agent.tradeReports.reportRest(); // the push that is refused may end first
   expect(agent.reports).toEqual(told === undefined ? [] : [expect.stringMatching(told)]);
 });
 
@@ -493,6 +494,20 @@ test('an agent gets out of a position also twice within minutes, with the same w
     });
     expect(await call('tradingPush')).toMatchObject({ ok: true });
   }
+});
+
+test('an agent sells nothing that its stop has sold since it decided to', async () => {
+  await using agent = await tradingAgent({ allowAiTrading: () => true });
+  const call = (name: string, args: object = {}) => agent.call(name, args, 'ada');
+  await call('placeOrder', { ...buy, commitMessage: 'Entry' });
+  await call('tradingPush');
+  await call('placeOrder', { ...buy, action: 'SELL', commitMessage: 'Exit' });
+  agent.broker().setPositions([]);
+  expect(await call('tradingPush')).toMatchObject({
+    ok: false,
+    results: [{ error: expect.stringMatching(/^The position has changed meanwhile/) }],
+  });
+  expect(agent.broker().callCount('placeOrder')).toBe(1);
 });
 
 test('what an agent repeats, or has left behind, goes out once and with no other decision', async () => {

@@ -10,7 +10,7 @@ import { jsonFormOf } from '../domain/trading/git/commit-record.ts';
 import { isPendingHashConflict } from '../domain/trading/git/pending-hash-conflict.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
 import { answer, answerOrFail, limitOf, readFields, type Fields } from './json-exchange.ts';
-import { accountOf, assertEndsAsRead, type UTARouteContext } from './route-context.ts';
+import { accountOf, assertEndsAsCommitted, assertEndsAsRead, type UTARouteContext } from './route-context.ts';
 
 const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.string() })).catch([]) satisfies z.ZodType<PriceChange[]>;
 
@@ -97,7 +97,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     })
     .post('/uta/:id/wallet/push', async (c) => {
       const { uta, hash, by, endedPositionsText } = await readApproval(c, account(c), 'push');
-      await assertEndsAsRead(uta, jsonFormOf(uta.git.status().staged), endedPositionsText);
+      await (by ? assertEndsAsCommitted(uta) : assertEndsAsRead(uta, jsonFormOf(uta.git.status().staged), endedPositionsText));
       return answerWrite(() => uta.push(hash, by));
     })
     .post('/uta/:id/wallet/reject', async (c) => {

@@ -66,9 +66,9 @@ const emptyState: GitState = {
 export const tellsAccount = ({ operations, repeatsState }: GitCommit<WireOrder>): boolean =>
   repeatsState !== true && operations[0]?.action !== 'reconcileBalance';
 
-/** The account as the newest commit saw it that read the whole of it. */
-export const lastKnownState = (commits: readonly GitCommit<WireOrder>[]): GitState =>
-  commits.findLast(tellsAccount)?.stateAfter ?? emptyState;
+/** The account as the newest commit saw it that read the whole of it, at this time or before. */
+export const lastKnownState = (commits: readonly GitCommit<WireOrder>[], time = '\uffff'): GitState =>
+  commits.findLast((commit) => commit.timestamp <= time && tellsAccount(commit))?.stateAfter ?? emptyState;
 
 /** What a commit has of an account that couldn't be read. */
 export const repeatedState = (commits: readonly GitCommit<WireOrder>[]): Pick<GitCommit, 'stateAfter' | 'repeatsState'> => ({
