@@ -11,6 +11,7 @@ import { describe, expect, test } from 'vitest';
 import { ccxtBroker } from './ccxt-broker.ts';
 import { familyNameOf } from './exchange-families.ts';
 import { configSchema } from './exchange-settings.ts';
+import { unopenedOkx } from './opened-okx-fixture.ts';
 import { bybitAnswers } from './stand-ins/bybit-fixture.ts';
 import { geminiAnswers } from './stand-ins/gemini-fixture.ts';
 import { gateAnswers } from './stand-ins/gate-fixture.ts';
@@ -261,10 +262,37 @@ test('Gemini, which tells the steps of one market at a time, is connected at onc
 
 test('stops that were placed at Gate itself are listed and can be cancelled', async () => {
   const { broker, book } = await open({ exchange: 'gate', answers: gateAnswers });
-  for (let count = 0; count < 120; count += 1) book.place({ side: 'sell', triggerPrice: '80', price: '79', quantity: '1' });
+  for (let count = 0; count < 120; count += 1) book.place({ side: 'sell', quantity: '1', words: { trigger: { price: '80', rule: '<=' } } });
   const openOrders = (await broker.getOpenOrders!()) ?? [];
   expect([openOrders.length, openOrders[0]?.order.orderType, String(openOrders[0]?.order.auxPrice)]).toEqual([120, 'STP LMT', '80']);
   expect(await broker.cancelOrder(openOrders[0]!.orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+});
+
+test('regional houses take a stop back that was cancelled for a sale, although they are offered none', async () => {
+  const { okx, broker: atOkx } = unopenedOkx({}, { exchange: 'myokx' });
+  await atOkx.init();
+  const algo = { algoId: '1', algoClOrdId: '', instId: 'SOL-USDT', side: 'sell', sz: '2', state: 'live', ordId: '' } as const;
+  okx.algos.push({ ...algo, ordType: 'conditional', priceWhenPlaced: new Decimal(100), fields: { slTriggerPx: '80', slOrdPx: '-1' } });
+  okx.algos.push({
+    ...algo,
+    algoId: '2',
+    ordType: 'move_order_stop',
+    priceWhenPlaced: new Decimal(100),
+    fields: { callbackRatio: '0.05' },
+  });
+  const { broker: atBybit, book } = await open({ exchange: 'bybiteu', answers: bybitAnswers() });
+  book.place({ side: 'sell', quantity: '2', market: 'spot', triggerPrice: '80' });
+  for (const broker of [atOkx, atBybit]) {
+    const contract = broker.resolveNativeKey('SOL/USDT');
+    const stops = (await broker.getOpenOrders!(contract)) ?? [];
+    for (const { orderId, order } of stops) {
+      expect(await broker.placeOrder(contract, order)).toMatchObject({ success: false });
+      expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true });
+      expect(await broker.placeOrder(contract, order)).toMatchObject({ success: true });
+    }
+    expect((await broker.getOpenOrders!(contract))?.map(({ order }) => order)).toEqual(stops.map(({ order }) => order));
+  }
+  expect([okx.algos.length, book.orders.length]).toEqual([4, 2]);
 });
 
 const coinbaseTarget = { base_size: '1', limit_price: '149', stop_price: '150', stop_direction: 'STOP_DIRECTION_STOP_UP' };
@@ -308,6 +336,7 @@ test.for<[exchange: string, words: object, order: object]>([
     { type: 'sell-stop-limit', 'stop-price': '150', operator: 'gte', price: '149', state: 'created' },
     { orderType: 'LIT', auxPrice: '150', lmtPrice: '149' },
   ],
+  ['gate', { trigger: { price: '150', rule: '>=' } }, { orderType: 'LIT', auxPrice: '150', lmtPrice: '79' }],
   ['kucoin', { stop: 'loss', stopPrice: '80' }, { orderType: 'STP', auxPrice: '80' }],
   ['kucoin', { stop: 'entry', stopPrice: '150' }, { orderType: 'MIT', auxPrice: '150' }],
   ['bitfinex', { 8: 'EXCHANGE STOP', 16: 80 }, { orderType: 'STP', auxPrice: '80' }],

@@ -72,8 +72,10 @@ export interface ExchangeFamily {
   returnsStops?: true;
   /** Of a stop that it has cancelled it tells nothing more: its answer to the cancellation has to do. */
   forgetsStops?: true;
-  /** How an order waits for a price. */
-  stopParams: (triggerPrice: string, side: 'buy' | 'sell', market: MarketInterface) => Params;
+  /** How an order waits for a price. `returning` is the one that it takes the place of, where that was cancelled for a sale. */
+  stopParams: (triggerPrice: string, side: 'buy' | 'sell', market: MarketInterface, returning?: Order) => Params;
+  /** What an order whose stop follows the price says beside the distance. Where nothing is set here, such a stop doesn't return. */
+  trailParams?: Params;
   /** How an order carries its exits. */
   exitParams: (tpsl: Tpsl, clientId: string, market: MarketInterface) => Params;
   /** The id that the exits of an order are known by, from the moment that it is sent. Elsewhere they are found among the open ones. */
@@ -131,6 +133,16 @@ export const oneWallet = (positionParams: Params[]): Wallet[] => [{ id: 'default
 /** The limit of an order at the market, or of a stop, where there are limit orders only. */
 export const worstPriceOf = (price: unknown, side: string): number =>
   textAsNumber(new Decimal(price as string).mul(side === 'buy' ? '1.05' : '0.95'));
+/** Has the stops of an exchange that knows only those with a limit go out with one. */
+export function giveStopsLimits(exchange: Exchange): void {
+  const createOrder = exchange.createOrder.bind(exchange);
+  exchange.createOrder = (symbol, type, side, amount, price, params) => {
+    const trigger: unknown = type === 'market' ? params?.['stopLossPrice'] : undefined;
+    return trigger === undefined
+      ? createOrder(symbol, type, side, amount, price, params)
+      : createOrder(symbol, 'limit', side, amount, worstPriceOf(trigger, side), params);
+  };
+}
 const triggerParams = (isConditional: boolean) => (isConditional ? { trigger: true } : {});
 
 type NextPageParams = NonNullable<ExchangeFamily['nextPageParams']>;

@@ -42,8 +42,8 @@ interface PlacingOptions {
 
 const isExpectedAmount = (amount: Decimal, expected: Decimal | undefined): boolean => expected === undefined || amount.eq(expected);
 
-const stopNameOf = (symbol: string, { action, orderType, auxPrice, lmtPrice }: Order) =>
-  [symbol, action, orderType, auxPrice, lmtPrice].join(' ');
+const stopNameOf = (symbol: string, { action, orderType, auxPrice, lmtPrice, trailingPercent }: Order) =>
+  [symbol, action, orderType, auxPrice, lmtPrice, trailingPercent].join(' ');
 
 export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const { exchange, family, reasonOf, retryAfterMs } = client;
@@ -84,8 +84,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const positionsIn = async (symbol: string) =>
     (await readPerpetuals(client, await client.walletIdFor(false))).filter(({ contract }) => contract.localSymbol === symbol);
 
-  /** What may come back although no such order is offered there. */
-  const cancelledStops = new Set<string>();
+  /** What may come back although no such order is offered there, as the exchange told of it. */
+  const cancelledStops = new Map<string, LibraryOrder>();
+  const canReturn = ({ orderType }: Order) =>
+    family.returnsStops === true && (orderType.startsWith('STP') || (orderType === 'TRAIL' && family.trailParams !== undefined));
 
   /** Where an order of this type is kept once it was sent. */
   const idKindOf = (symbol: string, { orderType }: Order) =>
@@ -104,8 +106,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   /** Throws where the order can't go out. Asks the exchange for what that depends on. */
   async function formToSend(market: MarketInterface, order: Order, tpsl: Tpsl | undefined) {
-    const isReturning = cancelledStops.has(stopNameOf(market.symbol, order));
-    const form = orderForm(client, market, order, { tpsl, isReturning });
+    const form = orderForm(client, market, order, { tpsl, returning: cancelledStops.get(stopNameOf(market.symbol, order)) });
     const needsPrice = form.type === 'market' && family.marketNeedsPrice === true;
     const [last] = await Promise.all([
       needsPrice || order.orderType.startsWith('STP') ? lastPrice(market.symbol) : undefined,
@@ -235,9 +236,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       if (record && hasEnded(record.openOrder)) return acceptedResult(record.openOrder); // with their order
       return refusedResult('These exits come with an order that still waits: cancel that one');
     }
-    const { order } = record?.openOrder ?? {};
     let cancelled: OpenOrder | undefined;
-    if (family.returnsStops && order?.orderType.startsWith('STP')) cancelledStops.add(stopNameOf(key, order));
+    if (record && canReturn(record.openOrder.order)) cancelledStops.set(stopNameOf(key, record.openOrder.order), record.libraryOrder);
     const params = kind === undefined ? {} : { [kind]: true, ...(record && family.cancellationParams?.(record.libraryOrder)) };
     return cancelOrder({
       ...answerRules,

@@ -28,16 +28,16 @@ export interface OrderForm {
 
 export const isConditionalType = (orderType: string): boolean => !['MKT', 'LMT'].includes(orderType);
 
-/** `isReturning`: the order has waited there before, in whatever way it was placed. */
+/** `returning`: the order has waited there before as this one, in whatever way it was placed. */
 export function orderForm(
   client: ExchangeClient,
   market: MarketInterface,
   order: Order,
-  { tpsl, isReturning = false }: { tpsl?: Tpsl | undefined; isReturning?: boolean } = {},
+  { tpsl, returning }: { tpsl?: Tpsl | undefined; returning?: LibraryOrder | undefined } = {},
 ): OrderForm {
   const { exchange, family } = client;
   const contract = contractOf(market.symbol, exchange.id);
-  const problem = fieldProblem(order) ?? (isReturning ? undefined : abilityProblem(client.abilities, { contract, order, tpsl }));
+  const problem = fieldProblem(order) ?? (returning ? undefined : abilityProblem(client.abilities, { contract, order, tpsl }));
   if (problem !== undefined) refuse(`${exchange.name}: ${problem}`);
   assertExact(client, market, order, tpsl);
 
@@ -60,8 +60,8 @@ export function orderForm(
     isConditional,
     endsAtOnce: !isConditional && (isMarket || tif !== 'GTC'),
     params: {
-      ...(orderType.startsWith('STP') && family.stopParams(auxPrice.toFixed(), side, market)),
-      ...(orderType === 'TRAIL' && trail),
+      ...(orderType.startsWith('STP') && family.stopParams(auxPrice.toFixed(), side, market, returning)),
+      ...(orderType === 'TRAIL' && { ...trail, ...family.trailParams }),
       ...(tif !== 'GTC' && { timeInForce: tif }),
     },
   };

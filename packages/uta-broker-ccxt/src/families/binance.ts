@@ -18,6 +18,7 @@ export const binance: ExchangeFamily = {
     };
   },
   returnsStops: true,
+  trailParams: { stopLossOrTakeProfit: 'stopLoss' },
   missingTerms(order) {
     const { type, price, trailingDelta } = rawOrder(order);
     const limit = positivePrice(price);

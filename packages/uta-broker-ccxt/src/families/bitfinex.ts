@@ -18,6 +18,7 @@ export const bitfinex: ExchangeFamily = {
   dollarCoins: ['USD', 'USDT', 'USDC'],
   numbersRequests: true,
   returnsStops: true,
+  trailParams: {},
   missingTerms(order) {
     const [type, distance] = [8, 18].map((place) => (order.info as unknown[])[place]);
     return { trail: String(type).endsWith('TRAILING STOP') ? { auxPrice: new Decimal(String(distance)) } : undefined };

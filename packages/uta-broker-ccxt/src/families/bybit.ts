@@ -56,6 +56,7 @@ export const bybit: ExchangeFamily = {
     return Object.fromEntries(coins.map(({ coin, spotBorrow }) => [coin, spotBorrow]));
   },
   changesInPlace: true,
+  returnsStops: true,
   remembersForMs: 24 * 60 * 60_000,
   fetchOldOrder: fetchOldOrder,
   openOrderListParams: orderKinds.flatMap((kind) => marketLists.map((list) => ({ ...list, ...kind }))),

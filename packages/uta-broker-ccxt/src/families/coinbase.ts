@@ -1,4 +1,4 @@
-import { nextPageByCursor, rawOrder, defaultFamily, worstPriceOf, type ExchangeFamily } from '../exchange-family.ts';
+import { nextPageByCursor, rawOrder, defaultFamily, giveStopsLimits, type ExchangeFamily } from '../exchange-family.ts';
 
 interface Terms {
   base_size?: string;
@@ -16,16 +16,7 @@ export const coinbase: ExchangeFamily = {
   nextPageParams: nextPageByCursor('cursor'),
   // The library sends an id of its own under the usual name.
   clientIdParams: (id) => ({ client_order_id: id }),
-  correctLibrary(exchange) {
-    const createOrder = exchange.createOrder.bind(exchange);
-    // Stops have a limit. The exchange gives that of a "bracket" as much room itself, which is only remembered.
-    exchange.createOrder = (symbol, type, side, amount, price, params) => {
-      const trigger: unknown = params?.['stopLossPrice'];
-      return type === 'market' && trigger !== undefined
-        ? createOrder(symbol, 'limit', side, amount, worstPriceOf(trigger, side), params)
-        : createOrder(symbol, type, side, amount, price, params);
-    };
-  },
+  correctLibrary: giveStopsLimits, // the exchange gives that of a "bracket" as much room itself, which is only remembered
   returnsStops: true,
   stopParams: (stopLossPrice) => ({ stopLossPrice }), // under the usual name the library takes it for a take profit
   // A "bracket" is both exits in one order, of which the library tells neither a price nor the amount. Its fields are only remembered.

@@ -1,8 +1,19 @@
+import type { Order } from 'ccxt';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { askByClientId, rawOrder, rememberAnswer, defaultFamily, type ExchangeFamily, type FamilyLibrary } from '../exchange-family.ts';
+import {
+  askByClientId,
+  rawOrder,
+  rememberAnswer,
+  defaultFamily,
+  giveStopsLimits,
+  type ExchangeFamily,
+  type FamilyLibrary,
+} from '../exchange-family.ts';
 
 /** Takes shorter ids. */
 const gateId = (id: string) => id.slice(0, 26);
+
+const triggerOf = (order: Order) => (rawOrder(order)['trigger'] ?? {}) as { rule?: string; expiration?: number };
 
 /** For each market, and in the list of stops. */
 const ordersPerPage = 100;
@@ -10,6 +21,7 @@ const ordersPerPage = 100;
 export const gate: ExchangeFamily = {
   ...defaultFamily,
   correctLibrary(exchange) {
+    giveStopsLimits(exchange); // whether one may go without is not known
     const library = exchange as FamilyLibrary;
     const isUnified = rememberAnswer(async () => {
       const { key } = await library.privateAccountGetDetail({});
@@ -20,6 +32,10 @@ export const gate: ExchangeFamily = {
   },
   // Stops aren't placed here, but may have been at Gate itself.
   openOrderListParams: [{}, { trigger: true }],
+  returnsStops: true,
+  // Without a time it would wait for a day only.
+  stopParams: (stopLossPrice, _side, _market, returning) => ({ stopLossPrice, expiration: returning && triggerOf(returning).expiration }),
+  missingTerms: (order) => ({ takesProfit: triggerOf(order).rule === (order.side === 'sell' ? '>=' : '<=') }),
   successorId(order) {
     const { fired_order_id: id } = rawOrder(order) as { fired_order_id?: number | string };
     return Number(id) > 0 ? String(id) : undefined;
@@ -30,7 +46,7 @@ export const gate: ExchangeFamily = {
     const markets = Map.groupBy(page, ({ symbol }) => symbol).values();
     return markets.some((orders) => orders.length >= ordersPerPage) ? { page: number + 1 } : undefined;
   },
-  clientIdParams: (id) => ({ clientOrderId: gateId(id) }),
+  clientIdParams: (id) => ({ clientOrderId: `t-${gateId(id)}` }), // of stops the library leaves the "t-" out
   // By our id Gate finds an order until an hour after its end.
   fetchByClientId: (exchange, id, symbol, isConditional) =>
     askByClientId(exchange, gateId(id), symbol, isConditional).catch((error: unknown) => {

@@ -26,6 +26,7 @@ export const kraken: ExchangeFamily = {
   },
   numbersRequests: true,
   returnsStops: true,
+  trailParams: {},
   stopParams: (stopLossPrice) => ({ stopLossPrice }), // under the usual name the library drops it
   dollarCoins: ['USD', 'USDC', 'USDT'],
   async fetchByClientId(exchange, id, symbol) {

@@ -28,6 +28,8 @@ export const okx: ExchangeFamily = {
   wallets: async () => oneWallet([{}]),
   balancesIncludeProfit: true,
   changesInPlace: true,
+  returnsStops: true,
+  trailParams: {},
   remembersForMs: 2 * 60 * 60_000,
   ordersPerPage,
   nextPageParams: nextPageBelowOldest('after', 'ordId', ordersPerPage),

@@ -41,7 +41,7 @@ export function binanceLike(book: ExchangeBook, terms: Fields, rowOf: (order: Bo
       const tickers = tickersOf(account, (market, lastPrice) => ({ symbol: idOf(market), lastPrice }));
       return symbol ? tickers.find((ticker) => ticker.symbol === symbol) : tickers;
     },
-    'POST order': ({ symbol: pair = '', type, stopPrice, side, price, quantity, quoteOrderQty, newClientOrderId }) =>
+    'POST order': ({ symbol: pair = '', type, stopPrice, trailingDelta, side, price, quantity, quoteOrderQty, newClientOrderId }) =>
       account.restricted?.map(idOf).includes(pair)
         ? errorResponse(400, { code: -2010, msg: 'This symbol is not permitted for this account.' })
         : rowOf(
@@ -49,7 +49,7 @@ export function binanceLike(book: ExchangeBook, terms: Fields, rowOf: (order: Bo
               pair,
               side: sideOf(side),
               price,
-              words: stopPrice ? { type, stopPrice, ...(price && { price }) } : undefined,
+              words: type?.startsWith('STOP') ? { type, stopPrice, trailingDelta, ...(price && { price }) } : undefined,
               quantity,
               money: quoteOrderQty,
               clientId: newClientOrderId,

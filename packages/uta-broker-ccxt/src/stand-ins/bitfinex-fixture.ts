@@ -63,6 +63,7 @@ export function bitfinexAnswers(book: ExchangeBook) {
       amount?: string;
       price?: string;
       price_aux_limit?: string;
+      price_trailing?: string;
       cid?: unknown;
     };
     switch (path.replace(/\/tSOL\w+/, '')) {
@@ -73,11 +74,12 @@ export function bitfinexAnswers(book: ExchangeBook) {
       case 'auth/r/orders/hist':
         return list(book.orders.filter(({ status }) => status !== 'open').toReversed(), sent);
       case 'auth/w/order/submit': {
-        const { symbol: pair, amount = '0', type, price, price_aux_limit: limit, cid } = sent;
+        const { symbol: pair, amount = '0', type, price, price_aux_limit: limit, price_trailing: trail, cid } = sent;
         if (typeof cid !== 'number' || cid >= 2 ** 45) return refusal(10_020, 'cid: invalid');
         const quantity = amount.replace('-', '');
         const side = sideOf(amount.startsWith('-') ? 'sell' : 'buy');
-        const terms = type?.startsWith('EXCHANGE STOP') ? { words: { 8: type, 16: Number(price), 19: Number(limit ?? 0) } } : {};
+        const stop = { 8: type, 16: Number(price ?? 80), 18: Number(trail ?? 0), 19: Number(limit ?? 0) };
+        const terms = type?.includes('STOP') ? { words: stop } : {};
         const order = book.place({ pair, side, quantity, clientId: String(cid), ...(type === 'EXCHANGE LIMIT' && { price }), ...terms });
         return notice([rowOf(order)], 'Submitting 1 orders.');
       }

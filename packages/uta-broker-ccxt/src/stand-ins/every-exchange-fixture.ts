@@ -61,7 +61,10 @@ const words = {
     },
   },
   kucoin: { refusal: [200, { code: '200004', msg: 'Balance insufficient!' }], stop: { stop: 'loss', stopPrice: '80' } },
-  gate: { refusal: [400, { label: 'BALANCE_NOT_ENOUGH', message: 'Not enough balance' }] },
+  gate: {
+    refusal: [400, { label: 'BALANCE_NOT_ENOUGH', message: 'Not enough balance' }],
+    stop: { trigger: { price: '80', rule: '<=', expiration: 2_592_000 } },
+  },
   mexc: { refusal: [400, { code: 30_004, msg: 'Insufficient position' }] },
   bybit: { refusal: [200, { retCode: 170_131, retMsg: 'Insufficient balance.', result: {} }] },
   bitget: { refusal: [400, { code: '43012', msg: 'Insufficient balance', data: null }] },

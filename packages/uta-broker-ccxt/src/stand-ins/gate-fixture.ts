@@ -1,3 +1,4 @@
+// Only remembered: that our id of a stop begins as that of any other order.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   coinsOf,
@@ -40,14 +41,14 @@ const rowOf = (order: BookOrder): Fields => ({
 /** Waits for a price, in a list of its own. */
 const stopOf = (order: BookOrder): Fields => ({
   id: Number(order.id),
-  market: 'SOL_USDT',
-  trigger: { price: order.triggerPrice, rule: '<=', expiration: 86_400 },
-  put: { type: 'limit', side: order.side, price: order.price, amount: order.quantity, account: 'normal', time_in_force: 'gtc' },
+  market: order.pair ?? 'SOL_USDT',
+  put: { type: 'limit', side: order.side, price: '79', amount: order.quantity, account: 'normal', time_in_force: 'gtc' },
   ctime: order.time / 1000,
   status: order.status === 'open' ? 'open' : 'cancelled',
   fired_order_id: 0,
+  ...order.words,
 });
-const isStop = ({ triggerPrice }: BookOrder) => triggerPrice !== undefined;
+const isStop = ({ words }: BookOrder) => words !== undefined;
 
 const marketTerms = {
   fee: '0.2',
@@ -96,6 +97,12 @@ export function gateAnswers(book: ExchangeBook, { isUnified = false } = {}) {
       return [
         { currency_pair: 'SOL_USDT', total: orders.length, orders: orders.slice((Number(page) - 1) * perPage, Number(page) * perPage) },
       ];
+    },
+    'POST spot/price_orders'({ market: pair, trigger, put }) {
+      const { side, amount } = put as unknown as Record<string, string>;
+      const { text } = trigger as unknown as Record<string, string>;
+      if (!text?.startsWith('t-')) return errorResponse(400, { label: 'INVALID_PARAM_VALUE', message: 'invalid text' });
+      return { id: Number(book.place({ pair, side: sideOf(side), quantity: amount, words: { trigger, put } }).id) };
     },
     'GET spot/price_orders': ({ offset = '0' }) =>
       book

@@ -73,7 +73,7 @@ export function krakenAnswers(book: ExchangeBook, suspended: string[] = []) {
     'POST AddOrder'({ pair = '', type, ordertype, price, price2, volume, oflags = '', cl_ord_id: clientId }) {
       if (account.restricted?.map(idOf).includes(pair)) return ['EAccount:Invalid permissions:USDT trading restricted for DE.'];
       const isMoney = oflags.split(',').includes('viqc');
-      const isStop = ordertype?.startsWith('stop') === true;
+      const isStop = ordertype?.includes('stop') === true;
       const terms = isStop ? { words: { ordertype, price, price2 } } : { price };
       const order = book.place({ pair, side: sideOf(type), ...terms, clientId, [isMoney ? 'money' : 'quantity']: volume });
       return { descr: { order: `${type} ${volume} ${pair} @ ${ordertype} ${price ?? ''}`.trim() }, txid: [order.id] };

@@ -88,6 +88,11 @@ test.for<[exchange: string, pair: string, stop?: Record<string, unknown>]>([
   ['bitvavo', 'SOL-USDT'],
   ['bitvavo', 'SOL-USDT', { orderType: 'stopLossLimit', triggerPrice: '80', price: '79' }],
   ['htx', 'solusdt'],
+  ['gate', 'SOL_USDT'],
+  ['binance', 'SOLUSDT', { type: 'STOP_LOSS', trailingDelta: 150 }],
+  ['kraken', 'SOLUSDT', { ordertype: 'trailing-stop', price: '+5.0000%' }],
+  ['kraken', 'SOLUSDT', { ordertype: 'trailing-stop', price: '+2.5' }],
+  ['bitfinex', 'tSOLUSDT', { 8: 'EXCHANGE TRAILING STOP', 16: 80, 18: 2.5 }],
   ['kucoin', 'SOL-USDT'],
   ['kucoin', 'SOL-USDT', { type: 'limit', stop: 'loss', stopPrice: '80', price: '79' }],
 ])('where only %s can know that it refuses a sale, his own stop comes back', async ([exchange, pair, words]) => {
@@ -102,7 +107,7 @@ test.for<[exchange: string, pair: string, stop?: Record<string, unknown>]>([
     result: { submitted: [{ status: 'cancelled' }, { status: 'submitted' }], rejected: [{ action: 'closePosition' }] },
   });
   expect(book.orders).toMatchObject([{ status: 'cancelled' }, { status: 'open' }]);
-  expect(before).toMatchObject([{ action: 'SELL', orderType: expect.stringMatching(/^STP/) }]);
+  expect(before).toMatchObject([{ action: 'SELL', orderType: expect.stringMatching(/^(STP|TRAIL)/) }]);
   expect(await readOrders()).toEqual(before);
 });
 
