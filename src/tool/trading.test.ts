@@ -522,7 +522,13 @@ test('what an agent repeats, or has left behind, goes out once and with no other
   expect(await call('tradingPush')).toMatchObject({ message: 'No committed operations to push.', decidedLately: lately });
   expect(await call('tradingCommit', { message: 'Entry' })).toMatchObject({ ok: false, decidedLately: lately });
 
-  expect(await call('placeOrder', entry)).toMatch(/^Error: Nothing was committed: the same went out at .*filled: 10 at 100\./);
+  for (const [by, author] of [
+    ['ada', 'you'],
+    ['bob', 'ada'],
+  ]) {
+    const refusal = new RegExp(`^Error: Nothing was committed: the same went out at .*, by ${author}, .*filled: 10 at 100\\.`);
+    expect(await agent.call('placeOrder', entry, by)).toMatch(refusal);
+  }
   expect(await call('tradingStatus')).toMatchObject({ staged: [], awaitingApproval: null });
 
   expect(await call('placeOrder', { ...buy, totalQuantity: '200' })).toMatchObject({ staged: true, decidedLately: lately });

@@ -25,6 +25,7 @@ export function agentDraftProblem(operation: Operation, earlier: readonly Operat
  */
 export function repeatedCommitProblem(
   message: string,
+  by: string,
   drafts: readonly Operation[],
   lately: readonly CommitLogEntry[],
 ): string | undefined {
@@ -40,5 +41,6 @@ export function repeatedCommitProblem(
   );
   if (earlier === undefined) return undefined;
   const became = earlier.operations.map(({ change }) => change).join('; ');
-  return `Nothing was committed: the same went out at ${earlier.timestamp} with the same message: ${became}. If it is meant once more, say so in the message.`;
+  const author = earlier.by === by ? 'you' : (earlier.by ?? 'the owner'); // two agents may each have a savings plan
+  return `Nothing was committed: the same went out at ${earlier.timestamp}, by ${author}, with the same message: ${became}. If it is meant once more, say so in the message.`;
 }

@@ -333,7 +333,7 @@ export class UnifiedTradingAccount {
     const ids = new Set(drafts.flatMap((operation) => this.#subAccountOf.get(operation) ?? []));
     const wholeMessage = ids.size === 0 ? message : `${message} [sub:${[...ids].join(',')}]`;
     const lately = new Date(this.#clock.now() - REPEATED_MS).toISOString();
-    const problem = by && repeatedCommitProblem(wholeMessage, drafts, this.git.log({ since: lately, limit: Infinity }));
+    const problem = by && repeatedCommitProblem(wholeMessage, by, drafts, this.git.log({ since: lately, limit: Infinity }));
     if (problem) throw new Error(problem);
     return this.git.commit(wholeMessage, by);
   }
