@@ -87,7 +87,7 @@ export function createSessionStart(needs: SessionStartNeeds) {
 
   /** Gives what the owner gets to see of the Session. Throws a `SessionStartError` when it can't be had. */
   async function startSession(workspace: WorkspaceMeta, request: SessionStartRequest) {
-    const { origin, surface = 'terminal', resumeId, initialPrompt } = request;
+    const { surface = 'terminal', resumeId } = request;
     const { id: wsId } = workspace;
     using held = new DisposableStack();
     const identity = resumeId === undefined ? undefined : claimIdentity(resumeId, workspace, held);
@@ -103,24 +103,12 @@ export function createSessionStart(needs: SessionStartNeeds) {
     await prepareWorkspace(adapter, workspace);
     const session = await ensureSession(workspace, adapter, request, identity, runtime);
 
-    const { id: sessionId, name } = session;
-    const agent = adapter.id;
+    const { id: sessionId, name, agent } = session;
     const summary = { sessionId, wsId, name, agent, resumeId: session.resumeId, title: sessionPreferredTitle(session) ?? null };
     try {
-      if (surface === 'webpi') {
-        held.dispose(); // the start takes the workspace and the Session itself
-        const { pid, startedAt } = await interactive.openWebSession(workspace, session, origin);
-        if (initialPrompt !== undefined) await interactive.prompt(sessionId, initialPrompt);
-        return { ...summary, pid: pid ?? 0, startedAt, surface };
-      }
-      const conversation = identity === undefined ? { initialPrompt, resume: undefined } : await conversationToGoOnWith(workspace, session);
-      const context = { ...conversation, agentId: agent, recordId: sessionId, recordName: name, sessionRuntime: runtime };
-      const { pid, startedAt } = await interactive.openTerminal(wsId, context, origin);
-      if (identity === undefined && runtime !== undefined) await rememberChoice(workspace, agent, runtime);
-      const seeded = identity === undefined && initialPrompt !== undefined;
-      log.info('workspace.session_spawned', { wsId, sessionId, name, pid, agent, resume: identity?.agentSessionId ?? null, seeded });
-      void recordAgentRuntime('runtime.started', { ...subjectOf(session), surface, cause: { kind: 'ui' } });
-      return { ...summary, pid, startedAt };
+      if (surface === 'terminal') return { ...summary, ...(await openTerminal(workspace, session, request, identity, runtime)) };
+      held.dispose(); // the chat takes the workspace and the Session itself
+      return { ...summary, ...(await openChat(workspace, session, request)), surface };
     } catch (error) {
       throw startFailure('spawn_failed', error, session, surface);
     }
@@ -226,6 +214,31 @@ export function createSessionStart(needs: SessionStartNeeds) {
       });
     if (created) void recordAgentRuntime('session.born', subjectOf(session));
     return session;
+  }
+
+  async function openChat(workspace: WorkspaceMeta, session: SessionRecord, { origin, initialPrompt }: SessionStartRequest) {
+    const { pid, startedAt } = await interactive.openWebSession(workspace, session, origin);
+    if (initialPrompt !== undefined) await interactive.prompt(session.id, initialPrompt);
+    return { pid: pid ?? 0, startedAt };
+  }
+
+  async function openTerminal(
+    workspace: WorkspaceMeta,
+    session: SessionRecord,
+    { origin, initialPrompt }: SessionStartRequest,
+    identity: ResumeIdentityRecord | undefined,
+    runtime: ResolvedSessionRuntime | undefined,
+  ) {
+    const { id: sessionId, wsId, name, agent } = session;
+    const isNew = identity === undefined;
+    const conversation = isNew ? { initialPrompt, resume: undefined } : await conversationToGoOnWith(workspace, session);
+    const context = { ...conversation, agentId: agent, recordId: sessionId, recordName: name, sessionRuntime: runtime };
+    const { pid, startedAt } = await interactive.openTerminal(wsId, context, origin);
+    if (isNew && runtime !== undefined) await rememberChoice(workspace, agent, runtime);
+    const seeded = isNew && initialPrompt !== undefined;
+    log.info('workspace.session_spawned', { wsId, sessionId, name, pid, agent, resume: identity?.agentSessionId ?? null, seeded });
+    void recordAgentRuntime('runtime.started', { ...subjectOf(session), surface: 'terminal', cause: { kind: 'ui' } });
+    return { pid, startedAt };
   }
 
   async function conversationToGoOnWith(workspace: WorkspaceMeta, session: SessionRecord) {
