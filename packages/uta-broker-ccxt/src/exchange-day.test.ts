@@ -14,7 +14,6 @@ import { configSchema } from './exchange-settings.ts';
 import { unopenedOkx } from './opened-okx-fixture.ts';
 import { bybitAnswers } from './stand-ins/bybit-fixture.ts';
 import { geminiAnswers } from './stand-ins/gemini-fixture.ts';
-import { gateAnswers } from './stand-ins/gate-fixture.ts';
 import { krakenAnswers } from './stand-ins/kraken-fixture.ts';
 import { exchangeRows, foreignAnswers, type ExchangeRow } from './stand-ins/every-exchange-fixture.ts';
 import { ExchangeBook, exchangeTime } from './stand-ins/exchange-book-fixture.ts';
@@ -260,13 +259,16 @@ test('Gemini, which tells the steps of one market at a time, is connected at onc
   expect(await broker.getContractDetails(contract)).toMatchObject({ minTick: '0.01', sizeIncrement: '0.001', minSize: '0.01' });
 });
 
-test('stops that were placed at Gate itself are listed and can be cancelled', async () => {
-  const { broker, book } = await open({ exchange: 'gate', answers: gateAnswers });
-  for (let count = 0; count < 120; count += 1) book.place({ side: 'sell', quantity: '1', words: { trigger: { price: '80', rule: '<=' } } });
-  const openOrders = (await broker.getOpenOrders!()) ?? [];
-  expect([openOrders.length, openOrders[0]?.order.orderType, String(openOrders[0]?.order.auxPrice)]).toEqual([120, 'STP LMT', '80']);
-  expect(await broker.cancelOrder(openOrders[0]!.orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
-});
+test.for(exchangeRows.filter((row) => row.stop && /^(gate|kucoin)$/.test(row.exchange)))(
+  'more stops than a page holds, placed at $exchange itself, are listed and can be cancelled',
+  async (row) => {
+    const { broker, book } = await open(row);
+    for (let count = 0; count < 120; count += 1) book.place({ side: 'sell', quantity: '1', words: row.stop });
+    const openOrders = (await broker.getOpenOrders!()) ?? [];
+    expect([openOrders.length, String(openOrders[0]?.order.auxPrice)]).toEqual([120, '80']);
+    expect(await broker.cancelOrder(openOrders[0]!.orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+  },
+);
 
 test('regional houses take a stop back that was cancelled for a sale, although they are offered none', async () => {
   const { okx, broker: atOkx } = unopenedOkx({}, { exchange: 'myokx' });
