@@ -29,6 +29,8 @@ export const exchangeProblem = (name: string): string | undefined =>
 /** What the owner should know of the exchange that he has written. */
 export function exchangeRemark(name: string): string | undefined {
   const id = exchangeIdOf(name);
+  if (id === 'kucoin')
+    return 'In a unified account, stops that you place at KuCoin itself are not seen here: cancel them there when you sell.';
   if (id === '' || triedExchanges.includes(id) || exchangesWithPreset.includes(id)) return undefined;
   return exchangeProblem(name) ?? `Nobody has tried orders at ${name.trim()} here: begin with a small one.`;
 }
