@@ -60,7 +60,15 @@ test('a surface gets what is meant for it, and answers as if it were there itsel
   expect(await body.json()).toEqual({
     method: 'POST',
     url: '//elsewhere.example/x?q=1',
-    headers: { host: origin.slice(7), origin, referer: `${origin}/`, 'x-own': '1', 'content-length': '4', connection: 'keep-alive' },
+    headers: {
+      host: origin.slice(7),
+      origin,
+      referer: `${origin}/`,
+      'x-own': '1',
+      'x-brivora-page-host': host,
+      'content-length': '4',
+      connection: 'keep-alive',
+    },
     body: 'text',
   });
 });

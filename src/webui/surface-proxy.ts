@@ -44,6 +44,7 @@ export function proxyHarnessSurface(incoming: IncomingMessage, outgoing: ServerR
 function requestHeaders(incoming: IncomingMessage, origin: string): OutgoingHttpHeaders {
   const headers = headersWithout(incoming, [...connectionHeaders, ...privateHeaders]);
   headers['host'] = URL.parse(origin)?.host;
+  headers['x-brivora-page-host'] = incoming.headers.host?.split(':', 1)[0];
   if (headers['origin'] !== undefined) headers['origin'] = forwardedOrigin(incoming, origin);
   if (URL.parse(incoming.headers.referer ?? '')?.host === incoming.headers.host) headers['referer'] = `${origin}/`;
   if (incoming.headers['transfer-encoding'] !== undefined) headers['transfer-encoding'] = 'chunked';

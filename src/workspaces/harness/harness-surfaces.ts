@@ -206,12 +206,14 @@ export class HarnessSurfaceManager {
   }
 
   #spawn(surface: Surface, { dir: cwd }: WorkspaceMeta, { command }: HarnessCapability, ports: Record<string, number>): void {
-    const { workspaceId, capability, generation } = surface;
+    const { workspaceId, capability, generation, routeHost } = surface;
     const harnessVariables = {
       HARNESS_CAPABILITY: capability,
       HARNESS_HOST: HOST,
       HARNESS_PORTS: JSON.stringify(ports),
       HARNESS_NO_OPEN: '1',
+      // Comes with each request of the owner's page. Any user of the machine can ask at the port.
+      HARNESS_PAGE_HOST: routeHost,
     };
     const env = buildSpawnEnv(this.#options.env, harnessVariables, cwd);
     const launch = resolveLaunchCommand(command, { env, cwd });

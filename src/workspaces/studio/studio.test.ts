@@ -8,18 +8,22 @@ import { expect, test } from 'vitest';
 
 const program = (name: string) => join(import.meta.dirname, name);
 
+/** As the runtime hands on what the owner's page asks for. */
+const ask = (url: string) => fetch(url, { headers: { 'x-brivora-page-host': 'unguessable' } });
+
 /** What the Studio's page reads, from a server that runs as the runtime starts it. */
 async function studioData(workspace: string) {
-  const env = { ...process.env, HARNESS_HOST: '127.0.0.1', HARNESS_PORTS: '{"web":0}' };
+  const env = { ...process.env, HARNESS_HOST: '127.0.0.1', HARNESS_PORTS: '{"web":0}', HARNESS_PAGE_HOST: 'unguessable' };
   const server = spawn(process.execPath, [program('server.mjs')], { cwd: workspace, env, stdio: ['ignore', 'pipe', 'inherit'] });
   try {
     const [line] = await once(server.stdout, 'data');
     const url = `http://127.0.0.1:${/\d+/.exec(String(line))?.[0]}`;
     expect(await (await fetch(`${url}/ready`)).text()).toBe('ready');
-    expect(await (await fetch(url)).text()).toContain('page.js');
-    expect((await fetch(`${url}/../server.mjs`)).status).toBe(404);
-    expect((await fetch(url.replace('127.0.0.1', 'localhost'))).status).toBe(403);
-    return JSON.parse(await (await fetch(`${url}/data.json`)).text());
+    expect(await (await ask(url)).text()).toContain('page.js');
+    expect((await ask(`${url}/../server.mjs`)).status).toBe(404);
+    expect((await ask(url.replace('127.0.0.1', 'localhost'))).status).toBe(403);
+    expect((await fetch(`${url}/data.json`)).status).toBe(403); // another user of the machine
+    return JSON.parse(await (await ask(`${url}/data.json`)).text());
   } finally {
     server.kill();
   }
