@@ -239,7 +239,7 @@ browserTest('the desktop window looks for its next release by itself, and instal
   const answers: [path: string, answer: () => object | undefined][] = [
     ['status', () => ({})],
     ['uta', () => ({ utas: [{ id: 'paper', label: 'Paper', simulated: true, health: { status: 'healthy' } }] })],
-    ['wallets', () => wallet && { wallets: { paper: wallet } }],
+    ['wallets?*', () => wallet && { wallets: { paper: wallet } }],
   ];
   for (const [path, answer] of answers) {
     await page.route(`**/api/trading/${path}`, (route) => {

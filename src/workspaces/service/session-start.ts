@@ -79,8 +79,6 @@ export interface SessionStartNeeds {
   log: Pick<StructuredLogger, 'info' | 'warn' | 'error'>;
 }
 
-export type SessionStart = ReturnType<typeof createSessionStart>;
-
 export function createSessionStart(needs: SessionStartNeeds) {
   const { home, config, adapters, resumeRegistry, sessionCoordinator, conversations, claims, operationGuard } = needs;
   const { resolveDefaultAgentId, interactive, recordAgentRuntime, log } = needs;
