@@ -28,6 +28,10 @@ browserTest('a report’s file is read in the window itself, and saved where the
   await page.getByRole('link', { name: 'Open the file itself' }).click();
   expect((await saved).suggestedFilename()).toBe('ai-power.md');
 
+  await page.goto(new URL('/', page.url()).href);
+  await page.getByText('Cash after it').waitFor();
+  expect(await page.getByText('Could not be read').count()).toBe(0);
+
   await page.goto(new URL('/settings/pet', page.url()).href);
   await page.getByText('No pet sits beside this window').waitFor();
 });

@@ -4,7 +4,9 @@ import { dirname, join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
+import type { OperationReadings } from '@corvask/uta-protocol/account-readings.ts';
 import { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
+import { readingWith } from '@corvask/uta-protocol/reading.ts';
 import { Hono } from 'hono';
 import { errorHandler, readBody } from '#src/core/http-error.ts';
 import { openInboxStore } from '#src/core/inbox-store.ts';
@@ -92,7 +94,20 @@ const answers: Record<string, object> = {
 
 const app = new Hono().onError(errorHandler('demo'));
 for (const [path, answer] of Object.entries(answers)) app.get(`/api${path}`, (c) => c.json(answer));
-for (const { id, quote } of portfolio.BOOK_ANSWERS) app.post(`/api/trading/uta/${id}/quote`, (c) => c.json(quote));
+for (const { id, quote, account, positions } of portfolio.BOOK_ANSWERS) {
+  app.post(`/api/trading/uta/${id}/quote`, (c) => c.json(quote));
+  app.post(`/api/trading/uta/${id}/operation-readings`, (c) =>
+    c.json({
+      namedOrders: readingWith([]),
+      openOrders: readingWith([]),
+      positions: readingWith(positions),
+      accountInfo: readingWith(account),
+      rates: readingWith({}),
+      quotes: [[quote.contract.nerithId ?? '', readingWith(quote)]],
+      quantitySteps: [],
+    } satisfies OperationReadings),
+  );
+}
 app
   .get('/api/preferences/interface', async (c) => c.json(await readInterfacePreferences(preferencesPath)))
   .patch('/api/preferences/interface', async (c) =>

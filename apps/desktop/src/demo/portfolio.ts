@@ -1,6 +1,6 @@
 // The demonstration's accounts, as the trading service would tell of them. Everything in them is made up.
 import { Contract } from '@corvask/ibkr/contract.ts';
-import type { AccountInfo, Position } from '@corvask/uta-protocol/broker.ts';
+import type { AccountInfo, Position, Quote } from '@corvask/uta-protocol/broker.ts';
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
 import type { CommitLogEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
@@ -230,5 +230,7 @@ export const BOOK_ANSWERS = BOOKS.map((book) => {
     ? { cash: amountText(cash), markPrices: holdings.map(([symbol, , , price]) => ({ nativeKey: symbol, price: amountText(price) })) }
     : undefined;
   const last = amountText(proposedOrder.price);
-  return { id, account, positions, commits, trades, wallet, venue, quote: { last, bid: last, ask: last } };
+  const contract = contractOf(id, proposedOrder.symbol);
+  const quote: JsonForm<Quote> = { contract, last, bid: last, ask: last, volume: '0', timestamp: new Date().toISOString() };
+  return { id, account, positions, commits, trades, wallet, venue, quote };
 });
