@@ -117,6 +117,8 @@ test('flags become arguments, whatever characters they hold', async () => {
     ],
     [['--body', '"Buy\\nthe dip"', '--lmt-price', '"1"'], { body: '"Buy\\nthe dip"', lmtPrice: '"1"' }],
     [['--body-file', '-', '--taskId', '["a","b"]'], { body, taskId: ['a', 'b'] }, body],
+    [['--when-file', '-'], { when }, `${JSON.stringify(when)}\n`],
+    [['--task-id-file', '-'], { taskId: ['a', 'b'] }, '["a","b"]\n'],
   ];
   for (const [flags, args, input = ''] of cases) {
     const { status, out } = await commands.run([...quote, ...flags], { input });

@@ -155,13 +155,14 @@ function readFlags(flags, { properties = {}, required = [] }) {
     const bare = attached === undefined && !fromFile && types.includes('boolean') && !/^(true|false)$/.test(rest[0]);
     const given = attached !== undefined ? attached : bare ? 'true' : rest.shift();
     if (given === undefined) throw misused(`--${flag} needs a value.`);
+    const text = fromFile ? readFileSync(given === '-' ? 0 : given, 'utf8') : given;
     if (types.includes('array')) {
-      const items = parsed(given);
-      args.set(name, (args.get(name) || []).concat(Array.isArray(items) ? items : valueOf(given, schema.items || {})));
+      const items = parsed(text);
+      args.set(name, (args.get(name) || []).concat(Array.isArray(items) ? items : valueOf(text, schema.items || {})));
     } else if (args.has(name)) {
       throw misused(`--${flag} is given twice.`);
     } else {
-      args.set(name, fromFile ? readFileSync(given === '-' ? 0 : given, 'utf8') : valueOf(given, schema));
+      args.set(name, valueOf(text, schema));
     }
   }
   const missing = required
