@@ -98,7 +98,7 @@ test('there is every command that the texts show, and it takes the flags', () =>
     const args = own.map(([flag, value = 'true']) => {
       const field = fieldNameOf(tool, flag) ?? flag;
       const type = fieldsOf(tool)[field]?.type ?? '';
-      if (type === 'array') return [field, [value]]; // one of its values
+      if (type === 'array') return [field, value.startsWith('[') ? JSON.parse(value) : [value]]; // all of its values, or one
       return [field, ['number', 'integer', 'boolean', 'object'].includes(type) || value.startsWith('{') ? JSON.parse(value) : value];
     });
     expect(toolArguments(tool).safeParse(Object.fromEntries(args)).error, `${file}: ${line}`).toBeUndefined();

@@ -224,7 +224,7 @@ export const CLI_EXPORTS = {
         commands: { clock: 'getMarketClock' },
       },
       sim: {
-        description: 'Drive the MockBroker simulator only',
+        description: 'Ask what the positions of an account would lose or gain at other prices',
         commands: { 'price-change': 'simulatePriceChange' },
       },
     },

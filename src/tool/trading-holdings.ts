@@ -219,12 +219,14 @@ export function createHoldingTools(manager: UTAManagerSDK) {
       inputSchema: z
         .object({
           source: optionalSource(),
-          priceChanges: z.array(
-            z.object({
-              symbol: z.string().describe('Ticker or "all"'),
-              change: z.string().describe('"@150" for absolute, "+10%" or "-5%" for relative'),
-            }),
-          ),
+          priceChanges: z
+            .array(
+              z.object({
+                symbol: z.string().describe('Ticker or "all"'),
+                change: z.string().describe('"@150" for absolute, "+10%" or "-5%" for relative'),
+              }),
+            )
+            .describe('Each with a symbol, or "all", and its change: "-20%", or "@150" for a price'),
         })
         .meta({ examples: [{ source: 'alpaca-paper', priceChanges: [{ symbol: 'AAPL', change: '+10%' }] }] }),
       execute: async ({ source, priceChanges }) => {

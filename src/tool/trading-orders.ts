@@ -73,15 +73,14 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
     });
     const { operation, earlier = [], committed } = result;
     if (committed) onCommit?.({ accountId: account.id, hash: committed.hash });
-    const [{ ownerReads, ...money }, lately] = await Promise.all([
+    const [{ ownerReads, comesTo }, lately] = await Promise.all([
       previewForAgent(account, [...earlier, operation], earlier.length),
       'contract' in operation && decidedLately([account], by, operation.contract.symbol).catch(() => undefined),
     ]);
     return {
       ...compactStageResult(result),
       ownerReads: ownerReads.slice(-1),
-      ...(earlier.length > 0 && { draftsBefore: ownerReads.slice(0, -1) }),
-      ...money,
+      ...(earlier.length > 0 ? { draftsBefore: ownerReads.slice(0, -1), allComeTo: comesTo } : { comesTo }),
       ...lately,
       ...(committed && {
         committed: { hash: committed.hash, message: committed.message, operationCount: committed.operationCount },

@@ -536,7 +536,13 @@ test('what an agent repeats, or has left behind, goes out once and with no other
     /^Error: You have staged this already.*: Buy 200 AAPL \(share, USD\) at the market, valid today\./,
   );
   expect(await call('placeOrder', entry)).toMatch(/^Error: Nothing was staged: your commit would also hold .*: Buy 200 AAPL/);
-  expect(await call('placeOrder', buy)).toMatchObject({ draftsBefore: [expect.stringMatching(/^Buy 200 AAPL/)] });
+  // 210 shares cost 21000: no single order does.
+  const second = await call('placeOrder', buy);
+  expect(second).toMatchObject({
+    draftsBefore: [expect.stringMatching(/^Buy 200 AAPL/)],
+    allComeTo: expect.arrayContaining(['About 21000.00 USD']),
+  });
+  expect(second).not.toHaveProperty('comesTo');
   const ownerReads = [/^Buy 200 AAPL/, /^Buy 10 AAPL/].map((line) => expect.stringMatching(line));
   expect(await call('tradingCommit', { message: 'Both' })).toMatchObject({ operationCount: 2, ownerReads });
 });
