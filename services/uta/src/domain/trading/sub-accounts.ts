@@ -47,6 +47,11 @@ export class SubAccounts {
     return selector;
   }
 
+  /** For an order that the owner has read: what it is for tells its wallet, where the broker knows that. */
+  resolveAsRead(contract: Contract, selector: string | null | undefined): string | undefined {
+    return this.resolveForWrite(contract, selector || this.#broker.subAccountForContract?.(contract));
+  }
+
   async #load(): Promise<SubAccountInfo[]> {
     const found = (await this.#broker.listSubAccounts?.()) ?? [];
     this.#list = found.length > 0 ? found : this.#singleAccount();

@@ -266,7 +266,8 @@ export class UnifiedTradingAccount {
    */
   stagePlaceOrder(params: unknown, options: { wasRead?: boolean; clientOrderId?: string | undefined } = {}): AddResult {
     const { trade, subAccountId } = this.#tradeToPlace(params, options);
-    return this.#stage(trade, this.subAccounts.resolveForWrite(trade.contract, subAccountId));
+    const resolve = options.wasRead ? 'resolveAsRead' : 'resolveForWrite';
+    return this.#stage(trade, this.subAccounts[resolve](trade.contract, subAccountId));
   }
 
   #tradeToPlace(params: unknown, { wasRead = false, clientOrderId }: { wasRead?: boolean; clientOrderId?: string | undefined } = {}) {
@@ -347,7 +348,7 @@ export class UnifiedTradingAccount {
     await this.connection.isReachable(reachWaitMs);
     await this.market.learnInstrument(close.nerithId);
     const { trade, subAccountId } = this.#tradeToClose(close);
-    this.subAccounts.resolveForWrite(trade.contract, subAccountId);
+    this.subAccounts.resolveAsRead(trade.contract, subAccountId);
     await this.#assertFeasible(
       trade,
       cancelFirst.map((orderId) => ({ action: 'cancelOrder', orderId })),
