@@ -90,12 +90,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     family.returnsStops === true && (orderType.startsWith('STP') || (orderType === 'TRAIL' && family.trailParams !== undefined));
 
   /** Where an order of this type is kept once it was sent. */
-  const idKindOf = (symbol: string, { orderType }: Order) =>
-    isConditionalType(orderType) && exchange.featureValue(symbol, 'fetchOrder', 'trigger') === true ? conditionalKind : undefined;
+  const idKindOf = ({ orderType }: Order) =>
+    isConditionalType(orderType) && family.openOrderListParams.some((list) => 'trigger' in list) ? conditionalKind : undefined;
 
   async function findSent(clientId: string, symbol: string, order: Order): Promise<OpenOrder | undefined> {
     const isConditional = isConditionalType(order.orderType);
-    return (await readCurrentRecord(await findByClientId(clientId, symbol, isConditional), idKindOf(symbol, order)))?.openOrder;
+    return (await readCurrentRecord(await findByClientId(clientId, symbol, isConditional), idKindOf(order)))?.openOrder;
   }
 
   /** The ids of an order's exits, where the exchange takes one for them from here. */
@@ -129,7 +129,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     ]);
     const { type, side, amount, cost, price: limit, isConditional, endsAtOnce, params } = form;
     await assertExitsPossible(tpsl, positions.length > 0);
-    const kind = idKindOf(symbol, order);
+    const kind = idKindOf(order);
     const price = needsPrice ? (isConditional ? order.auxPrice : last) : limit;
     const result = await sendOrder({
       ...answerRules,

@@ -9,6 +9,8 @@ import { ccxtBroker } from './ccxt-broker.ts';
 import { bitgetAnswer, bybitAnswer, hyperliquidAnswer } from './exchange-answers-fixture.ts';
 import { familyOf } from './exchange-families.ts';
 import { configSchema } from './exchange-settings.ts';
+import { unifiedBitgetAnswers } from './stand-ins/bitget-unified-fixture.ts';
+import { ExchangeBook } from './stand-ins/exchange-book-fixture.ts';
 
 const keys = { apiKey: 'an-api-key', secret: 'a-secret' };
 const wallet = { walletAddress: `0x${'1'.repeat(40)}`, privateKey: `0x${'2'.repeat(64)}` };
@@ -380,6 +382,56 @@ test('exits at Bitget are listed, can be cancelled, and are followed to their en
   const changes = requests.filter(({ method }) => method === 'POST').map(({ body }) => JSON.parse(body) as object);
   expect(changes).toMatchObject([{ orderIdList: [{ orderId: '9' }], planType: 'loss_plan', productType: 'USDT-FUTURES' }]);
 });
+
+const passphrase = { ...keys, password: 'a-password' };
+const waitingPlan = { orderId: '11', symbol: 'SOLUSDT', orderType: 'market', cTime: '1', clientOid: '' };
+
+// Whether Hyperliquid has stops for coins, and a unified account of Bitget, is not known: the library records none.
+test.for([
+  [
+    'bitget',
+    passphrase,
+    '11!trigger@SOL/USDT:USDT',
+    { ...waitingPlan, size: '3', side: 'buy', planType: 'normal_plan', triggerPrice: '110', triggerType: 'fill_price', planStatus: 'live' },
+    '/mix/order/place-plan-order {"symbol":"SOLUSDT","orderType":"market","force":"GTC","marginCoin":"USDT","size":"3","productType":"USDT-FUTURES","clientOid":"ID","triggerType":"fill_price","planType":"normal_plan","triggerPrice":"110","marginMode":"crossed","reduceOnly":"YES","side":"buy"}',
+  ],
+  [
+    'bitget',
+    passphrase,
+    '11!trigger@SOL/USDT',
+    { ...waitingPlan, category: 'SPOT', qty: '2', side: 'sell', stopLoss: '80', slTriggerBy: 'market', slOrderType: 'market' },
+    '/trade/place-strategy-order {"category":"SPOT","symbol":"SOLUSDT","qty":"2","side":"sell","clientOid":"ID","slTriggerBy":"market","stopLoss":"80","slOrderType":"market"}',
+  ],
+  [
+    'hyperliquid',
+    wallet,
+    '7@HYPE/USDC',
+    { ...waitingTrigger, coin: '@1', reduceOnly: false },
+    '"a":10000,"b":false,"p":"76","s":"1","r":false,"t":{"trigger":{"isMarket":true,"triggerPx":"80","tpsl":"sl"}}',
+  ],
+] as const)(
+  'a stop that was cancelled at %s for a sale is placed again as one: %#',
+  async ([exchange, settings, orderId, row, expected]) => {
+    const answerOfBitget = 'category' in row ? unifiedBitgetAnswers(new ExchangeBook()) : bitgetAnswer;
+    const { broker, requests } = await open(exchange, settings, (request) => {
+      if (exchange === 'hyperliquid') {
+        const answer = hyperliquidAnswer(request) as { order: { order: object } };
+        return request.body.includes('orderStatus')
+          ? { ...answer, order: { ...answer.order, order: { ...answer.order.order, ...row } } }
+          : answer;
+      }
+      const [path, success] = [request.url.pathname, { code: '00000', msg: 'success' }];
+      if (path.endsWith('unfilled-strategy-orders')) return { ...success, data: [row] };
+      return path.endsWith('plan-pending') ? { ...success, data: { entrustedList: [row] } } : answerOfBitget(request);
+    });
+    const { contract, order } = (await broker.getOrder(orderId))!;
+    await broker.cancelOrder(orderId).catch(() => undefined); // what is read back never changes
+    requests.length = 0;
+    await broker.placeOrder(contract, order).catch(() => undefined);
+    const changes = requests.filter(({ method, url }) => method === 'POST' && !url.pathname.endsWith('/info')).map(requestText);
+    expect(changes).toEqual([expect.stringContaining(expected)]);
+  },
+);
 
 test('perpetuals are refused at Bitget while long and short are kept apart', async () => {
   const { broker, requests } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {

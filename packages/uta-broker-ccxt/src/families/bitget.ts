@@ -1,3 +1,4 @@
+import type { Exchange, Order } from 'ccxt';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { hasCode } from '../exchange-errors.ts';
 import {
@@ -10,6 +11,7 @@ import {
   nonEmptyText,
   type ExchangeFamily,
   type FamilyLibrary,
+  type Params,
   defaultFamily,
 } from '../exchange-family.ts';
 
@@ -20,6 +22,17 @@ const planLists = ['profit_loss', 'normal_plan', 'track_plan'].map((planType) =>
 const coinPlanLists = [{ trigger: true }];
 const isPerpetual = (symbol = '') => symbol.includes(':');
 
+/** One order of the lists of conditional ones; `id` is what they are asked with. */
+async function fetchPlanned(exchange: Exchange, symbol: string, id: Params, isWanted: (order: Order) => boolean): Promise<Order> {
+  for (const list of ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'] as const) {
+    for (const plan of isPerpetual(symbol) ? planLists : coinPlanLists) {
+      const order = (await exchange[list](symbol, undefined, undefined, { ...plan, ...id })).find(isWanted);
+      if (order !== undefined) return order;
+    }
+  }
+  throw new errors.OrderNotFound(JSON.stringify(id));
+}
+
 /** "You are in Classic Account mode" */
 const classicAccountCode = '40084';
 
@@ -27,7 +40,6 @@ const ordersPerPage = 100;
 
 export const bitget: ExchangeFamily = {
   ...defaultFamily,
-  fetchByClientId: askByClientId,
   readsNoCurrencies: true,
   balancesIncludeProfit: true,
   correctLibrary(exchange) {
@@ -95,16 +107,18 @@ export const bitget: ExchangeFamily = {
     ...[{}, ...coinPlanLists].map((kind) => ({ type: 'spot', ...kind })),
     ...futures.flatMap((list) => [{}, ...planLists].map((kind) => ({ ...list, ...kind }))),
   ],
-  async fetchOrder(exchange, id, symbol, isConditional) {
-    if (!isConditional) return exchange.fetchOrder(id, symbol);
-    for (const list of ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'] as const) {
-      for (const plan of isPerpetual(symbol) ? planLists : coinPlanLists) {
-        const orders = await exchange[list](symbol, undefined, undefined, { ...plan, orderId: id });
-        const order = orders.find((listed) => listed.id === id);
-        if (order !== undefined) return order;
-      }
-    }
-    throw new errors.OrderNotFound(id);
+  fetchOrder: (exchange, id, symbol, isConditional) =>
+    isConditional ? fetchPlanned(exchange, symbol, { orderId: id }, (order) => order.id === id) : exchange.fetchOrder(id, symbol),
+  fetchByClientId: (exchange, id, symbol, isConditional) =>
+    isConditional
+      ? fetchPlanned(exchange, symbol, { clientOid: id }, (order) => order.clientOrderId === id)
+      : askByClientId(exchange, id, symbol, isConditional),
+  returnsStops: true,
+  // Placed again it watches the same price as before. A unified account would take the usual name for an order at the market.
+  stopParams(price, _side, { spot }, returning) {
+    const { triggerType, slTriggerBy } = returning ? rawOrder(returning) : {};
+    const trigger = triggerType === undefined ? { stopLossPrice: price, slTriggerBy } : { triggerPrice: price, triggerType };
+    return { ...trigger, ...(!spot && { reduceOnly: true }) };
   },
   successorId: (order) => nonEmptyText(rawOrder(order)['executeOrderId']),
   missingTerms(order) {

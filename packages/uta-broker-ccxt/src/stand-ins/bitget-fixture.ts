@@ -26,15 +26,36 @@ const rowOf = (order: BookOrder) => ({
   cTime: String(order.time),
 });
 
+/** Waits for a price, in lists of its own. */
+const planRowOf = (order: BookOrder) => ({
+  orderId: order.id,
+  clientOid: order.clientId,
+  symbol: 'SOLUSDT',
+  size: order.quantity,
+  planType: 'amount',
+  executePrice: '0',
+  status: bitgetStatus[order.status],
+  orderType: 'market',
+  side: order.side,
+  enterPointSource: 'WEB',
+  cTime: String(order.time),
+  ...order.words,
+});
+const isPlan = ({ words }: BookOrder) => words !== undefined;
+const planPage = (orders: BookOrder[]) =>
+  bitgetSuccess({ nextFlag: false, idLessThan: '', orderList: orders.filter(isPlan).map(planRowOf) });
+
 const usualAccount = { prices: {}, balances: { USDT: '500', SOL: '2' } };
 
 export function bitgetAnswers(book: ExchangeBook) {
   return (request: PeerRequest): unknown => {
-    const { side, orderType, price, size, clientOid: clientId, orderId, idLessThan } = fieldsOf(request);
+    const { side, orderType, price, size, clientOid: clientId, orderId, idLessThan, ...planFields } = fieldsOf(request);
     switch (request.url.pathname.replace(/^\/api\/v2\/spot\/(trade\/)?/, '')) {
       case 'account/assets':
         return bitgetSuccess(
-          book.balancesOf(usualAccount).map(({ name, free, held }) => ({ coin: name, available: free, frozen: held, locked: '0' })),
+          book
+            .balancesOf(book.account ?? usualAccount)
+            .map(({ name, free, held }) => ({ coin: name, available: free, frozen: held, locked: '0' })),
         );
       case 'place-order': {
         const amount = { [orderType === 'market' && side === 'buy' ? 'money' : 'quantity']: size };
@@ -44,10 +65,26 @@ export function bitgetAnswers(book: ExchangeBook) {
         return book.cancel(orderId) ? bitgetSuccess({ orderId }) : bitgetUnknownOrder;
       case 'orderInfo': {
         const order = book.find(orderId, clientId);
-        return bitgetSuccess(order === undefined ? [] : [rowOf(order)]);
+        return bitgetSuccess(order === undefined || isPlan(order) ? [] : [rowOf(order)]);
       }
       case 'unfilled-orders':
-        return bitgetSuccess(ordersBelow(book.openOrders(), idLessThan).map(rowOf));
+        return bitgetSuccess(
+          ordersBelow(
+            book.openOrders().filter((order) => !isPlan(order)),
+            idLessThan,
+          ).map(rowOf),
+        );
+      case 'place-plan-order': {
+        const { triggerPrice, triggerType, executePrice } = planFields;
+        const words = { orderType, triggerPrice, triggerType, ...(executePrice && { executePrice }) };
+        return bitgetSuccess({ orderId: book.place({ side: sideOf(side), quantity: size, clientId, words }).id, clientOid: clientId });
+      }
+      case 'cancel-plan-order':
+        return book.cancel(orderId) ? bitgetSuccess({ result: 'success' }) : bitgetUnknownOrder;
+      case 'current-plan-order':
+        return planPage(ordersBelow(book.openOrders(), idLessThan));
+      case 'history-plan-order':
+        return planPage(book.orders.filter(({ status }) => status !== 'open'));
     }
     return bitgetAnswer(request);
   };

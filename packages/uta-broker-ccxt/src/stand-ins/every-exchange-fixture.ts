@@ -67,7 +67,10 @@ const words = {
   },
   mexc: { refusal: [400, { code: 30_004, msg: 'Insufficient position' }] },
   bybit: { refusal: [200, { retCode: 170_131, retMsg: 'Insufficient balance.', result: {} }] },
-  bitget: { refusal: [400, { code: '43012', msg: 'Insufficient balance', data: null }] },
+  bitget: {
+    refusal: [400, { code: '43012', msg: 'Insufficient balance', data: null }],
+    stop: { triggerPrice: '80', triggerType: 'fill_price' },
+  },
   hyperliquid: {
     refusal: [
       200,
@@ -138,7 +141,7 @@ export const exchangeRows: ExchangeRow[] = [
   { exchange: 'bybit', keys, answers: bybitAnswers(), worth: '1230', bookMarket: 'spot', ...words.bybit },
   { exchange: 'bybiteu', keys, answers: bybitAnswers(), bookMarket: 'spot', ...words.bybit },
   { exchange: 'bitget', keys, answers: bitgetAnswers, worth: '1230', ...words.bitget },
-  { exchange: 'bitget', keys, answers: unifiedBitgetAnswers, worth: '1230', ...words.bitget },
+  { exchange: 'bitget', keys, answers: unifiedBitgetAnswers, worth: '1230', refusal: words.bitget.refusal },
   {
     exchange: 'hyperliquid',
     answers: hyperliquidAnswers,

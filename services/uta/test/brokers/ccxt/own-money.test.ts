@@ -50,13 +50,15 @@ test.for<[who: string, exchange: string, money: string, restricted: string[]]>([
   ['a Maltese', 'gateeu', 'EUR', []],
   ['a Thai', 'mexc', 'USDT', []],
   ['a Thai', 'kucoin', 'USDT', []],
+  ['a Thai', 'bitget', 'USDT', []],
   ['a Swiss', 'bybiteu', 'USDT', []],
   ['a German', 'myokx', 'EUR', []],
 ])('%s at %s who paid with %s has it back', async ([, exchange, money, restricted]) => {
   const name = exchange === 'kraken' && money !== 'USDT' ? `Z${money}` : money;
   await using opened = await open(exchange, { balances: { [name]: '1000', SOL: '0' }, restricted });
   const { account, book, placeStop, position, sellAll } = opened;
-  account.stagePlaceOrder({ nerithId: `x|SOL/${money}`, action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '100', tif: 'GTC' });
+  const purchase = { nerithId: `x|SOL/${money}`, action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '100', tif: 'GTC' };
+  account.stagePlaceOrder(purchase, { wasRead: true });
   expect((await account.push(account.commit('In').hash)).rejected).toEqual([]);
   Object.assign(book.orders[0]!, { status: 'filled', filled: '2' });
   await account.orderSync.sync();
@@ -95,6 +97,8 @@ test.for<[exchange: string, pair: string, stop?: Record<string, unknown>]>([
   ['bitfinex', 'tSOLUSDT', { 8: 'EXCHANGE TRAILING STOP', 16: 80, 18: 2.5 }],
   ['kucoin', 'SOL-USDT'],
   ['kucoin', 'SOL-USDT', { type: 'limit', stop: 'loss', stopPrice: '80', price: '79' }],
+  ['bitget', 'SOLUSDT'],
+  ['bitget', 'SOLUSDT', { orderType: 'limit', triggerPrice: '80', triggerType: 'mark_price', executePrice: '79' }],
 ])('where only %s can know that it refuses a sale, his own stop comes back', async ([exchange, pair, words]) => {
   await using opened = await open(exchange, { balances: { USDT: '0', SOL: '2' } }, { 'SOL/USDT': '90' } as typeof markets);
   const { account, book, placeStop, sellAll } = opened;
