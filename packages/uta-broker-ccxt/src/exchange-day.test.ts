@@ -270,6 +270,14 @@ test.for(exchangeRows.filter((row) => row.stop && /^(gate|kucoin)$/.test(row.exc
   },
 );
 
+test('coins that two exits in one hold at KuCoin, which lists them nowhere, are not sold', async () => {
+  const { broker, book, contract } = await open(exchangeRows.find((row) => row.exchange === 'kucoin')!);
+  book.place({ side: 'sell', quantity: '1.5', market: 'oco', words: {} });
+  expect(await broker.getOpenOrders!()).toEqual([]);
+  expect(await broker.closePosition(contract)).toMatchObject({ success: false, error: expect.stringContaining('only 0.5 can be sold') });
+  expect(await broker.closePosition(contract, new Decimal('0.5'))).toMatchObject({ success: true, orderState: { status: 'Filled' } });
+});
+
 test('regional houses take a stop back that was cancelled for a sale, although they are offered none', async () => {
   const { okx, broker: atOkx } = unopenedOkx({}, { exchange: 'myokx' });
   await atOkx.init();
@@ -341,6 +349,9 @@ test.for<[exchange: string, words: object, order: object]>([
   ['gate', { trigger: { price: '150', rule: '>=' } }, { orderType: 'LIT', auxPrice: '150', lmtPrice: '79' }],
   ['kucoin', { stop: 'loss', stopPrice: '80' }, { orderType: 'STP', auxPrice: '80' }],
   ['kucoin', { stop: 'entry', stopPrice: '150' }, { orderType: 'MIT', auxPrice: '150' }],
+  ['bitget', { triggerPrice: '80' }, { orderType: 'STP', auxPrice: '80' }],
+  ['bitstamp', { price: '80' }, { orderType: '', lmtPrice: '80' }],
+  ['bitstamp', { price: '120' }, { orderType: 'LMT', lmtPrice: '120' }],
   ['bitfinex', { 8: 'EXCHANGE STOP', 16: 80 }, { orderType: 'STP', auxPrice: '80' }],
   ['bitfinex', { 8: 'EXCHANGE TRAILING STOP', 16: 97.5, 18: 2.5 }, { orderType: 'TRAIL', auxPrice: '2.5' }],
   [

@@ -1,4 +1,4 @@
-// In the forms that the library's source records of its answers. Only remembered: the status of refusals.
+// In the forms that the library's source records of its answers. Only remembered: the status of refusals, and that a stop is listed among the others.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   answerByPath,
@@ -27,6 +27,7 @@ const rowOf = (order: BookOrder): Fields => ({
   price: order.price ?? '100',
   amount: order.quantity,
   currency_pair: `SOL/${(order.pair ?? 'solusd').slice('sol'.length).toUpperCase()}`,
+  ...order.words,
 });
 
 /** As it is told by itself: without its side, its price and its market. */

@@ -1,4 +1,4 @@
-// Only remembered: that nothing is told of a stop that has ended.
+// Only remembered: that nothing is told of a stop that has ended, and that two exits in one ("oco") hold their coins and are in neither list.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   exchangeTime,
@@ -52,6 +52,7 @@ const stopRowOf = (order: BookOrder): Fields => ({
   ...order.words,
 });
 const isStop = ({ words }: BookOrder) => words !== undefined;
+const listedStops = (book: ExchangeBook) => book.openOrders().filter((order) => isStop(order) && order.market !== 'oco');
 
 /** Has its sizes in the unit that the order was given in. */
 const unifiedRowOf = (order: BookOrder): Fields => ({
@@ -141,7 +142,7 @@ function classicAnswers(book: ExchangeBook, root: string, ourId: string, lists: 
     'POST stop-order': ({ clientOid, side, type, price = null, size, stop, stopPrice }) => ({
       orderId: book.place({ side: sideOf(side), quantity: size, clientId: clientOid, words: { type, price, stop, stopPrice } }).id,
     }),
-    'GET stop-order': (fields) => page(book.openOrders().filter(isStop).map(stopRowOf), fields, fields['currentPage']),
+    'GET stop-order': (fields) => page(listedStops(book).map(stopRowOf), fields, fields['currentPage']),
     'GET stop-order/queryOrderByClientOid': ({ clientOid }) =>
       book
         .openOrders()
