@@ -47,9 +47,10 @@ export class SubAccounts {
     return selector;
   }
 
-  /** For an order that the owner has read: what it is for tells its wallet, where the broker knows that. */
+  /** For an order that the owner has read: what it is for tells its wallet, where the broker knows that. Gives only one that was named. */
   resolveAsRead(contract: Contract, selector: string | null | undefined): string | undefined {
-    return this.resolveForWrite(contract, selector || this.#broker.subAccountForContract?.(contract));
+    const wallet = this.resolveForWrite(contract, selector || this.#broker.subAccountForContract?.(contract));
+    return selector ? wallet : undefined;
   }
 
   async #load(): Promise<SubAccountInfo[]> {

@@ -155,6 +155,16 @@ describe('staging', () => {
     else expect(stage()).toMatchObject({ staged: true });
   });
 
+  test.for<[string, Partial<IBroker>, string]>([
+    ['can', { ...wallets, subAccountForContract: () => 'swap' }, 'Mine'],
+    ['cannot', wallets, `BrokerError: ${ask} set to one of: spot, swap.`],
+  ])('the owner names no wallet for his own order if the broker %s tell it', async ([, members, outcome]) => {
+    const { account } = await open(members);
+    const order = { nerithId: 'acct|BTC', action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
+    const send = async () => (account.stagePlaceOrder(order, { wasRead: true }), account.commit('Mine').message);
+    expect(await send().catch(String)).toBe(outcome);
+  });
+
   test('a commit names the wallets of what it holds, and nothing else', async () => {
     const { account, push } = await open(wallets);
     const close = () => account.stageClosePosition({ nerithId: 'acct|BTC', subAccountId: 'swap' });
