@@ -4,7 +4,7 @@ import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { commitLog } from './commit-log.ts';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
-import { placeOperation, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
+import { placeOperation, pushAll, simulatedLedger, stock } from './simulated-ledger-fixture.ts';
 import { lastKnownState } from './commit-record.ts';
 
 const commit = (n: number, ...operations: Operation<WireOrder>[]): GitCommit<WireOrder> => ({
@@ -38,15 +38,17 @@ test('each line names the order that it is about as it was then, and what has be
   const orderId = (await pushAll(git, limit, placeOperation('BUY', 1))).submitted[0]?.orderId ?? '';
   await pushAll(git, { action: 'modifyOrder', orderId, changes: { lmtPrice: new Decimal(91) } });
   await pushAll(git, { action: 'cancelOrder', orderId });
+  await pushAll(git, { action: 'closePosition', contract: stock('AAPL') });
   const [three, changed] = ['90', '91'].map((price) => `Buy 3 AAPL (share, MOCK, USD) at ${price} USD or less, valid today`);
   expect(git.log().map(({ operations }) => operations.map(({ change }) => change))).toEqual([
+    ['Sell all of AAPL (share, MOCK, USD) at the market → filled: 1 at 100'],
     [`Cancel: ${changed} → cancelled`],
     [`Change, limit price 91 instead of 90: ${three} → changed, and since then cancelled`],
     [`${three} → cancelled`, 'Buy 1 AAPL (share, MOCK, USD) at the market, valid today → filled: 1 at 100'],
   ]);
   expect(git.log().at(-1)?.operations[0]?.status).toBe('submitted'); // as it was recorded
   expect(git.log({ symbol: 'aapl' })).toEqual(git.log());
-  expect(git.log({ limit: 1, formats: formatsOf('de') })[0]?.operations[0]?.change).toContain('91,00 USD');
+  expect(git.log({ limit: 2, formats: formatsOf('de') })[1]?.operations[0]?.change).toContain('91,00 USD');
 });
 
 test.for([

@@ -88,7 +88,9 @@ function changeWords(
   { formats = plainFormats, orders }: CommitLogContext,
 ): string {
   const settled = operation.action === 'syncOrders' && recorded ? orders?.orderOf(recorded) : undefined;
-  const words = settled ? orderSentence(settled, formats) : operationSentence(operation, { order: orders?.orderOf(operation), formats });
+  const words = settled
+    ? orderSentence(settled, formats)
+    : operationSentence(operation, { order: orders?.orderOf(operation), closedBy: recorded?.side, formats });
   if (operation.action === 'reconcileBalance') return words;
   const since = operation.action === 'modifyOrder' && result?.status !== recorded?.status ? 'changed, and since then ' : '';
   return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords(result, formats)}`;
