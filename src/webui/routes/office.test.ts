@@ -5,6 +5,7 @@ import { routeClient } from '#test/route-client.ts';
 import { openInboxStore, type InboxInput } from '../../core/inbox-store.ts';
 import { openOfficeDayStore } from '../../workspaces/office/day-store.ts';
 import { openRoutineFollowUpStore } from '../../workspaces/office/follow-up-store.ts';
+import type { SessionRecord } from '#src/workspaces/session-record.ts';
 import type { SessionExecutionRecord } from '#src/workspaces/sessions/execution.ts';
 import { ResumeClaims } from '../../workspaces/sessions/resume-claims.ts';
 import { createSessionPresence } from '../../workspaces/service/session-presence.ts';
@@ -14,6 +15,7 @@ const issueFile = (settings: string) => `---\ntitle: Gold\n${settings}\n---\n\nL
 const scheduled = issueFile('when: { kind: every, every: 4h }');
 
 const refreshSessionTitles = async () => undefined;
+const findByResumeId = (_wsId: string, name: string) => ({ name, surface: 'headless' }) as SessionRecord;
 
 /** "gold" runs every four hours, "silver" only when asked. */
 async function office(files: Record<string, unknown> = {}) {
@@ -26,7 +28,7 @@ async function office(files: Record<string, unknown> = {}) {
   const given = { home: at.home.root, log, clock, timeZone: 'UTC' };
   const inboxStore = await openInboxStore(given);
   const executions = { current: () => ({ phase: 'running', surface: 'headless' }) as SessionExecutionRecord };
-  const sessionRegistry = { findByResumeId: () => undefined, running: () => [] };
+  const sessionRegistry = { findByResumeId, running: () => [] };
   const service: OfficeService = {
     ...at,
     ...createSessionPresence({ ...at, sessionRegistry, claims: new ResumeClaims(executions), refreshSessionTitles }),
@@ -141,4 +143,11 @@ test('the floor shows every room, now or as it was', async () => {
   expect(past).toMatchObject([200, { asOfSeq: 1, offices: [{ employees: [{ mood: 'working', bubble: null, lastSeq: 1 }] }] }]);
   expect(await at.call('GET', '/floor?asOfSeq=99')).toMatchObject([200, { asOfSeq: 3 }]);
   expect(await at.call('GET', '/floor?workspaceId=none')).toEqual([404, { error: 'workspace_not_found' }]);
+});
+
+test('the page calls an agent after its Issue, and programs get what it was told', async () => {
+  await using at = await office();
+  await at.scanner.runIssueNow('desk', 'gold');
+  expect(await at.call('GET', '/floor?workspaceId=desk&brief=1')).toMatchObject([200, { offices: [{ employees: [{ title: 'Gold' }] }] }]);
+  expect(await at.call('GET', '/floor?workspaceId=desk')).toMatchObject([200, { offices: [{ employees: [{ title: 'Look at gold.' }] }] }]);
 });

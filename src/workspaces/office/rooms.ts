@@ -43,8 +43,8 @@ interface Moment {
   now: number;
   /** The latest words of Sessions are known for the present only. */
   isLive: boolean;
-  /** So many of each workspace, besides those at work. */
-  sessions: number;
+  /** For the page: fewer Sessions, each called after what it works on, such as an Issue, and not by all that it was told. */
+  isBrief: boolean;
 }
 
 /** Every room, or that of one workspace; undefined when there is no such workspace. */
@@ -62,7 +62,7 @@ export async function projectOffice(
     until,
     now: (isPast ? activityJournal.timeOf(until) : undefined) ?? clock.now(),
     isLive: until === undefined,
-    sessions: isBrief ? BRIEF_SESSIONS : MAX_SESSIONS,
+    isBrief,
   };
   const workspaces = only === undefined ? registry.list().toSorted(byRank) : [only];
   const rooms = await Promise.all(workspaces.map((workspace) => roomOf(options, workspace, moment)));
@@ -78,13 +78,14 @@ export async function projectOffice(
 const rankOf = ({ tag }: WorkspaceMeta): number => (FIRST_TAGS.includes(tag) ? FIRST_TAGS.indexOf(tag) : FIRST_TAGS.length);
 const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || a.id.localeCompare(b.id, 'en');
 
-async function roomOf(options: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive, sessions: maxSessions }: Moment) {
-  const directory = await options.presentSessions(id, maxSessions);
+async function roomOf(options: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive, isBrief }: Moment) {
+  const directory = await options.presentSessions(id, isBrief ? BRIEF_SESSIONS : MAX_SESSIONS);
   if (directory === undefined) return undefined; // the workspace was offboarded meanwhile
   const { workspace, sessions } = directory;
   const latest = new Map(sessions.map(({ resumeId, latestExecution }) => [resumeId, latestExecution]));
   const roster = sessions.map((entry) => ({
     ...rosterEntry(options, id, entry),
+    ...(isBrief && entry.presentationTitle && { title: entry.presentationTitle }),
     ...(isLive && { atWork: isAtWork(options.executions.current(entry.resumeId)) }),
   }));
   const events = roster.flatMap(({ resumeId }) => options.activityJournal.latestOf({ workspaceId: id, resumeId, until }));
