@@ -65,18 +65,30 @@ browserTest('an Issue that ran all night is one line, and what failed is told be
   await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator' }); // past the welcome
   const page = await owner.open('/market');
   const tasks = [
-    ...Array.from({ length: 95 }, (_, index) => run('watch-the-price', 15 * index)),
+    ...Array.from({ length: 300 }, (_, index) => run('watch-the-price', 15 * index + 1)) /* for three days */,
     run('morning-report', 300, { status: 'failed' }),
     run('weekly', 700),
     run('old', 3000),
   ];
   await page.route('**/api/headless?issues=1*', (route) => route.fulfill({ json: { tasks, page: { nextCursor: null } } }));
+  const automationHealth = { state: 'failed', message: 'Not logged in' };
+  const issues = ['One', 'Two', 'Three'].map((title) => ({
+    id: title,
+    title,
+    status: 'todo',
+    assignee: '@new-each-run',
+    automationHealth,
+  }));
+  await page.route('**/api/issues?open=1', (route) => route.fulfill({ json: { workspaces: [{ wsId: 'ws', tag: 'ws', issues }] } }));
   await page.goto('/');
+  await page.getByText('One and 2 more Issues').click();
+  await page.getByRole('link', { name: 'Three' }).waitFor();
+  expect(await faultsOf(page)).toEqual([]);
   const day = page
     .getByRole('region', { name: 'Since yesterday' })
     .or(page.locator('section', { hasText: 'Since yesterday' }))
     .last();
-  await day.getByText('Ran 95 times · last: Nothing new').waitFor();
+  await day.getByText('Ran 96 times · last: Nothing new').waitFor();
   await day.getByText(/^Failed · /).waitFor();
   expect(await day.getByRole('listitem').count()).toBe(3);
   await pictured(page, 'night');

@@ -147,8 +147,12 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
       })),
     ...issueLines(runs.data?.items ?? [], issues),
   ];
-  const ofDay = all.filter(isOfDay).toSorted((a, b) => Number(b.isRealMoney ?? false) - Number(a.isRealMoney ?? false) || b.at - a.at);
-  const latest = isWhole ? ofDay : ofDay.slice(0, LINES_AT_FIRST);
+  const ofDay = all.filter(isOfDay).toSorted((a, b) => Number(b.isOpen ?? false) - Number(a.isOpen ?? false) || b.at - a.at);
+  const withRealMoney = ofDay.filter(({ isRealMoney }) => isRealMoney === true);
+  const others = ofDay.filter(({ isRealMoney }) => isRealMoney !== true);
+  const lineCount = isWhole ? Infinity : LINES_AT_FIRST;
+  // Real money comes first, and leaves room for what the agents did.
+  const latest = [...withRealMoney.slice(0, Math.max(lineCount / 2, lineCount - others.length)), ...others].slice(0, lineCount);
   return (
     <Lines
       title="Since yesterday"
@@ -196,7 +200,7 @@ function issueLines(runs: readonly IssueRun[], issues: readonly IssueWithWorkspa
 /** What an account held from the beginning is none. */
 const isNews = ({ isFirstReading }: TradeHistoryEntry): boolean => isFirstReading !== true;
 
-/** Of a list with the newest first, what has happened since yesterday: all of it, or the first part. */
+/** Of a list with the newest first, what has happened since yesterday: all of it, or what the first part has of it. */
 async function readDay<T>(
   read: (before?: string) => Promise<ListPart<T>>,
   timeOf: (item: T) => number,
@@ -204,8 +208,9 @@ async function readDay<T>(
 ): Promise<ListPart<T>> {
   const items: T[] = [];
   for (let part = await read(); ; part = await read(part.before)) {
-    items.push(...part.items);
-    if (part.before === undefined || !part.items.every((item) => timeOf(item) > Date.now() - DAY_MS)) return { items };
+    const ofDay = part.items.filter((item) => timeOf(item) > Date.now() - DAY_MS);
+    items.push(...ofDay);
+    if (part.before === undefined || ofDay.length < part.items.length) return { items };
     if (!isWhole) return { items, before: part.before };
   }
 }

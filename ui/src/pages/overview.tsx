@@ -10,7 +10,7 @@ import { allIssues, useIssues, type IssueWithWorkspace } from '../issues/issue-q
 import { OrderedByRun } from '../issues/ordered-by-run.tsx';
 import { StartRun } from '../issues/start-run.tsx';
 import { useReady } from '../late.ts';
-import { Line, Lines, type LineProps } from '../line.tsx';
+import { ExpandableLine, Line, Lines, type LineProps } from '../line.tsx';
 import { LinkedWords } from '../linked-words.tsx';
 import { useOfficeFloor } from '../office/floor-queries.ts';
 import { OrderCards, OtherOrders } from '../orders/order-cards.tsx';
@@ -107,9 +107,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: IssueWithWo
   /** It comes before what waits on paper. */
   const wrong = troubles.length > 0 && (
     <Lines title="What is wrong">
-      {troubles.map((trouble) => (
-        <TroubleLine key={`${trouble.subject} ${trouble.state}`} trouble={trouble} />
-      ))}
+      <TroubleLines troubles={troubles} />
     </Lines>
   );
   return (
@@ -169,6 +167,23 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: IssueWithWo
         <NewReports reports={reports} unlisted={unlistedReports} />
       </ul>
     </>
+  );
+}
+
+const linesOf = (troubles: readonly Trouble[]) =>
+  troubles.map((trouble) => <TroubleLine key={`${trouble.subject} ${trouble.state}`} trouble={trouble} />);
+
+/** One reason may stop all Issues, such as an agent that is not logged in: then they are one line that opens. */
+function TroubleLines({ troubles }: { troubles: readonly Trouble[] }) {
+  const byReason = Map.groupBy(troubles, ({ subject, about }) => (subject.startsWith('issue ') ? about : subject));
+  return Array.from(byReason, ([reason, alike]) =>
+    alike.length < 3 ? (
+      linesOf(alike)
+    ) : (
+      <ExpandableLine key={reason} icon="waits" isTrouble title={`${alike[0]?.title} and ${alike.length - 1} more Issues`} about={reason}>
+        {() => <ul class="lines">{linesOf(alike)}</ul>}
+      </ExpandableLine>
+    ),
   );
 }
 
