@@ -164,3 +164,21 @@ browserTest('a page says that trading has stopped, and goes on once it is back',
   clearInterval(ending);
   await message.waitFor({ state: 'detached' });
 });
+
+browserTest('the keys for another exchange take the place of all that were stored, and none are lost without them', async () => {
+  await using home = await tempHome();
+  await using owner = await openInterface({ home: home.root });
+  const presetConfig = { exchange: 'kucoin', apiKey: 'the first key', secret: 'its secret', password: 'its passphrase' };
+  const { id } = (await owner.system.post('/api/trading/config/uta', { presetId: 'ccxt-custom', presetConfig })).body as { id: string };
+  const page = await owner.open(`/portfolio/${id}/settings`);
+  const save = page.getByRole('button', { name: 'Save' });
+  await page.getByLabel('Exchange').fill('kraken');
+  await save.click();
+  await page.getByText('Enter the keys for this one').waitFor();
+  await page.getByLabel('API key').fill('another key');
+  await page.getByLabel('Secret').fill('another secret');
+  await save.click();
+  await page.getByRole('link', { name: 'All accounts' }).waitFor();
+  const [{ presetConfig: stored } = expect.unreachable()] = await readUTAsConfig(home.root);
+  expect(stored).toEqual({ exchange: 'kraken', sandbox: false, demoTrading: false, apiKey: 'another key', secret: 'another secret' });
+});
