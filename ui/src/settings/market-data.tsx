@@ -64,7 +64,6 @@ export function MarketData() {
       >
         {({ providers, extraVendors, providerKeys: stored, hub }) => (
           <>
-            <p class="quiet">Changes count once you have stopped Brivora and started it again.</p>
             <fieldset>
               <legend>First source of prices</legend>
               {assetClassNames.map((name) => (
@@ -85,6 +84,7 @@ export function MarketData() {
               </label>
               <HubAddress address={hub.baseUrl} />
             </fieldset>
+            <p class="quiet">Changes count once you have stopped Brivora and started it again.</p>
           </>
         )}
       </SectionForm>
