@@ -44,6 +44,8 @@ export const averagePrice = (decimal: string): string => price(sixDigits.format(
 export const number = (decimal: string): string => minus(formats.words.number(decimal));
 /** How many, or the how manyth. */
 export const count = (value: number): string => number(String(value));
+/** Names in quotes stay as they are. */
+export const capitalize = (text: string): string => text.replace(/^\p{Ll}/u, (first) => first.toUpperCase());
 /** What an agent has written about an order, cut to a length that fits a card. "Every field" shows all of it. */
 export const quotedText = (text: string): string => quoted(plainExcerpt(inOneLine(text)));
 /** `part` is a fraction: 0.25 is 25%. */

@@ -1,6 +1,7 @@
 // Agents need the names that sources of market data have in the system. Their owner reads those that he knows.
 import { sourceNames } from '@corvask/mercalto/source-names.ts';
 import { get } from './api.ts';
+import { capitalize } from './format.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 
 export const sourceName = (id: string): string => sourceNames.get(id) ?? id;
@@ -8,7 +9,7 @@ export const sourceName = (id: string): string => sourceNames.get(id) ?? id;
 /** A sentence of the system with the names that the owner knows, and without the code that agents look for at its head. */
 export function withSourceNames(sentence: string): string {
   const named = sentence.replace(/^[A-Z_]+: /, '').replace(/[\w+-]+(?:\.[\w+-]+)*/g, sourceName);
-  return plain(named.charAt(0).toUpperCase() + named.slice(1));
+  return plain(capitalize(named));
 }
 
 /** The same for what went wrong at a source. */

@@ -5,11 +5,11 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { droppedPrefix, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { shortOperationName, orderSentence, sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
-import { isRefusedByLedger, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
+import { isRefusedByLedger, outcomeWords, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, SOON } from '../api.ts';
-import { averagePrice, money, number, quotedText, timeSince, wordFormats } from '../format.ts';
+import { averagePrice, capitalize, money, number, quotedText, timeSince, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
 import { plain, plainWords } from '@corvask/base/plain-words.ts';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
@@ -169,20 +169,18 @@ function outcomeInWords({
       return Number(open?.order.filledQuantity) > 0 && open
         ? ['waits', 'data', 'Partly filled, and the rest waits at the broker', `${orderSentence(open, wordFormats())}.`]
         : ['waits', 'data', 'The order waits at the broker', isAtMarket(operation) ? atMarketWords : whole];
-    case 'cancelled':
-      return [
-        'refused',
-        'quiet',
-        row?.isExpired ? 'The order ended at the broker' : 'The order was cancelled',
-        quantity && Number(quantity) > 0 ? `${number(quantity)} were filled before. ${whole}` : whole,
-      ];
+    case 'cancelled': {
+      const { action } = operation;
+      const ended = { ...row, action, success: true, status, ...(quantity && { filledQty: quantity }), ...(paid && { filledPrice: paid }) };
+      return ['refused', 'quiet', capitalize(outcomeWords(ended, wordFormats())), whole];
+    }
     case 'user-rejected':
       return ['refused', 'quiet', 'You rejected it', `Nothing was sent. ${whole}`];
     case 'withdrawn':
       return ['refused', 'quiet', 'The agent has withdrawn it', `Nothing was sent. ${whole}`];
     case 'rejected':
       if (isRefusedByLedger(error)) {
-        const why = plain(error).replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());
+        const why = capitalize(plain(error).replace(/^Not sent: /, ''));
         return ['refused', 'loss', `Not sent: ${shortOperationName(words)}`, why];
       }
       return [

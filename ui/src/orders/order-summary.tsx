@@ -2,7 +2,7 @@
 import type { Weighed, WeighedOperation } from '@corvask/uta-protocol/weigh.ts';
 import { failedReadingWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import type { ComponentChildren } from 'preact';
-import { averagePrice, moment, money, price, quotedText, percentage } from '../format.ts';
+import { averagePrice, capitalize, moment, money, price, quotedText, percentage } from '../format.ts';
 import { plainWords } from '@corvask/base/plain-words.ts';
 import { Change } from '../trading/change.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
@@ -108,9 +108,6 @@ const Fact = ({ name, text, more }: { name: string; text: ComponentChildren; mor
 /** The instrument's details, where name and currency don't say enough. */
 const instrumentOf = ({ words: { instrument }, amount, currency }: WeighedOperation): string =>
   amount !== undefined && instrument === `share, ${currency}` ? '' : instrument;
-
-/** Names in quotes stay as they are. */
-const capitalize = (text: string): string => text.replace(/^\p{Ll}/u, (first) => first.toUpperCase());
 
 /** While facts are loading their place is kept, so that the buttons below don't move under the owner's hand. */
 function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOperation; weighed: Weighed }) {

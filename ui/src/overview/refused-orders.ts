@@ -1,5 +1,6 @@
 import { droppedPrefix, type RefusedOutcome } from '@corvask/uta-protocol/ledger.ts';
 import { plain } from '@corvask/base/plain-words.ts';
+import { capitalize } from '../format.ts';
 import type { IconName } from '../icon.tsx';
 import type { WaitingWallet } from '../trading-queries.ts';
 
@@ -41,10 +42,7 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
           isOpen: outcome === 'unknown' || outcome === 'stopEnded',
           icon: outcome === 'unknown' ? 'unknown' : 'refused',
           title: `${outcome ? titles[outcome] : 'Refused, or not answered'}: ${order.replaceAll(/ \(.*?\)|, valid .*/g, '')}${others}`,
-          reason:
-            outcome === 'stopEnded'
-              ? 'What it guarded is held without it'
-              : plain(reason.replace(/^refused: /, '')).replace(/^./, (first) => first.toUpperCase()),
+          reason: outcome === 'stopEnded' ? 'What it guarded is held without it' : capitalize(plain(reason.replace(/^refused: /, ''))),
         };
       });
     const oldest = refused.at(-1);

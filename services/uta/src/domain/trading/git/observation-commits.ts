@@ -31,17 +31,10 @@ export function orderUpdatesCommit(updates: OrderStatusUpdate[]): CommitContent 
   return {
     message: `[sync] ${named.join(', ')}${more}`,
     operations: [{ action: 'syncOrders' }],
-    results: updates.map(({ orderId, symbol, currentStatus, filledQty, filledPrice, bookedQty, side }) => ({
-      action: 'syncOrders',
-      success: true,
-      orderId,
-      symbol,
-      status: currentStatus,
-      ...(filledQty !== undefined && { filledQty }),
-      ...(filledPrice !== undefined && { filledPrice }),
-      ...(bookedQty !== undefined && { bookedQty }),
-      ...(side !== undefined && { side }),
-    })),
+    results: updates.map((update) => {
+      const { previousStatus: _, replacedBy: __, currentStatus: status, ...told } = update;
+      return { action: 'syncOrders', success: true, status, ...told };
+    }),
   };
 }
 
