@@ -98,6 +98,7 @@ test('without positions nothing is examined; with some a malformed change fails 
 test.for([
   [['nvda'], 'NVDA would lose $100.00 (-50.00%)'],
   [['XXXX'], 'Not held here, so nothing was changed for: XXXX.'],
+  [[], 'All positions would profit or break even.'],
   [['nvda', 'XXXX'], 'NVDA would lose $100.00 (-50.00%) Not held here, so nothing was changed for: XXXX.'],
 ] as const)('half the price of %j, where NVDA is held: %s', ([symbols, worstCase]) => {
   const changes = symbols.map((symbol) => ({ symbol, change: '-50%' }));
