@@ -75,8 +75,8 @@ export const throwUnanswered = (method = 'GET'): never => {
  */
 const READ_LIMIT_MS = 35_000;
 
-async function request<T>(method: string, path: string, body?: unknown, saidAt = Date.now()): Promise<T> {
-  const fail = () => throwUnanswered(method);
+async function request<T>(method: string, path: string, body?: unknown, saidAt = Date.now(), isRead = method === 'GET'): Promise<T> {
+  const fail = () => throwUnanswered(isRead ? 'GET' : method);
   const response = await fetch(`/api${path}`, {
     method,
     headers: {
@@ -85,7 +85,7 @@ async function request<T>(method: string, path: string, body?: unknown, saidAt =
       ...(method !== 'GET' && validUntilHeader(saidAt + clockAhead)),
     },
     ...(body != null && { body: JSON.stringify(body) }),
-    ...(method === 'GET' && { signal: AbortSignal.timeout(READ_LIMIT_MS) }),
+    ...(isRead && { signal: AbortSignal.timeout(READ_LIMIT_MS) }),
   }).catch(fail);
   clockAhead = (Date.parse(response.headers.get('date') ?? '') || Date.now()) - Date.now();
   if (response.status === 204) return undefined as T;
@@ -100,7 +100,7 @@ async function request<T>(method: string, path: string, body?: unknown, saidAt =
   if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
   if (response.status === 401) void queryClient.invalidateQueries({ queryKey: ['login'] }, { cancelRefetch: false });
   const { error, reason } = (answer ?? {}) as { error?: string; reason?: string };
-  if (method === 'GET' && error === TRADING_UNREACHABLE) {
+  if (isRead && error === TRADING_UNREACHABLE) {
     throw reason === 'stopped' ? tradingHasStopped() : reason === 'timeout' ? tradingIsSilent() : tradingIsStarting();
   }
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
@@ -108,6 +108,8 @@ async function request<T>(method: string, path: string, body?: unknown, saidAt =
 }
 
 export const get = <T>(path: string): Promise<T> => request<T>('GET', path);
+/** Reads what can't be asked for by a path alone. */
+export const ask = <T>(path: string, question: unknown): Promise<T> => request<T>('POST', path, question, undefined, true);
 /** With `null` it sends no body. What moves money is refused a minute after `saidAt`. */
 export const post = <T>(path: string, body: unknown = {}, saidAt?: number): Promise<T> => request<T>('POST', path, body, saidAt);
 export const put = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('PUT', path, body);

@@ -167,10 +167,12 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   const weighed = useWeighed(account, staged);
   const { maySend, note } = useOrderNote(account);
 
-  const [sentences, setSentences] = useState<string[]>();
+  /** What he has decided on: the next commit of the same agent comes into this card. */
+  const [decided, setDecided] = useState<{ hash: string | null; sentences: string[] }>();
+  const sentences = decided?.hash === hash ? decided.sentences : undefined;
   const decision = useAction(
     async (verb: 'push' | 'reject') => {
-      setSentences(sentencesOf(weighed));
+      setDecided({ hash, sentences: sentencesOf(weighed) });
       if (hash) changeDecidedCommits((commits) => [...commits.filter((other) => other.hash !== hash), { accountId: account.id, hash }]);
       const path = `${accountPath(account.id)}/wallet/${verb}`;
       const body = { expectedPendingHash: hash, endedPositionsText: weighed.endedPositionsText };
@@ -182,7 +184,7 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   );
   const isIdle = decision.isPending || isStale;
   const id = `commit-${hash}`;
-  if (hash !== null && (sending?.hash === hash || (decision.isPending && decision.variables === 'push'))) {
+  if (hash !== null && (sending?.hash === hash || (sentences && decision.isPending && decision.variables === 'push'))) {
     const title = sending?.hash === hash && sending.by === null ? ownOnItsWayNote : quotedText(pendingMessage ?? '');
     return <OnItsWay account={account} hash={hash} title={title} operations={staged} sentences={sentences} />;
   }

@@ -7,7 +7,7 @@ import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { accountReadingsOf, unreadAccount, type JsonOperation, type OperationReadings } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQuery } from '@tanstack/preact-query';
-import { every, get, post, serverTime, SOON } from '../api.ts';
+import { ask, every, get, post, serverTime, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
 import { accountPath, type Account, type JsonPosition } from '../trading-queries.ts';
 import { useGet } from '../use-get.ts';
@@ -74,14 +74,16 @@ export const useRates = (currencies: string) =>
 
 /** The operations as the owner reads them before he decides. His word is as old as `readAt`: the page may have been left open. */
 export function useWeighed(account: Account, operations: readonly JsonOperation[]): Weighed & { readAt: number } {
-  const { data, isError, dataUpdatedAt } = useQuery({
+  const { data, errorUpdateCount, dataUpdatedAt } = useQuery({
     queryKey: ['trading', 'readings', account.id, JSON.stringify(operations)],
-    queryFn: () => post<OperationReadings>(`${accountPath(account.id)}/operation-readings`, { operations }),
+    queryFn: () => ask<OperationReadings>(`${accountPath(account.id)}/operation-readings`, { operations }),
     // What was late is there soon.
-    refetchInterval: (query) => (JSON.stringify(query.state.data)?.includes('"coming"') ? 200 : every(SOON)(query)),
+    refetchInterval: (query) =>
+      query.state.error === null && JSON.stringify(query.state.data)?.includes('"coming"') ? 200 : every(SOON)(query),
   });
   const isThere = data !== undefined && Date.now() - dataUpdatedAt < MAX_AGE_MS;
-  const readings = isThere ? data : unreadAccount(operations, { state: isError ? 'failed' : 'coming' });
+  // What has failed counts as failed while it is asked for again: else the card would change with each attempt.
+  const readings = isThere ? data : unreadAccount(operations, { state: errorUpdateCount > 0 ? 'failed' : 'coming' });
   const own = { limits: account.guards, isPaper: account.simulated === true, now: serverTime(), formats: wordFormats() };
   return { ...weigh(operations, accountReadingsOf(readings, own)), readAt: isThere ? dataUpdatedAt : Date.now() };
 }
