@@ -358,13 +358,13 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     return order && instruments.orderInQuotedUnit(order);
   }
 
-  /** Those that have an entry are told with it. */
-  async function listWorking(): Promise<OpenOrder[]> {
+  /** All, or those with these ids: the gateway is asked what each is for. Those that have an entry are told with it. */
+  async function listWorking(orderIds?: readonly string[]): Promise<OpenOrder[]> {
     const open = await listOpen();
     const entryOf = ({ libraryOrder: { parentId, clientId } }: GatewayOrder) =>
       parentId ? open.find(({ libraryOrder: given }) => given.orderId === parentId && given.clientId === clientId) : undefined;
     // The gateway lists rejected orders for the rest of the day.
-    const working = open.filter(({ status }) => status !== 'Inactive');
+    const working = open.filter((order) => order.status !== 'Inactive' && (orderIds?.includes(idOf(order)) ?? true));
     return Promise.all(
       working.map(async (order) => {
         const entry = entryOf(order);
@@ -376,7 +376,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
 
   /** What still waits, as in the list of all open orders. */
   async function readAll(orderIds: string[]): Promise<OpenOrder[]> {
-    const open = new Map(orderIds.length > 0 ? (await listWorking()).map((order) => [order.orderId, order]) : []);
+    const open = new Map(orderIds.length > 0 ? (await listWorking(orderIds)).map((order) => [order.orderId, order]) : []);
     const found = await Promise.all(orderIds.map(async (orderId) => open.get(orderId) ?? readOrderInQuotedUnit(orderId)));
     return found.filter((order) => order !== undefined);
   }
@@ -388,7 +388,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     adoptOrderIds: orders.adoptOrderIds,
     read: readOrderInQuotedUnit,
     readAll,
-    listOpen: listWorking,
+    listOpen: () => listWorking(),
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
       withRefusalAsResult(() => place(contract, order, tpsl, clientId)),
     findSentOrder: async (ref: string): Promise<string[]> => {
