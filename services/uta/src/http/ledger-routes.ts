@@ -97,7 +97,12 @@ export function ledgerRoutes(context: UTARouteContext) {
     })
     .post('/uta/:id/wallet/push', async (c) => {
       const { uta, hash, by, endedPositionsText } = await readApproval(c, account(c), 'push');
-      await (by ? assertEndsAsCommitted(uta) : assertEndsAsRead(uta, jsonFormOf(uta.git.status().staged), endedPositionsText));
+      const check = by ? assertEndsAsCommitted(uta) : assertEndsAsRead(uta, jsonFormOf(uta.git.status().staged), endedPositionsText);
+      await check.catch((error: unknown) => {
+        if (!uta.git.inflightWrite) throw error;
+        // This very commit may have changed the position.
+        throw new HttpError(409, 'A wallet write is already in progress', { code: 'PENDING_HASH_CONFLICT', busy: true });
+      });
       return answerWrite(() => uta.push(hash, by));
     })
     .post('/uta/:id/wallet/reject', async (c) => {

@@ -70,16 +70,17 @@ export function oneShotRoutes(context: UTARouteContext) {
       const { nerithId, action, totalQuantity } = order;
       const terms = jsonFormOf(copyOrder({ action, totalQuantity: decimalIfSet(totalQuantity) ?? new Decimal(0) }));
       const placement = { action: 'placeOrder', contract: account.identity.resolve(nerithId), order: terms } as const;
-      await assertEndsAsRead(account, [placement], read);
+      const assertAsRead = () => assertEndsAsRead(account, [placement], read);
       const asRead = { wasRead: true, clientOrderId };
       const stage = () => account.stagePlaceOrder(order, asRead);
-      return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, { nerithId, clientOrderId }));
+      return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, { nerithId, clientOrderId, assertAsRead }));
     })
     .post('/uta/:id/wallet/close-position', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
       const { message: commitMessage, endedPositionsText: read, ...close } = await readOrderRequest(c, closePositionSchema);
-      await assertEndsAsRead(account, [{ action: 'closePosition', contract: account.identity.resolve(close.nerithId) }], read);
-      return outcomeAnswer(await closeAtOnce(account, commitMessage, close, approvalValidUntil(c)));
+      const closing = { action: 'closePosition', contract: account.identity.resolve(close.nerithId) } as const;
+      const assertAsRead = () => assertEndsAsRead(account, [closing], read);
+      return outcomeAnswer(await closeAtOnce(account, commitMessage, close, approvalValidUntil(c), assertAsRead));
     })
     .post('/uta/:id/wallet/cancel-order', async (c) => {
       const account = accountOf(context, c, 'UTA not found');

@@ -61,6 +61,21 @@ test('an order that comes later than its sender has said is not sent', async () 
   expect(await order(10_000)).toEqual([200, 1]);
 });
 
+test('an order of the owner that is asked for again tells what became of it, although it has ended the position', async () => {
+  await using opened = await openApp([new MockBroker({ id: 'sim' })]);
+  const send = (act: string, order: object) => opened.call('POST', `trading/uta/sim/wallet/${act}`, order);
+  for (const [act, text, once, again] of [
+    ['place-order', 'sim|AAPL SELL', 'a', 'b'],
+    ['close-position', 'sim|AAPL 1', 'c', 'd'],
+  ] as const) {
+    await send('place-order', buy);
+    const sale = { ...buy, action: 'SELL', clientOrderId: once.repeat(32), endedPositionsText: text };
+    const sold = [200, expect.objectContaining({ submitted: [expect.objectContaining({ status: 'filled' })] })];
+    for (let time = 0; time < 2; time += 1) expect(await send(act, sale)).toEqual(sold);
+    expect(await send(act, { ...sale, clientOrderId: again.repeat(32) })).toEqual([400, expect.objectContaining({ phase: 'stage' })]);
+  }
+});
+
 test('an order without its fields is refused in words', async () => {
   await using opened = await openApp([new MockBroker({ id: 'sim' })]);
   const refusal = { error: expect.stringMatching(/^placeOrder: .*nerithId/s) };
@@ -127,7 +142,8 @@ test('who pushes or rejects what is being sent already hears that, and not that 
   const pushed = wallet('push', { expectedPendingHash: hash });
   await sending.promise;
   const underway = [409, { error: expect.any(String), code: 'PENDING_HASH_CONFLICT', busy: true }];
-  for (const act of ['push', 'reject']) expect(await wallet(act, { expectedPendingHash: hash })).toEqual(underway);
+  const decision = { expectedPendingHash: hash, endedPositionsText: 'sim|AAPL SELL' }; // of what it has sold meanwhile
+  for (const act of ['push', 'reject']) expect(await wallet(act, decision)).toEqual(underway);
   answered.reject(new BrokerError('EXCHANGE', 'No'));
   expect((await pushed)[0]).toBe(200);
 });

@@ -13,6 +13,8 @@ interface OneShotOptions {
   nerithId?: string;
   /** An order of this name goes out once: asked for again, it gives what has become of it. */
   clientOrderId?: string | undefined;
+  /** Throws when the order would do something else by now than its owner has read. One that has gone out isn't asked. */
+  assertAsRead?: () => Promise<void>;
 }
 
 /**
@@ -23,9 +25,10 @@ export function executeOneShotOrder(
   account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push'>,
   message: string,
   stage: () => unknown,
-  { nerithId, clientOrderId }: OneShotOptions = {},
+  { nerithId, clientOrderId, assertAsRead }: OneShotOptions = {},
 ): Promise<OneShotOutcome> {
   return sendOnce(account, clientOrderId, async (enterPhase) => {
+    await assertAsRead?.();
     const { git } = account;
     const { staged, pendingHash } = git.status();
     const isOwn = clientOrderId !== undefined && staged.some((one) => 'clientOrderId' in one && one.clientOrderId === clientOrderId);
@@ -54,8 +57,10 @@ export const closeAtOnce = (
   message: string,
   params: CloseAtOnceParams,
   until: number,
+  assertAsRead?: OneShotOptions['assertAsRead'],
 ): Promise<OneShotOutcome> =>
   sendOnce(account, params.clientOrderId, async (enterPhase) => {
+    await assertAsRead?.();
     const operations = await account.prepareClose(params);
     enterPhase('push');
     return account.sendAheadOfPending(operations, message, until);
