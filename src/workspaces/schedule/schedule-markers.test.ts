@@ -81,6 +81,12 @@ test.for([
   if (skipped.length > 0) expect((await home.open()).marks('w', 'a')).toEqual({ fired: expect.closeTo(now, -5) });
 });
 
+test('what may have run is still unsure when Brivora was stopped before the first scan', async () => {
+  await using home = await markersOf({ savedAt: now - 12 * HOUR, markers: {} });
+  await home.markers.flush();
+  expect((await home.open()).skipIfUnsure('w', { id: 'a', title: 'a' }, now - HOUR)).toBe(true);
+});
+
 test('an Issue keeps its newest run when copying has written the umlauts of its name in another form', async () => {
   const [composed, split] = ['täglich'.normalize('NFC'), 'täglich'.normalize('NFD')];
   await using home = await markersOf({ markers: { [`w ${split}`]: 5 } });

@@ -60,7 +60,9 @@ export class ScheduleMarkerStore {
     this.#unsureUntil = unsureUntil;
     this.#log = log;
     this.#latestRun = latestRun;
-    const content = () => JSON.stringify({ version: 2, savedAt: systemClock.now(), markers: Object.fromEntries(markers) }, null, 2);
+    // Until the first scan has seen what may have run, a file written meanwhile must not pass for one that knows all.
+    const savedAt = () => (this.#unsureUntil > 0 ? 0 : systemClock.now());
+    const content = () => JSON.stringify({ version: 2, savedAt: savedAt(), markers: Object.fromEntries(markers) }, null, 2);
     this.#files = [path, copyPath ?? []]
       .flat()
       .map((file) => new SnapshotFile(file, content, { onForeignChange: foreignChangeListener(log) }));
