@@ -12,7 +12,7 @@ export class AgentLaunchError extends CodedError<LaunchErrorCode> {
 
 export interface UnattendedLaunchOptions extends Pick<LaunchCommandOptions, 'env' | 'platform'> {
   cwd: string;
-  /** For a prompt that is always the same: the command interpreter may get it where there is no other way. */
+  /** For a command without a prompt, or with one that is always the same: the command interpreter may get it where there is no other way. */
   allowShellShim?: boolean | undefined;
 }
 

@@ -120,6 +120,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
             cwd,
             env,
             input: adapter.readsPrompt && prompt,
+            allowShellShim: adapter.readsPrompt, // the prompt is not in the command
             timeoutMs,
             signal,
             decoders: adapter,
