@@ -120,6 +120,7 @@ class ForeignThread {
 
   /** How long the thread has been at work. One that has not begun has not worked, one that has ended no longer matters. */
   async #workedMs(): Promise<number> {
+    if (!('cpuUsage' in this.#worker)) return performance.now(); // Node before 24.6 doesn't tell: there, waiting counts as work
     const { user, system } = await this.#worker.cpuUsage().catch(() => ({ user: 0, system: 0 }));
     return (user + system) / 1000;
   }
