@@ -30,9 +30,9 @@ export async function weighOperations(
 const unclearNote = ' [unclear: the account shows no such order or position, or could not be read]';
 const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isIncomplete ? unclearNote : '');
 
-/** One line for each operation, in words alone. */
+/** One line for each operation, in words alone: older prices will do. */
 export const operationLines = async (account: WeighingAccount, operations: readonly JsonOperation[]): Promise<string[]> =>
-  (await weighOperations(account, operations)).operations.map(({ words }) => lineOf(words));
+  (await weighOperations(account, operations, operations.length)).operations.map(({ words }) => lineOf(words));
 
 const closedWarning = 'The market is closed, and the broker may refuse a change. Cancel the order and place the new one, in one commit.';
 
