@@ -157,8 +157,14 @@ function interruptedCommit(
   { commit: { operations, ...unsent }, countBefore, lastSentIndex, results }: BegunCommit,
   before: GitCommit<WireOrder>[],
 ): GitCommit<WireOrder> {
-  const ledgerOrders = new LedgerOrders();
-  for (const commit of before) ledgerOrders.addCommit(reviveCommit(commit));
+  let ledgerOrders: LedgerOrders | undefined;
+  const termsOf = (orderId: string) => {
+    if (ledgerOrders === undefined) {
+      ledgerOrders = new LedgerOrders();
+      for (const commit of before) ledgerOrders.addCommit(reviveCommit(commit));
+    }
+    return ledgerOrders.find(orderId)?.terms;
+  };
   const outcomes = operations.map(({ action }, index): OperationResult => {
     if (index > lastSentIndex) return failedResult(action, unsentText);
     return results[index] ?? failedResult(action, unansweredText);
@@ -168,10 +174,7 @@ function interruptedCommit(
     ...unsent,
     parentHash: before.at(-1)?.hash ?? null,
     operations,
-    results: withLostExitWarnings(
-      outcomes,
-      replacementsIn(operations, (id) => ledgerOrders.find(id)?.terms, state.stateAfter.positions),
-    ),
+    results: withLostExitWarnings(outcomes, replacementsIn(operations, termsOf, state.stateAfter.positions)),
     ...state,
     ...resultCountMeanwhileField(before, countBefore),
   };

@@ -11,26 +11,25 @@ import type { OrderRecord } from './order-record.ts';
 /** Newest first: the list of fills, and what orders have filled at a price that the broker hasn't told. */
 export function tradeRows({ fills, unpricedOrders }: LedgerOrders, limit?: number, before?: string): TradeHistoryEntry[] {
   const unpriced = [...unpricedOrders].flatMap(unpricedRow);
-  if (unpriced.length === 0) return newestFirst(fills.list, limit, before).map(tradeRow);
-  const rows = withoutTrades(fills.list.map(tradeRow), unpriced);
+  const rows: (Fill | TradeHistoryEntry)[] = unpriced.length === 0 ? fills.list : withoutTrades(fills.list, unpriced);
   for (const row of unpriced) insertByTime(rows, row);
-  return newestFirst(rows, limit, before);
+  return newestFirst(rows, limit, before).map((row) => ('commit' in row ? tradeRow(row) : row));
 }
 
-const holdingAndSide = ({ contract, side }: TradeHistoryEntry): string => `${side} ${holdingKey(contract)}`;
+const holdingAndSide = ({ contract, side }: Fill | TradeHistoryEntry): string => `${side} ${holdingKey(contract)}`;
 
 /** Coins of a trade without a price are booked as a difference after a while: the next one of their holding is told without them. */
-function withoutTrades(rows: readonly TradeHistoryEntry[], trades: readonly TradeHistoryEntry[]): TradeHistoryEntry[] {
+function withoutTrades(fills: readonly Fill[], trades: readonly TradeHistoryEntry[]): Fill[] {
   const tradesByHolding = Map.groupBy(trades, holdingAndSide);
-  return rows.flatMap((row) => {
-    const key = row.source === 'reconcile' ? holdingAndSide(row) : '';
+  return fills.flatMap((fill) => {
+    const key = fill.order ? '' : holdingAndSide(fill);
     const { booked = [], later = [] } = Object.groupBy(tradesByHolding.get(key) ?? [], (trade) =>
-      trade.timestamp < row.timestamp ? 'booked' : 'later',
+      trade.timestamp < fill.timestamp ? 'booked' : 'later',
     );
-    if (booked.length === 0) return [row];
+    if (booked.length === 0) return [fill];
     tradesByHolding.set(key, later);
-    const rest = new Decimal(row.quantity ?? 0).sub(Decimal.sum(...booked.map(({ quantity = 0 }) => quantity)));
-    return rest.gt(0) ? [{ ...row, quantity: rest.toFixed(), value: rest.times(row.price ?? 0).toFixed() }] : [];
+    const quantity = fill.quantity.sub(Decimal.sum(...booked.map((trade) => trade.quantity ?? 0)));
+    return quantity.gt(0) ? [{ ...fill, quantity }] : [];
   });
 }
 
