@@ -10,7 +10,7 @@ import * as z from 'zod';
 import { defineTool, type ToolCallOptions } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import { mayHaveArrived } from '../services/uta-client/lost-answer.ts';
+import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { previewForAgent } from '../services/uta-client/worded-operations.ts';
 import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
 import { pendingNotice, type AgentRights } from './trading-authors.ts';
@@ -63,7 +63,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
   ) {
     if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
     const result = await stage({ by, commitMessage: message }).catch(async (cause: unknown) => {
-      if (!(cause instanceof UTAHttpError) && mayHaveArrived(cause)) {
+      if (!(cause instanceof UTAHttpError) && !wasNeverSent(cause)) {
         throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, {
           cause,
         });

@@ -38,7 +38,7 @@ import type { OptionResearch, OrderBookRequest } from '@corvask/uta-protocol/res
 import type { UTAClient, UTAQuery } from '@corvask/uta-protocol/uta-client.ts';
 import { isVenueWrite } from '@corvask/uta-protocol/venue-writes.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
-import { mayHaveArrived } from './lost-answer.ts';
+import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { NotImplementedInSDK } from './not-implemented-in-sdk.ts';
 
 /** A whole contract, or what is known of it; its `nerithId` alone is enough. */
@@ -185,7 +185,7 @@ export class UTAAccountSDK {
     try {
       return await this.#post('wallet/push', { expectedPendingHash, by });
     } catch (error) {
-      if (error instanceof WriteRefusedError || error instanceof UTAHttpError || !mayHaveArrived(error)) throw error;
+      if (error instanceof WriteRefusedError || error instanceof UTAHttpError || wasNeverSent(error)) throw error;
       throw new Error(`${errorMessage(error)} — ${outcomeUnknownText}`, { cause: error });
     }
   }

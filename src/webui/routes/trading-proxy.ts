@@ -9,7 +9,7 @@ import { Hono, type Context } from 'hono';
 import { getPath } from 'hono/utils/url';
 import { HttpError, readText } from '../../core/http-error.ts';
 import { describeTradingMode, type TradingModePolicy } from '../../services/trading-mode.ts';
-import { mayHaveArrived } from '../../services/uta-client/lost-answer.ts';
+import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { probeUTA } from '../../services/uta-supervision.ts';
 
 interface TradingProxyOptions {
@@ -88,7 +88,7 @@ async function forwardToTrading(
     return new Response(empty ? null : Readable.toWeb(answer), { status, statusText, headers: answerHeaders });
   } catch (error) {
     const detail = errorMessage(late.signal.aborted ? late.signal.reason : error);
-    if (timeoutMs !== undefined || !mayHaveArrived(error)) {
+    if (timeoutMs !== undefined || wasNeverSent(error)) {
       const reason = late.signal.aborted ? 'timeout' : wasServerKilled(uta, error) ? 'stopped' : undefined;
       throw new HttpError(502, 'UTA unavailable', { detail, hint: notReachableText, ...(reason && { reason }) });
     }

@@ -1,6 +1,6 @@
 // A commit in memory is exactly what reading its stored text gives: nothing that a broker or a caller still holds can
 // change history, and what cannot be stored is found before it is part of it.
-import { SENTINEL_DECIMAL_FIELDS } from '@corvask/uta-protocol/wire-order.ts';
+import { SENTINEL_DECIMAL_FIELDS, wireOrderOf } from '@corvask/uta-protocol/wire-order.ts';
 import {
   isOutcomeUnknown,
   type GitCommit,
@@ -14,16 +14,15 @@ import type { Order } from '@corvask/ibkr/order.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { Decimal } from 'decimal.js';
-import { OrderHelper } from './order-helper.ts';
 
 /** The operation as it leaves the ledger. */
 export function projectOperation(operation: Operation): Operation<WireOrder> {
   switch (operation.action) {
     case 'placeOrder':
     case 'observeExternalOrder':
-      return { ...operation, order: OrderHelper.toWire(operation.order) };
+      return { ...operation, order: wireOrderOf(operation.order) };
     case 'modifyOrder':
-      return { ...operation, changes: OrderHelper.toWire(operation.changes) };
+      return { ...operation, changes: wireOrderOf(operation.changes) };
     default:
       return operation;
   }
@@ -49,7 +48,7 @@ export const stateThroughJson = (state: GitState): GitState =>
   reviveState(
     throughJson({
       ...state,
-      pendingOrders: state.pendingOrders.map((open) => ({ ...open, order: OrderHelper.toWire(open.order) as Order })),
+      pendingOrders: state.pendingOrders.map((open) => ({ ...open, order: wireOrderOf(open.order) as Order })),
     }),
   );
 

@@ -1,9 +1,9 @@
 // The order history, as people and agents read it.
+import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { toHistoryContract } from './history-rows.ts';
 import type { RefusedChange } from './ledger-orders.ts';
-import { OrderHelper } from './order-helper.ts';
 import { endingOf, newestOf, orderSide, statusOf, type OrderRecord } from './order-record.ts';
 
 export const historyRow = (entry: OrderRecord | RefusedChange): OrderHistoryEntry =>
@@ -55,13 +55,12 @@ function refusedRow({ timestamp, commit, operation, terms, error }: RefusedChang
   };
 }
 
-function orderTerms(order: Partial<WireOrder>) {
-  const { orderType, totalQuantity, lmtPrice, auxPrice, tif } = OrderHelper.read(order);
+function orderTerms({ orderType, totalQuantity, lmtPrice, auxPrice, tif }: Partial<WireOrder>) {
   return {
     ...(orderType && { orderType }),
-    ...(totalQuantity && { quantity: totalQuantity.toFixed() }),
-    ...(lmtPrice && { limitPrice: lmtPrice.toFixed() }),
-    ...(auxPrice && { stopPrice: auxPrice.toFixed() }),
+    ...(isSetDecimal(totalQuantity) && { quantity: totalQuantity.toFixed() }),
+    ...(isSetDecimal(lmtPrice) && { limitPrice: lmtPrice.toFixed() }),
+    ...(isSetDecimal(auxPrice) && { stopPrice: auxPrice.toFixed() }),
     ...(tif && { timeInForce: tif }),
   };
 }

@@ -8,10 +8,10 @@ import { assertLimit, numberLimit, type LimitType } from '@corvask/uta-protocol/
 import { readingOf, readingWith, valueOf, type Reading } from '@corvask/uta-protocol/reading.ts';
 import { currenciesIn, instrumentsToPrice, type AccountReadings, type BrokerOrder } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
+import { wireOrderOf } from '@corvask/uta-protocol/wire-order.ts';
 import type { Decimal } from 'decimal.js';
 import { readDollarRates, type RateSource } from '../currency-worth.ts';
 import { projectOperation, throughJson } from '../git/commit-record.ts';
-import { OrderHelper } from '../git/order-helper.ts';
 
 export interface GuardContext {
   operation: Operation;
@@ -141,7 +141,7 @@ function toBrokerOrder(context: GuardContext, open: OpenOrder): BrokerOrder {
   const attachedTo = context.pendingEntryOrderId?.(open.orderId);
   return jsonOf(context, {
     ...open,
-    order: OrderHelper.toWire(open.order),
+    order: wireOrderOf(open.order),
     ...(attachedTo !== undefined && { attachedTo }),
   }) as BrokerOrder;
 }
