@@ -74,7 +74,7 @@ export const useRates = (currencies: string) =>
 
 /** The operations as the owner reads them before he decides. His word is as old as `readAt`: the page may have been left open. */
 export function useWeighed(account: Account, operations: readonly JsonOperation[]): Weighed & { readAt: number } {
-  const { data, errorUpdateCount, dataUpdatedAt } = useQuery({
+  const { data, isError, errorUpdateCount, dataUpdatedAt } = useQuery({
     queryKey: ['trading', 'readings', account.id, JSON.stringify(operations)],
     queryFn: () => ask<OperationReadings>(`${accountPath(account.id)}/operation-readings`, { operations }),
     // What was late is there soon.
@@ -82,8 +82,9 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
       query.state.error === null && JSON.stringify(query.state.data)?.includes('"coming"') ? 200 : every(SOON)(query),
   });
   const isThere = data !== undefined && Date.now() - dataUpdatedAt < MAX_AGE_MS;
-  // What has failed counts as failed while it is asked for again: else the card would change with each attempt.
-  const readings = isThere ? data : unreadAccount(operations, { state: errorUpdateCount > 0 ? 'failed' : 'coming' });
+  // What has never been there counts as failed while it is asked for again: else the card would change with each attempt.
+  const hasFailed = data === undefined ? errorUpdateCount > 0 : isError;
+  const readings = isThere ? data : unreadAccount(operations, { state: hasFailed ? 'failed' : 'coming' });
   const own = { limits: account.guards, isPaper: account.simulated === true, now: serverTime(), formats: wordFormats() };
   return { ...weigh(operations, accountReadingsOf(readings, own)), readAt: isThere ? dataUpdatedAt : Date.now() };
 }
