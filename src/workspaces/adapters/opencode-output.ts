@@ -7,7 +7,8 @@ export const extractHeadlessSessionId = (line: string): string | undefined => as
 
 export function extractHeadlessAssistantText(line: string): string | undefined {
   const event = parseObject(line);
-  const { type, text } = asRecord(event?.['part']) ?? {};
+  const { type, text, reason } = asRecord(event?.['part']) ?? {};
+  if (event?.['type'] === 'step_finish' && reason === 'stop') return ''; // all that says that a model has answered with nothing
   return event?.['type'] === 'text' && type === 'text' ? asText(text) : undefined;
 }
 
@@ -16,7 +17,7 @@ export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[]
   if (typeof event?.['type'] !== 'string') return [];
   if (event['type'] === 'error') return [{ type: 'error', message: errorText(event['error']) }];
   const text = extractHeadlessAssistantText(line);
-  if (text !== undefined) return [{ type: 'text', text }];
+  if (text) return [{ type: 'text', text }];
 
   const part = asRecord(event['part']);
   if (part === undefined || (event['type'] !== 'tool_use' && part['type'] !== 'tool')) return [];

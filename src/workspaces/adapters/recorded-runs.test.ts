@@ -50,6 +50,7 @@ const emptyAnswers = {
   claude: '{"type":"result","subtype":"success","is_error":false,"result":""}',
   codex: '{"type":"item.completed","item":{"id":"item_1","type":"agent_message","text":""}}',
   omp: '{"type":"message_end","message":{"role":"assistant","content":[],"stopReason":"stop"}}',
+  opencode: '{"type":"step_finish","part":{"type":"step-finish","reason":"stop","tokens":{"output":5}}}',
   pi: '{"type":"message_end","message":{"role":"assistant","content":[{"type":"thinking","thinking":"So."}],"stopReason":"stop"}}',
 };
 test.for(Object.entries(emptyAnswers))('%s that answers with nothing has done its work', async ([id, line]) => {
@@ -63,7 +64,7 @@ test.for(Object.entries(emptyAnswers))('%s that answers with nothing has done it
       log: recordedLogger().logger,
     });
   expect(headlessTaskStatus(await run(line))).toBe('done');
-  expect(headlessTaskStatus(await run(line.replace(/"(result|text|content)":/, '"words":')))).toBe('failed');
+  expect(headlessTaskStatus(await run(line.replace(/"(result|text|content|reason)":/, '"words":')))).toBe('failed');
 });
 
 test.for(['omp', 'pi'])('the lines of %s are read in whatever order their members come', async (id) => {
