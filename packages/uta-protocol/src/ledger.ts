@@ -156,7 +156,7 @@ export interface DraftRequest {
 
 /** What came of a draft: `earlier` are the author's own before it, which his next commit holds as well. */
 export interface DraftResult extends AddResult {
-  earlier?: Operation[];
+  earlier?: readonly Operation[];
   committed?: CommitPrepareResult;
 }
 

@@ -37,17 +37,13 @@ export function executeOneShotOrder(
       return account.push(pendingHash); // it could not be sent before
     }
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
-    const restoreDrafts = git.setDraftsAside();
-    try {
+    const { hash } = git.withoutDrafts(() => {
       stage();
       enterPhase('commit');
-      const { hash } = account.commit(message);
-      enterPhase('push');
-      return await account.push(hash);
-    } catch (error) {
-      restoreDrafts();
-      throw error;
-    }
+      return account.commit(message);
+    });
+    enterPhase('push');
+    return account.push(hash);
   });
 }
 

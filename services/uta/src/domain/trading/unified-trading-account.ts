@@ -313,13 +313,10 @@ export class UnifiedTradingAccount {
   draft(stage: () => AddResult, { by, commitMessage }: DraftRequest): DraftResult {
     const earlier = this.git.draftsOf(by);
     const staged = stage();
-    const problem = by && agentDraftProblem(staged.operation, earlier, Boolean(commitMessage));
-    if (problem) {
-      this.git.takeBack(staged);
-      throw new Error(problem);
-    }
-    if (by) this.git.setDraftAuthor(staged, by);
     try {
+      const problem = by && agentDraftProblem(staged.operation, earlier, Boolean(commitMessage));
+      if (problem) throw new Error(problem);
+      if (by) this.git.setDraftAuthor(staged, by);
       const committed = commitMessage ? this.commit(commitMessage, by) : undefined;
       return { ...staged, ...(earlier.length > 0 && { earlier }), ...(committed && { committed }) };
     } catch (error) {

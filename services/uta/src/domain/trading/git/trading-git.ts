@@ -58,21 +58,21 @@ export interface TradingGitConfig extends SendingConfig {
   clock?: Clock;
 }
 
-interface PendingCommit {
-  message: string;
-  hash: string;
-  timestamp: string;
+/** What goes to the broker under one hash. */
+interface ApprovedCommit extends Pick<GitCommit, 'hash' | 'message' | 'unasked'> {
   by: string | undefined;
+  operations: readonly Operation[];
+}
+
+interface PendingCommit extends ApprovedCommit {
+  timestamp: string;
+  /** For which the owner has sent orders past it, since it was made or he has approved it. */
+  holdingsTradedByOwner: Set<string>;
 }
 
 interface NewCommit extends CommitContent, Pick<GitCommit, 'hash' | 'stateAfter' | 'repeatsState' | 'unasked' | 'resultsMeanwhile'> {
   timestamp?: string;
   by?: string | undefined;
-}
-
-/** What goes to the broker under one hash. */
-interface ApprovedCommit extends Pick<PendingCommit, 'hash' | 'message' | 'by'>, Pick<GitCommit, 'unasked'> {
-  operations: readonly Operation[];
 }
 
 const isWithdrawn = ({ message }: Pick<GitCommit, 'message'>): boolean => message.startsWith(withdrawnPrefix);
@@ -98,9 +98,8 @@ const maxWithdrawnInRow = 50;
 
 export class TradingGit extends LedgerReader {
   readonly #config: TradingGitConfig;
-  #stagingArea: Operation[] = [];
-  /** The drafts that the pending commit leaves out, such as those of other agents. They are staged again once it is decided. */
-  #draftsAside: Operation[] = [];
+  /** What is staged and not committed, also by others than the author of the pending commit. */
+  #drafts: Operation[] = [];
   /** The agent that staged a draft; the owner's own have no author. */
   readonly #authors = new WeakMap<Operation, string>();
   #pending: PendingCommit | undefined;
@@ -108,8 +107,6 @@ export class TradingGit extends LedgerReader {
   #cutOff: WalletStatus['cutOff'];
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
-  /** The holdings for which orders of the owner's own went ahead of the pending commit, since that was made or he has approved it. */
-  readonly #holdingsTradedByOwner = new Set<string>();
   #closed = false;
   /** The file may belong to another ledger by now. */
   #hasGivenUpFile = false;
@@ -154,11 +151,11 @@ export class TradingGit extends LedgerReader {
     if (this.#pending) {
       throw new PendingHashConflictError('A commit is awaiting approval. Push or reject it before staging more operations.');
     }
-    if (this.#stagingArea.length >= MAX_STAGED) {
+    if (this.#drafts.length >= MAX_STAGED) {
       throw new Error(`${MAX_STAGED} operations are staged already. Commit or reject them before staging more.`);
     }
-    this.#stagingArea.push(operation);
-    return { staged: true, index: this.#stagingArea.length - 1, operation };
+    this.#drafts.push(operation);
+    return { staged: true, index: this.#drafts.length - 1, operation };
   }
 
   /** Says whose draft it is: agents commit and drop only their own. */
@@ -167,30 +164,26 @@ export class TradingGit extends LedgerReader {
   }
 
   takeBack({ operation }: AddResult): void {
-    this.#stagingArea = this.#stagingArea.filter((one) => one !== operation);
+    this.#drafts = this.#drafts.filter((one) => one !== operation);
   }
 
-  /** What a commit takes: the author's own drafts, for the owner all of them. */
-  draftsOf(by?: string): Operation[] {
-    return this.#stagingArea.filter((operation) => !by || this.#pending || this.#authors.get(operation) === by);
+  /** What a commit takes: the author's own drafts, for the owner all of them. While a commit waits, it is what that one holds. */
+  draftsOf(by?: string): readonly Operation[] {
+    return this.#pending?.operations ?? this.#drafts.filter((operation) => !by || this.#authors.get(operation) === by);
   }
 
-  /**
-   * Makes room for an order that goes out by itself: what is staged and not committed comes back once that one is decided. Gives the way
-   * to have it back when nothing came of the order.
-   */
-  setDraftsAside(): () => void {
-    this.#assertIdle();
-    if (this.#pending === undefined) [this.#draftsAside, this.#stagingArea] = [this.#stagingArea, []];
-    return () => {
-      if (this.#pending === undefined && this.#draftsAside.length > 0) this.#restoreDrafts();
-    };
+  /** Stages and commits an order that goes out by itself: what is staged already neither goes along nor stands in its way. */
+  withoutDrafts<T>(prepare: () => T): T {
+    const drafts = this.#drafts;
+    this.#drafts = [];
+    try {
+      return prepare();
+    } finally {
+      this.#drafts = drafts;
+    }
   }
 
-  /**
-   * Fixes what a push will send. A second commit replaces the first, whose hash is then worth nothing. The drafts of others come back
-   * once this one is decided.
-   */
+  /** Fixes what a push will send. A second commit replaces the first, whose hash is then worth nothing. */
   commit(message: string, by?: string): CommitPrepareResult {
     this.#assertIdle();
     if (by && this.#pending && this.#pending.by !== by) throw new PendingHashConflictError('The commit that awaits approval is not yours.');
@@ -198,10 +191,9 @@ export class TradingGit extends LedgerReader {
     if (own.length === 0) throw new Error('Nothing to commit: staging area is empty');
     const operations = copyRecord(own);
     const { hash, timestamp } = this.#generateCommitHash(message, operations);
-    this.#draftsAside.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
-    this.#stagingArea = operations;
-    if (!this.#pending) this.#holdingsTradedByOwner.clear();
-    this.#pending = { message, hash, timestamp, by };
+    this.#drafts = this.#drafts.filter((operation) => !own.includes(operation));
+    const holdingsTradedByOwner = this.#pending?.holdingsTradedByOwner ?? new Set();
+    this.#pending = { hash, message, by, operations, timestamp, holdingsTradedByOwner };
     this.#config.journal?.notePending({
       hash,
       message,
@@ -218,8 +210,8 @@ export class TradingGit extends LedgerReader {
    */
   push(expectedPendingHash: string | undefined, by?: string): Promise<PushResult> {
     return this.#decide('push', expectedPendingHash, (pending) => {
-      if (!by) this.#holdingsTradedByOwner.clear();
-      return this.#send({ ...pending, operations: this.#stagingArea, ...(by && { unasked: true }) });
+      if (!by) pending.holdingsTradedByOwner.clear();
+      return this.#send({ ...pending, ...(by && { unasked: true }) });
     });
   }
 
@@ -281,15 +273,14 @@ export class TradingGit extends LedgerReader {
 
   /** `formats`: how the caller writes numbers. */
   status(formats?: NumberFormats): WalletStatus {
-    const authorsOf = (operations: Operation[]) => operations.map((operation) => this.#authors.get(operation) ?? null);
-    const { by, timestamp } = this.#pending ?? {};
+    const pending = this.#pending;
+    const authors = this.#drafts.map((operation) => this.#authors.get(operation) ?? null);
     return {
-      staged: this.#stagingArea.map((operation) => projectOperation(operation)),
-      ...(this.#pending === undefined && this.#stagingArea.length > 0 && { stagedBy: authorsOf(this.#stagingArea) }),
-      ...(timestamp && { pendingSince: timestamp, pendingBy: by ?? null }),
-      ...(this.#draftsAside.length > 0 && { asideBy: authorsOf(this.#draftsAside) }),
-      pendingMessage: this.#pending?.message ?? null,
-      pendingHash: this.#pending?.hash ?? null,
+      staged: this.draftsOf().map((operation) => projectOperation(operation)),
+      ...(authors.length > 0 && (pending ? { asideBy: authors } : { stagedBy: authors })),
+      ...(pending && { pendingSince: pending.timestamp, pendingBy: pending.by ?? null }),
+      pendingMessage: pending?.message ?? null,
+      pendingHash: pending?.hash ?? null,
       head: this.head,
       commitCount: this.history.commits.length,
       ...(this.#sending && { sending: this.#sending }),
@@ -314,9 +305,10 @@ export class TradingGit extends LedgerReader {
   /** Checks and takes the write flag in one step, so that one pending commit is acted on once. */
   async #decide<T>(verb: 'push' | 'reject', expectedHash: string | undefined, write: (pending: PendingCommit) => Promise<T>): Promise<T> {
     this.#assertOpen();
-    if (this.#stagingArea.length === 0) throw new Error(`Nothing to ${verb}: staging area is empty`);
     const pending = this.#pending;
-    if (pending === undefined) throw new Error(`Nothing to ${verb}: please commit first`);
+    if (pending === undefined) {
+      throw new Error(`Nothing to ${verb}: ${this.#drafts.length === 0 ? 'staging area is empty' : 'please commit first'}`);
+    }
     this.#assertIdle();
     if (expectedHash !== pending.hash) throw new PendingHashConflictError();
     return this.#turns.runAsBusy(() => write(pending));
@@ -341,7 +333,8 @@ export class TradingGit extends LedgerReader {
 
   async #sendAndRecord({ hash, message, by, unasked, operations: approved }: ApprovedCommit): Promise<PushResult> {
     const hasSlept = sleepDetector(this.clock);
-    const isPending = hash === this.#pending?.hash; // else it is the owner's own
+    const pending = this.#pending;
+    const isPending = hash === pending?.hash; // else it is the owner's own
     const sent = approved.map((operation) =>
       operation.action === 'placeOrder' || operation.action === 'closePosition'
         ? { clientOrderId: newClientId(), ...operation }
@@ -364,11 +357,11 @@ export class TradingGit extends LedgerReader {
       clock: this.clock,
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       lateProblem: async () => (hasSlept() ? 'this computer slept before its turn' : this.#config.sendingBan?.(Boolean(unasked))),
-      wasTradedByOwner: (holding) => isPending && this.#holdingsTradedByOwner.has(holding),
+      wasTradedByOwner: (holding) => isPending && pending.holdingsTradedByOwner.has(holding),
     });
     if (!isPending) {
       for (const [index, one] of gone.entries()) {
-        if ('contract' in one && results[index]?.status !== 'rejected') this.#holdingsTradedByOwner.add(holdingKey(one.contract));
+        if ('contract' in one && results[index]?.status !== 'rejected') pending?.holdingsTradedByOwner.add(holdingKey(one.contract));
       }
     }
     const state = await this.#stateAfter();
@@ -426,10 +419,10 @@ export class TradingGit extends LedgerReader {
 
   async #reject(pending: PendingCommit, reason: string | undefined, withdrawnBy: string | undefined): Promise<RejectResult> {
     const { hash, by } = pending;
-    const operations = this.#stagingArea.map((operation) => projectOperation(operation));
+    const operations = pending.operations.map((operation) => projectOperation(operation));
     const message = `${withdrawnBy ? withdrawnPrefix : '[rejected] '}${pending.message}${reason ? ` — ${reason}` : ''}`;
     if (withdrawnBy && this.history.commits.slice(-maxWithdrawnInRow).filter(isWithdrawn).length === maxWithdrawnInRow) {
-      this.#endPending();
+      this.#pending = undefined;
       this.#config.journal?.notePending(undefined);
       return { hash, message, operationCount: operations.length };
     }
@@ -481,14 +474,9 @@ export class TradingGit extends LedgerReader {
     }
     this.head = hash;
     if (hash === this.#sending?.hash) this.#sending = undefined;
-    if (hash === this.#pending?.hash) this.#endPending();
+    if (hash === this.#pending?.hash) this.#pending = undefined;
     if (isDecision({ message, operations, results })) this.#dropped = this.#cutOff = undefined;
     await this.#config.onCommit?.(this.exportState());
-  }
-
-  #endPending(): void {
-    this.#pending = undefined;
-    this.#restoreDrafts();
   }
 
   /**
@@ -499,11 +487,6 @@ export class TradingGit extends LedgerReader {
     const timestamp = this.#now();
     const content = JSON.stringify({ message, operations, timestamp, parentHash: this.head, nonce: randomUUID() });
     return { hash: createHash('sha256').update(content).digest('hex').slice(0, 8), timestamp };
-  }
-
-  /** Puts the drafts in the place of all that is staged, which was for the commit that is over. */
-  #restoreDrafts(): void {
-    [this.#stagingArea, this.#draftsAside] = [this.#draftsAside, []];
   }
 
   #assertOpen(): void {
