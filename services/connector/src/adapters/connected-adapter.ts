@@ -75,9 +75,6 @@ export interface Destination<Link, Chat> {
   id: string;
 }
 
-/** A setting that has to be changed before a start can succeed. */
-export class SettingError extends Error {}
-
 interface Writers {
   writeText: (markdown: string, plain: string) => Promise<void>;
   writeFile: (file: DecodedAttachment, presentation: FilePresentation) => Promise<void>;
@@ -163,13 +160,17 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
 
   isConnected = (): boolean => this.#queue.isConnected;
 
-  /** A refused login is tried again, even with the same token: the cause can be a passing one. */
-  classifyStartFailure = (error: unknown) => (error instanceof SettingError ? 'fatal' : 'retry');
+  /** What the owner has to change before the bot can connect. */
+  protected settingProblem(config: ConnectorAdapterConfig): string | undefined {
+    const { label, fields } = this.#definition;
+    const missing = fields.find(({ key, required }) => required && textSetting(config, key) === undefined);
+    return missing && `${label} setting ${missing.key} is required`;
+  }
 
-  /** Settles once the bot is connected; from then on it reconnects by itself. */
+  /** A refused login is tried again, even with the same token: the cause can be a passing one. */
   async start(config: ConnectorAdapterConfig, context: ConnectorAdapterContext): Promise<void> {
     const owner = createOwnerLink({ definition: this.#definition, config, context, health: this.#health });
-    const { label, fields } = this.#definition;
+    const { label } = this.#definition;
     const elsewhere = {
       inbox: `Inbox browsing is not implemented for ${label} yet. Open Inbox in Brivora.`,
       settings: `${label} settings buttons are not implemented yet. Change Inbox push in Brivora → Settings → Connectors.`,
@@ -181,33 +182,34 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
         owner.ownerOnly(({ reply }) => reply(answer)),
       );
     }
-    const { signal } = context;
-    const bot = { config, context, owner };
-    this.#bot = bot;
-    let first: Link | undefined;
-    try {
-      const missing = fields.find(({ key, required }) => required && textSetting(config, key) === undefined);
-      if (missing) throw new SettingError(`${label} setting ${missing.key} is required`);
-      first = await this.#connect(bot);
-    } catch (error) {
-      if (!signal.aborted) this.#health.degraded(error);
+    const problem = this.settingProblem(config);
+    if (problem !== undefined) {
+      const error = new Error(problem);
+      this.#health.degraded(error);
       throw error;
     }
-    void superviseLongConnection({
+    const bot = { config, context, owner };
+    this.#bot = bot;
+    const { signal } = context;
+    const first = Promise.withResolvers<void>();
+    const supervision = superviseLongConnection({
       label: this.id,
       health: this.#health,
       signal,
       clock: this.#clock,
       runSession: async (up) => {
-        const link = first ?? (await this.#connect(bot));
-        first = undefined;
-        await this.#keepConnected(link, bot, up);
+        const link = await this.#connect(bot);
+        const session = this.#keepConnected(link, bot, up);
+        first.resolve();
+        await session;
       },
+      onFailure: first.reject,
       disconnect: () => this.#disconnect(),
       steadyMs: STEADY_MS,
       maxRetryDelayMs: this.maxRetryDelayMs,
       ...(this.options.retryDelayMs !== undefined && { retryDelayMs: this.options.retryDelayMs }),
     });
+    await Promise.race([first.promise, supervision]); // the latter ends when the bot is to stop
   }
 
   async stop(isReplaced = false): Promise<void> {

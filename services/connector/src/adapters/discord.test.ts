@@ -62,17 +62,19 @@ test('a gateway that falls silent is lost within twelve seconds', async () => {
   await expect.poll(() => bot.adapter.health()).toMatchObject({ status: 'degraded', lastError: 'Discord gateway has fallen silent' });
 });
 
-test('a gateway that never says hello fails the start, which is worth another try; a missing setting is not', async () => {
+test('a gateway that never says hello fails the start, and the bot goes on by itself; without a setting it does not', async () => {
   await using chat = await openDiscord({ readyLimitMs: 300 });
   const release = chat.fallSilent();
-  const { adapter, start } = prepared(chat);
+  const { adapter, start, end } = prepared(chat);
   const late = await start().catch((error: unknown) => error);
   expect(late).toEqual(new Error('Discord gateway did not become ready within 0.3 seconds'));
-  expect(adapter.classifyStartFailure?.(late)).toBe('retry');
+  expect(adapter.health().status).toBe('degraded');
   release();
-  const missing = await prepared(chat, { botToken: ' ' })
-    .start()
-    .catch((error: unknown) => error);
-  expect(missing).toMatchObject({ message: 'Discord setting botToken is required' });
-  expect(adapter.classifyStartFailure?.(missing)).toBe('fatal');
+  await expect.poll(() => adapter.health().status).toBe('awaiting_link');
+  end.abort();
+  await adapter.stop();
+  const before = chat.platform.calls.length;
+  const missing = prepared(chat, { botToken: ' ' });
+  await expect(missing.start()).rejects.toThrow('Discord setting botToken is required');
+  expect([missing.adapter.health().nextAttemptAt, chat.platform.calls.length]).toEqual([undefined, before]);
 });

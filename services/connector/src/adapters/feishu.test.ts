@@ -83,7 +83,6 @@ test.for([
   [{ appSecret: '' }, 'Feishu setting appSecret is required'],
 ] as const)('%o cannot work', async ([settings, reason]) => {
   await using chat = await openFeishu();
-  const { adapter, start } = prepared(chat, settings);
-  const error = await start().catch((thrown: unknown) => thrown);
-  expect([error, adapter.classifyStartFailure?.(error)]).toEqual([expect.objectContaining({ message: reason }), 'fatal']);
+  await expect(prepared(chat, settings).start()).rejects.toThrow(reason);
+  expect(chat.platform.calls).toEqual([]);
 });

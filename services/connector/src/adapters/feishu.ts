@@ -1,6 +1,7 @@
 // The owner's bot on Feishu or its twin Lark: reports, files and a talk with his desk's agent in his private chat.
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { FEISHU_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
+import type { ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 import type { FilePresentation } from '../core/connector-adapter.ts';
 import { textSetting } from '../core/owner-link.ts';
@@ -8,7 +9,6 @@ import { unreadMediaText } from '../core/unread-media.ts';
 import {
   ConnectedAdapter,
   connectedRegistration,
-  SettingError,
   type Bot,
   type ConnectedAdapterOptions,
   type Connection,
@@ -60,11 +60,13 @@ class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> 
   protected override writeFile = ({ chat, link: { api } }: FeishuDestination, file: DecodedAttachment, presentation: FilePresentation) =>
     presentation === 'file' ? api.sendFile(chat, file) : api.sendImage(chat, file);
 
+  protected override settingProblem(config: ConnectorAdapterConfig): string | undefined {
+    const isAppId = /^cli_[0-9a-f]{16}$/i.test(textSetting(config, 'appId') ?? '');
+    return super.settingProblem(config) ?? (isAppId ? undefined : 'Feishu App ID must look like cli_ followed by 16 hex characters');
+  }
+
   protected override async connect({ config, signal }: ConnectionRequest): Promise<FeishuLink> {
     const [appId, appSecret] = [textSetting(config, 'appId') ?? '', textSetting(config, 'appSecret') ?? ''];
-    if (!/^cli_[0-9a-f]{16}$/i.test(appId)) {
-      throw new SettingError('Feishu App ID must look like cli_ followed by 16 hex characters');
-    }
     const { EventDispatcher, WSClient } = await import('@larksuiteoapi/node-sdk');
     const { url = feishuUrl(textSetting(config, 'domain')), proxy } = this.options;
     const app = { appId, appSecret, domain: url };

@@ -47,28 +47,3 @@ export function refuseCaptivePortal(isOk: boolean, contentType: unknown): void {
   const message = 'The network answered with a page of its own, as where one has to log in first';
   throw Object.assign(new Error(message), { code: CAPTIVE_PORTAL });
 }
-
-const networkFaults = [
-  'did not become ready',
-  'did not answer getme',
-  'api is unreachable',
-  'network request',
-  'fetch failed',
-  'econn',
-  'etimedout',
-  'enotfound',
-  'enetunreach',
-  'ehostunreach',
-  'socket disconnected',
-  'aborted delay',
-  'certificate',
-  'eai_again',
-  'socket hang up',
-  'tls connection',
-];
-
-/** Whether a start that failed may work out later, when the network is back. */
-export function classifyNetworkStartFailure(error: unknown): 'retry' | 'fatal' {
-  const text = formatAdapterError(error).toLowerCase();
-  return networkFaults.some((fault) => text.includes(fault)) ? 'retry' : 'fatal';
-}

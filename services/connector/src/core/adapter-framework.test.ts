@@ -2,7 +2,7 @@ import { TELEGRAM_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/conne
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
 import { MemoryChat } from '../../test/memory-chat.ts';
-import { classifyNetworkStartFailure, formatAdapterError, secretsOf } from './adapter-error.ts';
+import { formatAdapterError, secretsOf } from './adapter-error.ts';
 import { AdapterHealthTracker } from './adapter-health.ts';
 import { decodeConnectorAttachment, isCanonicalBase64, replyMedia } from './attachment-content.ts';
 import { CommandRegistry } from './command-registry.ts';
@@ -31,14 +31,6 @@ test('neither the secrets of the adapter nor what looks like one is in the text'
   const secrets = secretsOf(TELEGRAM_CONNECTOR_DEFINITION, { enabled: true, settings: { botToken: ` ${token} `, chatId: '42' } });
   const error = new Error(`42 at https://x.org/${encodeURIComponent(token)}/send`, { cause: new Error(`${token}, Bearer abcdefgh12345`) });
   expect(formatAdapterError(error, secrets)).toBe('42 at https://x.org/[REDACTED]/send — [REDACTED], Bearer [REDACTED]');
-});
-
-test.for([
-  [new Error('x', { cause: new Error('read ECONNRESET') }), 'retry'],
-  [new TypeError('fetch failed'), 'retry'],
-  [new Error('Discord setting botToken is required'), 'fatal'],
-] as const)('a start that fails with %o: %s', ([error, expected]) => {
-  expect(classifyNetworkStartFailure(error)).toBe(expected);
 });
 
 test.for([

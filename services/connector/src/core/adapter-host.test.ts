@@ -2,34 +2,11 @@ import { setImmediate } from 'node:timers/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
 import { botToken, openChatService } from '../../test/chat-service.ts';
-import { classifyNetworkStartFailure } from './adapter-error.ts';
 
 const statuses = ({ host }: Awaited<ReturnType<typeof openChatService>>) =>
   Object.fromEntries(host.health().adapters.map(({ id, status }) => [id, status]));
 
-test('a bot whose platform cannot be reached is tried again, ever more rarely, and works once it can', async () => {
-  const clock = manualClock();
-  await using service = await openChatService({ clock, extras: { classifyStartFailure: classifyNetworkStartFailure } });
-  service.chat().refusal = new Error(`fetch failed: https://platform.example/${botToken}`);
-  await service.host.start();
-  const delays: number[] = [];
-  for (let attempt = 0; attempt < 6; attempt += 1) {
-    const [delay = 0] = clock.waiting();
-    delays.push(delay);
-    await clock.advance(delay);
-  }
-  expect(delays).toEqual([5000, 10_000, 20_000, 40_000, 60_000, 60_000]);
-  expect(service.host.health()).toMatchObject({
-    status: 'degraded',
-    adapters: [{ lastError: 'fetch failed: https://platform.example/[REDACTED]' }],
-  });
-  service.chat().refusal = undefined;
-  await clock.advance(60_000);
-  expect(await service.chat().say('1', '/status')).toEqual(['Brivora Connector Service: healthy. Telegram: healthy.']);
-  expect(clock.waiting()).toEqual([]);
-});
-
-test('a bot that lacks a setting is not tried again, and holds up nobody', async () => {
+test('a bot that lacks a setting holds up nobody', async () => {
   const clock = manualClock();
   await using service = await openChatService({ clock, connectors: { discord: {}, telegram: {}, matrix: {} } });
   service.chat('discord').refusal = new Error('Discord setting botToken is required');

@@ -1,4 +1,4 @@
-// The chat adapters that run: how each is started, tried again, replaced and stopped, and the one way to call them.
+// The chat adapters that run: how each is started, replaced and stopped, and the one way to call them.
 import { isDeepStrictEqual } from 'node:util';
 import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
@@ -13,8 +13,6 @@ import type { ConnectorRegistry } from './connector-registry.ts';
 import type { ConnectorIORecorder } from './io-journal.ts';
 import { MAX_SENDING_MS } from './sending-queue.ts';
 
-export const DEFAULT_ADAPTER_START_RETRY_DELAY_MS = 5000;
-export const MAX_ADAPTER_START_RETRY_DELAY_MS = 60_000;
 /** How long the start of one platform may delay the next; its own start goes on after that. */
 const startTurnMs = 30_000;
 /** How long a stop waits for a start that it has aborted. */
@@ -32,7 +30,6 @@ export interface AdapterHostOptions {
   updateAdapterSettings: (connectorId: string, patch: Record<string, ConnectorSettingValue>) => Promise<void>;
   /** What adapters may ask of the rest of the service. */
   servicesFor: (connectorId: string) => Omit<ConnectorAdapterContext, 'signal' | 'commands' | 'updateSettings' | 'getServiceStatus'>;
-  startRetryDelayMs?: number | undefined;
   clock?: Clock | undefined;
 }
 
@@ -41,9 +38,7 @@ interface Installed {
   adapter: ConnectorAdapter;
   /** Aborted when the adapter is to stop. */
   end: AbortController;
-  /** The start that runs or was the last one. */
   start?: Promise<void>;
-  cancelRetry?: () => void;
 }
 
 interface Reconcile {
@@ -129,7 +124,7 @@ export class AdapterHost {
     this.installEnabled();
     for (const installed of this.#installed.values()) {
       if (installed.start !== undefined || installed.end.signal.aborted) continue;
-      await endsWithin(this.#startOrRetry(installed, 0), startTurnMs, this.#clock);
+      await endsWithin(this.#startAdapter(installed), startTurnMs, this.#clock);
     }
   }
 
@@ -210,7 +205,6 @@ export class AdapterHost {
     return installed;
   }
 
-  /** Fails with the adapter's own error: the caller hands that to `#startFailed`, which logs it and may try again. */
   async #startAdapter(installed: Installed): Promise<void> {
     const { id, adapter, end } = installed;
     const config = this.#configOf(id) ?? { enabled: false, settings: {} };
@@ -227,26 +221,13 @@ export class AdapterHost {
       getServiceStatus: () => this.health().status,
     };
     installed.start = (async () => adapter.start(config, context))();
-    await installed.start;
-  }
-
-  async #startOrRetry(installed: Installed, attempt: number): Promise<void> {
     try {
-      await this.#startAdapter(installed);
+      await installed.start;
     } catch (error) {
-      this.#startFailed(installed, error, attempt);
+      const failure = this.#concealedError(id, error);
+      if (!end.signal.aborted) console.error(`[connector] ${id} failed to start: ${failure.message}`);
+      throw failure;
     }
-  }
-
-  #startFailed(installed: Installed, error: unknown, attempt: number): void {
-    const { id, adapter, end } = installed;
-    if (end.signal.aborted) return;
-    console.error(`[connector] ${id} failed to start: ${this.#concealedError(id, error).message}`);
-    if (adapter.classifyStartFailure?.(error) !== 'retry') return;
-    const base = this.#options.startRetryDelayMs ?? DEFAULT_ADAPTER_START_RETRY_DELAY_MS;
-    const delay = Math.min(base * 2 ** attempt, MAX_ADAPTER_START_RETRY_DELAY_MS);
-    console.log(`[connector] ${id} will retry start in ${delay}ms`);
-    installed.cancelRetry = this.#clock.after(delay, () => void this.#startOrRetry(installed, attempt + 1));
   }
 
   async #reconcile(id: string, { enabled, settings }: ConnectorAdapterConfig): Promise<ConnectorAdapterHealth> {
@@ -264,12 +245,7 @@ export class AdapterHost {
     if (failure !== undefined) throw failure;
     if (!enabled) return { id, enabled, status: 'disabled' };
     const installed = this.#install(id);
-    try {
-      await this.#startAdapter(installed);
-    } catch (error) {
-      this.#startFailed(installed, error, 0);
-      throw this.#concealedError(id, error);
-    }
+    await this.#startAdapter(installed);
     return installed.adapter.health();
   }
 
@@ -277,7 +253,6 @@ export class AdapterHost {
   async #remove(installed: Installed, isReplaced = false): Promise<void> {
     const { id, adapter, end, start } = installed;
     end.abort();
-    installed.cancelRetry?.();
     try {
       if (start !== undefined) await endsWithin(start, abandonedStartMs, this.#clock);
       await adapter.stop(isReplaced);

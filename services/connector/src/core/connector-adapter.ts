@@ -26,8 +26,8 @@ export interface ConnectorAdapter {
   /** Equal to the id of its definition. */
   readonly id: string;
   /**
-   * Settles once the adapter is connected, or, when it reconnects by itself, once it has begun to try. It looks at
-   * `context.signal` after each wait. After a failure the same adapter may be started again.
+   * Settles once the adapter is connected, or has begun to try, and fails with its first attempt. It goes on by itself until
+   * `context.signal` is aborted, unless a setting has to be changed before.
    */
   start(config: ConnectorAdapterConfig, context: ConnectorAdapterContext): Promise<void>;
   /** Called after a running start has ended; leaves the health "stopped". What waits to be sent goes over to an adapter that replaces it. */
@@ -50,8 +50,6 @@ export interface ConnectorAdapter {
   failUta?(failure: ConnectorUtaFailure): Promise<void>;
   /** Ends the sign in the chat that the agent works on a conversation. */
   stopOwnerActivity?(conversationId: string): Promise<void>;
-  /** Without it, a failed start is not tried again. */
-  classifyStartFailure?(error: unknown): 'retry' | 'fatal';
 }
 
 /** What the service gives an adapter for one start. */

@@ -14,6 +14,8 @@ export interface LongConnection {
   signal: AbortSignal;
   /** Settles when the session ends. Calls `up` whenever a connection has come up, so that the next attempt after it comes soon. */
   runSession: (up: () => void) => Promise<void>;
+  /** Called with the reason when a session has ended by itself. */
+  onFailure?: (reason: unknown) => void;
   disconnect: () => Promise<void> | void;
   retryDelayMs?: number;
   maxRetryDelayMs?: number;
@@ -27,7 +29,8 @@ export interface LongConnection {
 
 /** Keeps a platform's long connection up, one session after another, with longer pauses while none comes up. Never fails. */
 export async function superviseLongConnection(connection: LongConnection): Promise<void> {
-  const { label, health, signal, runSession, disconnect, clock = systemClock, random = Math.random, log = console.warn } = connection;
+  const { label, health, signal, runSession, onFailure, disconnect } = connection;
+  const { clock = systemClock, random = Math.random, log = console.warn } = connection;
   const { retryDelayMs = DEFAULT_CONNECTION_RETRY_DELAY_MS, maxRetryDelayMs = MAX_CONNECTION_RETRY_DELAY_MS, steadyMs = 0 } = connection;
   let failures = 0;
   let upSince: number | undefined;
@@ -49,6 +52,7 @@ export async function superviseLongConnection(connection: LongConnection): Promi
     forgetFailures();
     failures += 1;
     health.degraded(failure);
+    onFailure?.(failure);
     log(`[connector] ${label} session failed: ${health.describe(failure)}`);
     // The session is over, so its connection is closed in any state, even when its client still waits for the platform.
     const disconnected = (async () => disconnect())().catch(() => undefined);
