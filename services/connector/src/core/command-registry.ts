@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { errorMessage } from '@corvask/base/error-code.ts';
 import { formatAdapterError } from './adapter-error.ts';
 import type { CommandContext, CommandHandler, ConnectorCommands } from './connector-adapter.ts';
 import { noRecorder, pseudonymizeExternalId, type ConnectorIOInput, type ConnectorIORecorder } from './io-journal.ts';
@@ -33,7 +32,8 @@ export class CommandRegistry implements ConnectorCommands {
     const handler = this.#handlers.get(command);
     if (handler === undefined) return false;
     const correlationId = `command-${randomUUID()}`;
-    const record = (event: Pick<ConnectorIOInput, 'direction' | 'stage' | 'payload'>) => this.#record({ correlationId, ...event });
+    const record = (event: Pick<ConnectorIOInput, 'direction' | 'stage' | 'payload'>) =>
+      this.#recorder.record({ correlationId, connectorId: this.#connectorId, ...event });
     const [user, chat] = [context.userId, context.chatId].map(pseudonymizeExternalId);
     await record({ direction: 'inbound', stage: 'command.received', payload: { command, user, chat } });
     try {
@@ -50,13 +50,5 @@ export class CommandRegistry implements ConnectorCommands {
       throw error;
     }
     return true;
-  }
-
-  async #record(event: ConnectorIOInput): Promise<void> {
-    try {
-      await this.#recorder.record({ ...event, connectorId: this.#connectorId });
-    } catch (error) {
-      console.warn('[connector] I/O command event could not be recorded:', errorMessage(error));
-    }
   }
 }

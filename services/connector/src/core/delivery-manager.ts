@@ -2,7 +2,6 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connector-protocol/session-model.ts';
 import { AdapterHost, type AdapterHostOptions } from './adapter-host.ts';
-import { createDeliveryJournal } from './delivery-journal.ts';
 import { createInboxDelivery } from './inbox-delivery.ts';
 import { createOwnerChatDelivery, type ReplyContent } from './owner-chat-delivery.ts';
 import { MissedMessages } from './missed-messages.ts';
@@ -21,9 +20,8 @@ export type DeliveryManager = ReturnType<typeof createDeliveryManager>;
 
 export function createDeliveryManager(options: DeliveryManagerOptions) {
   const { queue, sessionModel, recorder, clock = systemClock, readWorkspaceFile, renderMarket } = options;
-  const journal = createDeliveryJournal(recorder);
   const ownerOf = (id: string) => textSetting({ settings: host.settingsOf(id) }, 'ownerUserId');
-  const requests = createOwnerRequests({ queue, journal, ownerOf });
+  const requests = createOwnerRequests({ queue, recorder, ownerOf });
   const host: AdapterHost = new AdapterHost({
     ...options,
     servicesFor: (connectorId) => ({
@@ -35,15 +33,15 @@ export function createDeliveryManager(options: DeliveryManagerOptions) {
     }),
   });
   const missed = new MissedMessages(host, ownerOf, clock);
-  const inbox = createInboxDelivery({ host, journal, missed });
-  const ownerChat = createOwnerChatDelivery({ host, journal, missed, clock, readWorkspaceFile, renderMarket });
+  const inbox = createInboxDelivery({ host, recorder, missed });
+  const ownerChat = createOwnerChatDelivery({ host, recorder, missed, clock, readWorkspaceFile, renderMarket });
   return {
     host,
     queue,
     requests,
     inbox,
     ownerChat,
-    answers: createRequestAnswers({ host, journal }),
+    answers: createRequestAnswers({ host, recorder }),
     async stop(): Promise<void> {
       missed.stop();
       ownerChat.stop();

@@ -9,8 +9,8 @@ import type { InboxNotification } from '@corvask/connector-protocol/inbox-notifi
 import { FILE_NOT_SENT } from './adapter-error.ts';
 import { HttpError } from '#src/core/http-error.ts';
 import type { AdapterHost } from './adapter-host.ts';
-import type { DeliveryJournal } from './delivery-journal.ts';
-import { journalNotificationPayload } from './io-journal.ts';
+import { runRecorded } from './delivery-journal.ts';
+import { journalNotificationPayload, type ConnectorIORecorder } from './io-journal.ts';
 import type { MissedMessages } from './missed-messages.ts';
 import type { Haste } from './sending-queue.ts';
 
@@ -20,17 +20,18 @@ const maxRemembered = 1000;
 
 interface InboxDeliveryOptions {
   host: AdapterHost;
-  journal: DeliveryJournal;
+  recorder: ConnectorIORecorder;
   missed: MissedMessages;
 }
 
-export function createInboxDelivery({ host, journal, missed }: InboxDeliveryOptions) {
+export function createInboxDelivery({ host, recorder, missed }: InboxDeliveryOptions) {
   let characters = 0;
   /** Connectors with the ids of what they were given, oldest first: a runtime that got no answer sends a report again. */
   const accepted = new Set<string>();
 
   const deliverTo = (connectorId: string, notification: InboxNotification, correlationId: string, haste: Haste): Promise<void> =>
-    journal.runRecorded(
+    runRecorded(
+      recorder,
       {
         correlationId,
         connectorId,
@@ -43,7 +44,7 @@ export function createInboxDelivery({ host, journal, missed }: InboxDeliveryOpti
 
   const deliver = async (notification: InboxNotification, correlationId: string, to: readonly string[]): Promise<void> => {
     const payload = journalNotificationPayload(notification);
-    await journal.record({ correlationId, direction: 'inbound', stage: 'notification.received', payload });
+    await recorder.record({ correlationId, direction: 'inbound', stage: 'notification.received', payload });
     await Promise.allSettled(
       to.map((connectorId) => {
         if (isWantedBy(connectorId)) {
@@ -52,7 +53,7 @@ export function createInboxDelivery({ host, journal, missed }: InboxDeliveryOpti
           });
         }
         const skipped = { notificationId: notification.id, reason: 'inbox-push-disabled' };
-        return journal.record({ correlationId, connectorId, direction: 'outbound', stage: 'delivery.skipped', payload: skipped });
+        return recorder.record({ correlationId, connectorId, direction: 'outbound', stage: 'delivery.skipped', payload: skipped });
       }),
     );
   };

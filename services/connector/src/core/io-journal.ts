@@ -26,6 +26,7 @@ export interface ConnectorIOEvent extends ConnectorIOInput {
   at: string;
 }
 
+/** Recording never fails: what cannot be written down reaches the owner all the same. */
 export interface ConnectorIORecorder {
   record(event: ConnectorIOInput): Promise<void>;
 }
@@ -45,7 +46,7 @@ const createConnectorIOEvent = ({ correlationId, direction, stage, connectorId, 
   payload,
 });
 
-/** Recording never fails: an event that cannot be written is lost with a warning. The file before the current one is kept. */
+/** An event that cannot be written is lost with a warning. The file before the current one is kept. */
 export class ConnectorIOJournal implements ConnectorIORecorder {
   readonly #path: string;
   readonly #maxBytes: number;

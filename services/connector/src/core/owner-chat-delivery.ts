@@ -1,5 +1,5 @@
 // The turns of agents that the owner talks to, as they reach his chat: each event once, those of a conversation in order.
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
@@ -9,7 +9,8 @@ import type { ConnectorDeliveryReceipt } from '@corvask/connector-protocol/deliv
 import { endsTurn, type OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
 import type { AdapterHost } from './adapter-host.ts';
 import { replyMedia } from './attachment-content.ts';
-import type { DeliveryJournal } from './delivery-journal.ts';
+import { runRecorded } from './delivery-journal.ts';
+import type { ConnectorIORecorder } from './io-journal.ts';
 import type { MissedMessages } from './missed-messages.ts';
 import { replyParts, type ReferencedContent, type ReplyPart } from './reply-parts.ts';
 
@@ -21,9 +22,9 @@ export interface ReplyContent {
 
 export interface OwnerChatOptions extends ReplyContent {
   host: AdapterHost;
-  journal: DeliveryJournal;
+  recorder: ConnectorIORecorder;
   missed: MissedMessages;
-  clock?: Clock | undefined;
+  clock: Clock;
 }
 
 const maxRemembered = 1000;
@@ -40,7 +41,7 @@ interface Conversation {
   unsent: OwnerChatMessage[];
 }
 
-export function createOwnerChatDelivery({ host, journal, missed, clock = systemClock, readWorkspaceFile, renderMarket }: OwnerChatOptions) {
+export function createOwnerChatDelivery({ host, recorder, missed, clock, readWorkspaceFile, renderMarket }: OwnerChatOptions) {
   /** By event, oldest first. */
   const deliveries = new Map<string, Promise<void>>();
   const conversations = new Map<string, Conversation>();
@@ -58,7 +59,7 @@ export function createOwnerChatDelivery({ host, journal, missed, clock = systemC
     await host.callAdapter(adapterId, async (adapter) => adapter.stopOwnerActivity?.(conversationId)).catch(() => undefined);
   };
   const recordFailure = ({ adapterId }: OwnerChatMessage, correlationId: string, payload: Record<string, unknown>) =>
-    journal.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.failed', payload });
+    recorder.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.failed', payload });
 
   const lendActivity = (event: OwnerChatMessage, conversation: string, correlationId: string, ms: number) => {
     const cancel = clock.after(ms, () => {
@@ -107,7 +108,7 @@ export function createOwnerChatDelivery({ host, journal, missed, clock = systemC
       return sendText(`Could not send file: ${path}. Upload failed; please try again.`);
     }
     const payload = { kind: 'reply-file', presentation, filename, mediaType, sizeBytes, contentSha256 };
-    return journal.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.succeeded', payload });
+    return recorder.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.succeeded', payload });
   };
 
   const deliver = async (event: OwnerChatMessage, correlationId: string): Promise<void> => {
@@ -116,7 +117,7 @@ export function createOwnerChatDelivery({ host, journal, missed, clock = systemC
     const adapter = host.adapter(adapterId);
     const outcome = { kind: 'owner-chat', phase, conversationId };
     const attempt = { ...outcome, textLength: text.length };
-    await journal.runRecorded({ correlationId, connectorId: adapterId, stage: 'delivery', attempt, outcome }, async () => {
+    await runRecorded(recorder, { correlationId, connectorId: adapterId, stage: 'delivery', attempt, outcome }, async () => {
       const { references, silent: noReply } = parseContentReferences(text);
       const silent = source === 'automation' && noReply;
       const withContent = !silent && phase === 'final' && adapter.sendOwnerFile !== undefined;

@@ -5,21 +5,21 @@ import { connectorArtifactRequestSchema } from '@corvask/connector-protocol/inbo
 import { inboundOwnerMessageSchema, type InboundOwnerMessage } from '@corvask/connector-protocol/owner-chat.ts';
 import { connectorUtaRequestSchema } from '@corvask/connector-protocol/uta-review.ts';
 import type { ConnectorAdapterContext } from './connector-adapter.ts';
-import type { DeliveryJournal } from './delivery-journal.ts';
+import type { ConnectorIORecorder } from './io-journal.ts';
 import type { ConnectorWorkKind, ConnectorWorkQueue } from './work-queue.ts';
 
 const ttlMs = CONNECTOR_ACTION_TTL_MS;
 
 export interface OwnerRequestsOptions {
   queue: ConnectorWorkQueue;
-  journal: DeliveryJournal;
+  recorder: ConnectorIORecorder;
   /** The account that a connector obeys now. */
   ownerOf: (connectorId: string) => string | undefined;
 }
 
-export function createOwnerRequests({ queue, journal, ownerOf }: OwnerRequestsOptions) {
+export function createOwnerRequests({ queue, recorder, ownerOf }: OwnerRequestsOptions) {
   const enqueued = (connectorId: string, requestId: string, payload: Record<string, unknown>) =>
-    journal.record({ correlationId: requestId, connectorId, direction: 'inbound', stage: 'action.enqueued', payload });
+    recorder.record({ correlationId: requestId, connectorId, direction: 'inbound', stage: 'action.enqueued', payload });
 
   return {
     /**

@@ -3,17 +3,18 @@ import { plainInChat } from '@corvask/base/plain-words.ts';
 import type { ConnectorArtifactDelivery, ConnectorArtifactFailure } from '@corvask/connector-protocol/inbox-file-request.ts';
 import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
 import type { AdapterHost } from './adapter-host.ts';
-import type { DeliveryJournal } from './delivery-journal.ts';
-import { journalArtifactPayload } from './io-journal.ts';
+import { runRecorded } from './delivery-journal.ts';
+import { journalArtifactPayload, type ConnectorIORecorder } from './io-journal.ts';
 
 /** Each settles once the chat has the answer, and fails when it does not take it. */
-export const createRequestAnswers = ({ host, journal }: { host: AdapterHost; journal: DeliveryJournal }) => ({
+export const createRequestAnswers = ({ host, recorder }: { host: AdapterHost; recorder: ConnectorIORecorder }) => ({
   async deliverArtifact(delivery: ConnectorArtifactDelivery): Promise<void> {
     const { connectorId, requestId, entryId, docIndex } = delivery;
     if (host.adapter(connectorId).deliverArtifact === undefined) {
       throw new Error(`Inbox file delivery is not implemented for ${connectorId} yet.`);
     }
-    await journal.runRecorded(
+    await runRecorded(
+      recorder,
       {
         correlationId: requestId,
         connectorId,
@@ -34,7 +35,8 @@ export const createRequestAnswers = ({ host, journal }: { host: AdapterHost; jou
     const review = { ...answer.review, ...(unavailable && { unavailable: plainInChat(unavailable) }) };
     const presentation = { ...answer, review };
     host.adapter(connectorId);
-    await journal.runRecorded(
+    await runRecorded(
+      recorder,
       {
         correlationId: requestId,
         connectorId,
