@@ -65,9 +65,9 @@ function readingsOf({ held = [], orders = [], worth, last = '100', rates = [], p
     openOrders: readingWith(orders.filter(({ orderState }) => orderState?.status === 'Submitted')),
     namedOrders: readingWith(orders),
     accountInfo: readingWith({ baseCurrency: 'USD', netLiquidation: '10000', totalCashValue: '5000', ...worth }),
-    rates: readingWith(new Map(rates)),
-    quotes: new Map(['a|AAPL', 'a|SOL', 'a|ES'].map(quote)),
-    quantitySteps: new Map([['a|AAPL', readingWith('1')]]),
+    rates: readingWith(Object.fromEntries(rates)),
+    quotes: ['a|AAPL', 'a|SOL', 'a|ES'].map(quote),
+    quantitySteps: [['a|AAPL', readingWith('1')]],
     limits: percent === undefined ? [] : [{ type: 'max-position-size', options: { maxPercentOfEquity: percent } }],
     isPaper: false,
     now: 0,
@@ -303,7 +303,7 @@ test('whatever can’t be read is named, and never counts as none', () => {
     for (const name of names) {
       const without = (reading: Reading<never>): AccountReadings => ({
         ...account,
-        [name]: name === 'quotes' ? new Map(Array.from(account.quotes.keys(), (id) => [id, reading])) : reading,
+        [name]: name === 'quotes' ? account.quotes.map(([id]) => [id, reading]) : reading,
       });
       const isPrice = ['accountInfo', 'rates', 'quotes'].includes(name);
       const isWayOut = isPrice && ['closePosition', 'cancelOrder'].includes(operation.action); // it waits for no price

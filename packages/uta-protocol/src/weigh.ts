@@ -132,7 +132,7 @@ function basisOf(operations: readonly JsonOperation[], readings: AccountReadings
     now: readings.now,
     quotes,
     prices,
-    measures: accountInfo && { accountInfo, rates: valueOf(readings.rates) ?? new Map(), prices },
+    measures: accountInfo && { accountInfo, rates: valueOf(readings.rates) ?? {}, prices },
     missingReadings: missingReadingsOf(operations, readings),
     replacements: replacementsIn(operations, orderById, valueOf(readings.positions) ?? []),
     cooldownSecondsBySymbol: new Map(readings.cooldownSecondsBySymbol),
@@ -159,7 +159,7 @@ function weighOperation(step: Step, basis: Basis): { weighed: WeighedOperation; 
   const { resultingOrder, share, verdict } = limitsOn(step, subject, basis);
   const filledMeanwhile = filledSinceStaging(step, basis);
   const quote = quotes.get(nerithId);
-  const quantityStep = valueOf(readings.quantitySteps?.get(nerithId));
+  const quantityStep = valueOf(new Map(readings.quantitySteps).get(nerithId));
   const weighed = { ...money, operation, words, position, ordersInTheWay, verdict };
   const warnings = orderWarnings({ ...weighed, resultingOrder, filledMeanwhile, quote, quantityStep }, basis);
   const isSent = verdict.says !== 'no' && filledMeanwhile === undefined;

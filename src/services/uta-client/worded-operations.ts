@@ -2,7 +2,7 @@
 import { systemClock } from '@corvask/base/clock.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import { turn } from '@corvask/base/turns.ts';
-import { accountReadingsOf, unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import { failedReading } from '@corvask/uta-protocol/reading.ts';
 import { weighWithPauses, type Weighed } from '@corvask/uta-protocol/weigh.ts';
@@ -19,7 +19,7 @@ export async function weighOperations(
 ): Promise<Weighed> {
   const readings = await account.getOperationReadings(operations, weighedBefore).catch(() => unreadAccount(operations, failedReading));
   const own = { limits: account.guards, isPaper: account.simulated, now: systemClock.now() };
-  const steps = weighWithPauses(operations, accountReadingsOf(readings, own));
+  const steps = weighWithPauses(operations, { ...readings, ...own });
   for (;;) {
     const { done, value } = steps.next();
     if (done) return value;

@@ -4,7 +4,7 @@ import { dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
 import { ordersSellingTooMuch, waitsForTrigger } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
-import { accountReadingsOf, unreadAccount, type JsonOperation, type OperationReadings } from '@corvask/uta-protocol/account-readings.ts';
+import { unreadAccount, type JsonOperation, type OperationReadings } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { ask, every, get, post, serverTime, SOON } from '../api.ts';
@@ -86,7 +86,7 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
   const hasFailed = data === undefined ? errorUpdateCount > 0 : isError;
   const readings = isThere ? data : unreadAccount(operations, { state: hasFailed ? 'failed' : 'coming' });
   const own = { limits: account.guards, isPaper: account.simulated === true, now: serverTime(), formats: wordFormats() };
-  return { ...weigh(operations, accountReadingsOf(readings, own)), readAt: isThere ? dataUpdatedAt : Date.now() };
+  return { ...weigh(operations, { ...readings, ...own }), readAt: isThere ? dataUpdatedAt : Date.now() };
 }
 
 export const sentencesOf = ({ operations }: Weighed): string[] => operations.map(({ words }) => sentenceOf(words));

@@ -29,9 +29,5 @@ test.for<[PositionOrder, string]>([
   [{ by: 'gain', isRising: true }, 'SAP TOYOTA AAPL GONE SHELL'],
   [{ by: 'name', isRising: true }, 'AAPL GONE SAP SHELL TOYOTA'],
 ])('positions by %o, with no price for one and no rate for another', ([order, expected]) => {
-  const rates = new Map([
-    ['EUR', 1.2],
-    ['JPY', 0.01],
-  ]);
-  expect(sortedPositions(positions, order, rates).map(({ contract }) => contract.symbol)).toEqual(expected.split(' '));
+  expect(sortedPositions(positions, order, { EUR: 1.2, JPY: 0.01 }).map(({ contract }) => contract.symbol)).toEqual(expected.split(' '));
 });

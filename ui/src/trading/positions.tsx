@@ -52,7 +52,7 @@ function Holdings({ account, positions, worth, end }: HoldingsProps) {
   const { data: rates } = useRates(foreign);
   // Prices move all the time, and no row may slip away from under the owner's hand.
   const places = useMemo(
-    () => new Map(sortedPositions(positions, order, rates ?? new Map()).map((position, index) => [idOf(position), index])),
+    () => new Map(sortedPositions(positions, order, rates ?? {}).map((position, index) => [idOf(position), index])),
     [order, rates !== undefined, positions.map(idOf).toSorted().join('\n')],
   );
   const rows = positions.toSorted((a, b) => (places.get(idOf(a)) ?? 0) - (places.get(idOf(b)) ?? 0));

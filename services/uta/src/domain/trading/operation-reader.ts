@@ -100,9 +100,7 @@ export class OperationReader {
     const [quotes, quantitySteps] = await Promise.all([Promise.all(priced), Promise.all(steps)]);
     const currencies = currenciesIn(operations, { ...orders, positions, accountInfo });
     const rates =
-      currencies.length === 0
-        ? readingWith({})
-        : await ask(`rates ${currencies.join()}`, async () => Object.fromEntries(await readDollarRates(currencies, fx)));
+      currencies.length === 0 ? readingWith({}) : await ask(`rates ${currencies.join()}`, () => readDollarRates(currencies, fx));
     const cooldownSecondsBySymbol = Array.from(symbols, (symbol) => this.#cooldownOf(symbol)).filter(([, seconds]) => seconds > 0);
     return { ...orders, positions, accountInfo, quotes, quantitySteps, rates, cooldownSecondsBySymbol };
   }

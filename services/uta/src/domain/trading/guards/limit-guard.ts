@@ -55,7 +55,8 @@ export class LimitGuard {
       namedOrders: { state: 'coming' },
       accountInfo: { state: 'coming' },
       rates: { state: 'coming' },
-      quotes: new Map(),
+      quotes: [],
+      quantitySteps: [],
       limits: [{ type: this.name, options: this.#options }],
       cooldownSecondsBySymbol: this.#cooldownSecondsBySymbol(context),
       isPaper: false,
@@ -73,14 +74,14 @@ export class LimitGuard {
     return undefined;
   }
 
-  #cooldownSecondsBySymbol({ operation, msSinceOrder }: GuardContext): Map<string, number> {
-    if (this.name !== 'cooldown') return new Map();
+  #cooldownSecondsBySymbol({ operation, msSinceOrder }: GuardContext): [symbol: string, seconds: number][] {
+    if (this.name !== 'cooldown') return [];
     const symbol = getOperationSymbol(operation);
     const pause = numberLimit(this.name, this.#options).toNumber();
     const lastAllowedAt = this.#lastAllowedAt.get(symbol);
     const since = lastAllowedAt === undefined ? msSinceOrder?.(symbol, pause) : this.#clock.elapsed() - lastAllowedAt;
     const left = since === undefined ? 0 : pause - since;
-    return left > 0 ? new Map([[symbol, Math.ceil(left / 1000)]]) : new Map();
+    return left > 0 ? [[symbol, Math.ceil(left / 1000)]] : [];
   }
 }
 
@@ -156,7 +157,7 @@ const readQuotes: ReadAccountPart = async (context, operation, readings) => {
   const { broker } = context;
   const quotes = instrumentsToPrice([operation], readings).map(async (contract) => {
     const quote = await readingOf(broker.getQuote(contract).then((answer) => jsonOf(context, answer)));
-    return [contract.nerithId ?? '', quote] as const;
+    return [contract.nerithId ?? '', quote] as [string, typeof quote];
   });
-  return { quotes: new Map(await Promise.all(quotes)) };
+  return { quotes: await Promise.all(quotes) };
 };
