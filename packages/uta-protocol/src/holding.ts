@@ -187,6 +187,17 @@ export interface Situation {
   orders: readonly WaitingOrder[] | undefined;
 }
 
+/** An order as it would be at the broker. `addsQuantity`: it is new there, or for more than before. */
+export type ResultingOrder = Pick<WaitingOrder, 'contract' | 'order'> & Partial<WaitingOrder> & { addsQuantity: boolean };
+
+/** Nothing for what places no order, and for a change of one that isn't known. */
+export function resultingOrderOf(operation: JsonForm<Operation>, changed: WaitingOrder | undefined): ResultingOrder | undefined {
+  if (operation.action === 'placeOrder') return { ...operation, addsQuantity: true };
+  if (operation.action !== 'modifyOrder' || changed === undefined) return undefined;
+  const addsQuantity = decimalIfSet(operation.changes.totalQuantity)?.gt(decimalIfSet(changed.order.totalQuantity) ?? 0) === true;
+  return { ...changed, order: { ...changed.order, ...operation.changes }, addsQuantity };
+}
+
 /** What an operation leaves to the ones after it in its commit. An order counts as filled when it `fillsAtOnce`, else it waits. */
 export function situationAfter({ positions, orders }: Situation, operation: JsonForm<Operation>, fillsAtOnce: boolean): Situation {
   switch (operation.action) {

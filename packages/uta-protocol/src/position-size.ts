@@ -15,23 +15,11 @@ import {
   signedSize,
   sumOfGroups,
   type HeldPosition,
+  type ResultingOrder,
   type Situation,
   type WaitingOrder,
 } from './holding.ts';
-import type { JsonForm } from './json-form.ts';
-import type { Operation } from './ledger.ts';
 import { multiplierOf } from './order-money.ts';
-
-/** An order as it would be at the broker. `addsQuantity`: it is new there, or for more than before. */
-export type ResultingOrder = Pick<WaitingOrder, 'contract' | 'order'> & Partial<WaitingOrder> & { addsQuantity: boolean };
-
-/** Nothing for what places no order, and for a change of one that isn't known. */
-export function resultingOrderOf(operation: JsonForm<Operation>, changed: WaitingOrder | undefined): ResultingOrder | undefined {
-  if (operation.action === 'placeOrder') return { ...operation, addsQuantity: true };
-  if (operation.action !== 'modifyOrder' || changed === undefined) return undefined;
-  const addsQuantity = decimalIfSet(operation.changes.totalQuantity)?.gt(decimalIfSet(changed.order.totalQuantity) ?? 0) === true;
-  return { ...changed, order: { ...changed.order, ...operation.changes }, addsQuantity };
-}
 
 /**
  * The other orders that may open a position: in `sameSide` those for any instrument of the symbol, in `otherSideAtMarket` only those for the

@@ -21,8 +21,10 @@ import {
   isWorking,
   ordersInTheWayOfClose,
   positionOf,
+  resultingOrderOf,
   situationAfter,
   type HeldPosition,
+  type ResultingOrder,
   type Situation,
 } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
@@ -32,7 +34,7 @@ import { moneyOf, type OrderMoney } from './order-money.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { farLimitShare, orderWarnings } from './order-warnings.ts';
 import { operationWords, type OperationWords } from './order-words.ts';
-import { resultingOrderOf, type Measures, type PositionShare } from './position-size.ts';
+import type { Measures, PositionShare } from './position-size.ts';
 import { isStopReached } from './price-problem.ts';
 import { valueOf } from './reading.ts';
 import { filledSince, cancellationsToCheckForFills, replacementsIn, type Replacement } from './replaced-orders.ts';
@@ -151,12 +153,13 @@ function weighOperation(step: Step, basis: Basis): { weighed: WeighedOperation; 
   const { operation, situation } = step;
   const { readings, quotes, prices } = basis;
   const subject = subjectOf(step, basis);
-  const { position, nerithId } = subject;
+  const { position, resultingOrder } = subject;
+  const nerithId = subject.contract?.nerithId ?? '';
   const words = wordsOf(step, subject, basis);
   const money = moneyOf(operation, { ...subject, last: prices.get(nerithId) });
   const ordersInTheWay =
     operation.action === 'closePosition' ? ordersInTheWayOfClose(situation.orders ?? [], operation, position ?? undefined) : [];
-  const { resultingOrder, share, verdict } = limitsOn(step, subject, basis);
+  const { share, verdict } = limitsOn(step, subject, basis);
   const filledMeanwhile = filledSinceStaging(step, basis);
   const quote = quotes.get(nerithId);
   const quantityStep = valueOf(new Map(readings.quantitySteps).get(nerithId));
@@ -175,43 +178,39 @@ interface Subject {
   order: BrokerOrder | undefined;
   /** As in `WeighedOperation`. */
   position: HeldPosition | null | undefined;
-  /** Of the instrument; blank where that isn't known. */
-  nerithId: string;
+  contract: BrokerOrder['contract'] | undefined;
+  resultingOrder: ResultingOrder | undefined;
 }
 
 function subjectOf({ operation, index, situation: { positions } }: Step, { operations, readings }: Basis): Subject {
   const contract = contractOf(operation, readings);
-  return {
-    order: withEarlierChanges(operations.slice(0, index), orderOf(operation, readings)),
-    position: positions && contract ? (positionOf(positions, contract) ?? null) : undefined,
-    nerithId: contract?.nerithId ?? '',
-  };
+  const order = withEarlierChanges(operations.slice(0, index), orderOf(operation, readings));
+  const position = positions && contract ? (positionOf(positions, contract) ?? null) : undefined;
+  return { order, position, contract, resultingOrder: resultingOrderOf(operation, order) };
 }
 
 function wordsOf(
   { operation, index, situation }: Step,
-  { order, position }: Subject,
+  { order, position, resultingOrder }: Subject,
   { replacements, readings, formats }: Basis,
 ): OperationWords {
   const isReplaced =
     position !== null && replacements.some((one) => one.bothAreExits && one.cancelledIndex === index && one.placedIndex < index);
   const { isPaper } = readings;
   const words = operationWords(operation, { order, position, openOrders: situation.orders, isReplaced, isPaper, formats });
-  if (situation.positions === undefined && mayOpenShort(operation, order)) words.isIncomplete = true;
+  if (situation.positions === undefined && mayOpenShort(operation, resultingOrder)) words.isIncomplete = true;
   return words;
 }
 
 /** What the order that an operation makes comes to, and what the account's limits say to that. */
 function limitsOn(
   { operation, situation }: Step,
-  { order }: Subject,
+  { resultingOrder }: Subject,
   { readings, measures, cooldownSecondsBySymbol }: Basis,
-): Pick<LimitedOperation, 'resultingOrder' | 'share'> & { verdict: LimitAnswer } {
-  const isUnread = operation.action === 'modifyOrder' && order === undefined && readings.namedOrders.state !== 'there';
-  const resultingOrder = isUnread ? 'unknown' : resultingOrderOf(operation, order);
-  const share = shareOf({ resultingOrder, situation, measures });
-  const verdict = limitAnswer(readings.limits, { operation, resultingOrder, situation, measures, share, cooldownSecondsBySymbol });
-  return { resultingOrder, share, verdict };
+): Pick<LimitedOperation, 'share'> & { verdict: LimitAnswer } {
+  const isUnread = operation.action === 'modifyOrder' && readings.namedOrders.state !== 'there';
+  const share = resultingOrder ? shareOf(resultingOrder, situation, measures) : isUnread ? 'The order could not be read' : undefined;
+  return { share, verdict: limitAnswer(readings.limits, { operation, resultingOrder, situation, share, cooldownSecondsBySymbol }) };
 }
 
 function situationOnceSent(
@@ -259,14 +258,9 @@ function withoutExits(operation: JsonOperation): JsonOperation {
 }
 
 /** A sale of more than is held opens a short position, except with coins, where it is refused. */
-function mayOpenShort(operation: JsonOperation, order: BrokerOrder | undefined): boolean {
-  const sized =
-    operation.action === 'placeOrder'
-      ? operation
-      : operation.action === 'modifyOrder' && operation.changes.totalQuantity
-        ? order
-        : undefined;
-  return sized?.order.action === 'SELL' && sized.contract.secType !== 'CRYPTO';
+function mayOpenShort(operation: JsonOperation, resultingOrder: ResultingOrder | undefined): boolean {
+  const keepsQuantity = operation.action === 'modifyOrder' && operation.changes.totalQuantity === undefined;
+  return resultingOrder?.order.action === 'SELL' && resultingOrder.contract.secType !== 'CRYPTO' && !keepsQuantity;
 }
 
 /** An order as earlier operations of its commit leave it. */
