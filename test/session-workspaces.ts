@@ -14,8 +14,9 @@ import { createRememberConversation } from '#src/workspaces/conversations/rememb
 import { createFirstPrompts } from '#src/workspaces/conversations/first-prompt.ts';
 import { createSessionConversations } from '#src/workspaces/conversations/session-conversations.ts';
 import { HeadlessResumeError } from '#src/workspaces/sessions/resume-claims.ts';
+import { createSessionEnd, type SessionEndNeeds } from '#src/workspaces/service/session-end.ts';
 import { createSessionPresence } from '#src/workspaces/service/session-presence.ts';
-import { createSessionStart } from '#src/workspaces/service/session-start.ts';
+import { createSessionStart, type SessionStartNeeds } from '#src/workspaces/service/session-start.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
@@ -118,7 +119,11 @@ export async function sessionWorkspaces({
 
   const registry = { get: active, list: () => workspaces };
 
-  const parts: Omit<SessionService, 'sessionStart'> = {
+  const parts: Omit<SessionService, 'sessionStart' | 'pauseSession' | 'deleteSession'> &
+    Omit<SessionStartNeeds, 'home' | 'sessionCoordinator' | 'interactive'> &
+    SessionEndNeeds & { executions: Omit<SessionStartNeeds['interactive'], 'prompt'> } = {
+    claims,
+    log,
     recentMessages: { read: async () => [{ role: 'user', content: 'Good morning' }], remove: async () => undefined },
     conversations: createSessionConversations({
       firstPrompts: createFirstPrompts({
@@ -162,7 +167,7 @@ export async function sessionWorkspaces({
     },
     pool: { get: (recordId) => terminals.get(recordId) },
     web: {
-      get(recordId, since) {
+      get(recordId: string, since?: number) {
         const snapshot = conversations.get(recordId) ?? null;
         return since === undefined ? snapshot : snapshot && { ...snapshot, from: 1 };
       },
@@ -179,7 +184,7 @@ export async function sessionWorkspaces({
         });
         return terminal;
       },
-      async openWebSession(_workspace, record, origin, options = {}) {
+      async openWebSession(_workspace, record, origin, options: WebLaunchOptions = {}) {
         const { id: recordId, wsId, resumeId, agent } = record;
         if (!claims.claim(resumeId)) throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
         const lease = operationGuard.acquire(wsId, 'web-session-start');
@@ -196,14 +201,13 @@ export async function sessionWorkspaces({
           claims.release(resumeId);
         }
       },
-      current: (resumeId) => manager.current(resumeId),
+      current: (resumeId: string) => manager.current(resumeId),
       stop: (resumeId, reason) => manager.stop(resumeId, reason),
       resumeIdsAtWork: () => manager.resumeIdsAtWork(),
       takeovers: manager.takeovers,
     },
     isResumeActive: (resumeId) => claims.has(resumeId),
     claimUnusedSession: (resumeId) => claims.claimUnused(resumeId),
-    claimResume: (resumeId) => claims.claim(resumeId),
     releaseResume: (resumeId) => claims.release(resumeId),
     ...createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles }),
     resolveDefaultAgentId: async () => 'claude',
@@ -217,15 +221,14 @@ export async function sessionWorkspaces({
     recordAgentRuntime: async (type, { surface, status }) => void activity.push([type, surface, status].filter(Boolean).join(' ')),
   };
 
-  const service: SessionService = {
+  const service = {
     ...parts,
+    ...createSessionEnd(parts),
     sessionStart: createSessionStart({
       ...parts,
       home: home.root,
       sessionCoordinator: new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log }),
-      claims,
       interactive: { ...parts.executions, prompt: parts.web.prompt },
-      log,
     }),
   };
 

@@ -63,17 +63,6 @@ export function workspaceToWorkIn(
 export const isInTerminalOrChat = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: Pick<SessionRecord, 'id'>): boolean =>
   pool.get(id) !== undefined || web.get(id) !== null;
 
-/** The refusal for a Session that a run, a terminal or another request is using. */
-export const resumeInUseRefusal = (
-  { headlessTasks, executions }: Pick<SessionService, 'headlessTasks' | 'executions'>,
-  { resumeId }: Pick<SessionRecord, 'resumeId'>,
-) =>
-  resumeBusyRefusal(
-    executions.current(resumeId)?.surface === 'headless' || headlessTasks.latestForResumeId(resumeId)?.status === 'running'
-      ? 'A background turn is at work in this Session.'
-      : 'This Session is being opened. Pause it, or try again in a moment.',
-  );
-
 export const resumeBusyRefusal = (message?: string): HttpError => answerOf(sessionBusyError(message));
 
 /** The answers to errors of the workspace service about a Session, by their codes. */

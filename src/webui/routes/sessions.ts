@@ -6,7 +6,6 @@ import { SESSIONS_PER_WORKSPACE } from '../../workspaces/service/public-view.ts'
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { isAvailable, sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
 import { wholeNumber } from '../whole-number.ts';
-import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
 import type { SessionRouteOptions } from './session-view.ts';
 import { assertAvailable, workspaceToWorkIn } from './session-refusals.ts';
 import { launchChoiceOf, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
@@ -45,10 +44,18 @@ export function sessionRoutes(options: SessionRouteOptions) {
       })
       .post('/:id/sessions/:sid/:action{pause|stop}', async (c) => {
         const { action, ...path } = c.req.param();
-        const wasRunning = await pauseSession(options, view.recordOf(path), action === 'stop' ? 'stop' : 'pause');
+        const wasRunning = await service.pauseSession(view.recordOf(path), action === 'stop' ? 'stop' : 'pause');
         return c.json({ ok: true, wasRunning });
       })
-      .post('/:id/sessions/:sid/resume', async (c) => c.json({ ok: true, ...(await resumeSession(options, view.recordOf(c.req.param()))) }))
+      .post('/:id/sessions/:sid/resume', async (c) => {
+        const record = view.recordOf(c.req.param());
+        const { wsId, agent, resumeId } = record;
+        assertAvailable(service.resumeRegistry.get(resumeId));
+        const workspace = runtimeWorkspace(service, wsId, 'workspace_not_found');
+        const adapter = service.adapters.get(agent);
+        if (adapter === undefined) throw refusal(500, 'unknown_agent', `record references unknown adapter: ${agent}`);
+        return c.json({ ok: true, ...(await service.sessionStart.resumeSession(workspace, adapter, record)) });
+      })
       .put('/:id/sessions/:sid/runtime', async (c) => {
         const choice = await safeJson(c);
         const workspace = runtimeWorkspace(service, c.req.param('id'), 'workspace_not_found');
@@ -62,7 +69,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
         return c.json({ session: projectPublicSession(record, { runtimeBinding, displayName, presence: sessionPresence(identity) }) });
       })
       .delete('/:id/sessions/:sid', async (c) =>
-        c.json({ ok: true, wasRunning: await deleteSession(options, view.recordOf(c.req.param())) }),
+        c.json({ ok: true, wasRunning: await service.deleteSession(view.recordOf(c.req.param())) }),
       )
   );
 }

@@ -8,9 +8,9 @@ import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts'
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
-import { pausedError } from '../../workspaces/sessions/session-start-error.ts';
+import { pausedError, sessionInUseError } from '../../workspaces/sessions/session-start-error.ts';
 import type { SessionRouteOptions } from './session-view.ts';
-import { assertAvailable, resumeBusyRefusal, resumeInUseRefusal } from './session-refusals.ts';
+import { assertAvailable, resumeBusyRefusal } from './session-refusals.ts';
 import { parseAiChoice, safeJson } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -64,7 +64,7 @@ export function webConversationRoutes({ service, appHome, view, log }: SessionRo
           const message = `${adapter.displayName} has no Web conversation surface; open it in the terminal instead`;
           throw refusal(409, 'unsupported_surface', message);
         }
-        if (service.isResumeActive(resumeId)) throw resumeInUseRefusal(service, record);
+        if (service.isResumeActive(resumeId)) throw sessionInUseError(service, record);
         const choice = await readOptionalJson(c).catch((error: unknown) => {
           throw error instanceof SyntaxError ? refusal(400, 'bad_request') : error;
         });

@@ -28,6 +28,8 @@ const isPresent = ({ lifecycle, presence }: Pick<ResumeIdentityRecord, 'lifecycl
 
 const busyError = () => new HeadlessResumeError('busy', 'this conversation already has a running turn');
 
+export type SessionPresenceService = ReturnType<typeof createSessionPresence>;
+
 export function createSessionPresence(needs: SessionPresenceNeeds) {
   const { registry, sessionRegistry, resumeRegistry, headlessTasks, claims } = needs;
 

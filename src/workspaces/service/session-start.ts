@@ -1,4 +1,4 @@
-// Every new Session that its owner opens, and every one that he continues by its identity, starts here.
+// Every new Session that its owner opens, and every one that he goes on with, starts here.
 import { existsSync } from 'node:fs';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
@@ -18,7 +18,7 @@ import {
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRecord } from '../session-record.ts';
-import { sessionPreferredTitle } from '../session-registry.ts';
+import { sessionPreferredTitle, type SessionRegistry } from '../session-registry.ts';
 import type { ExecutionOrigin } from '../sessions/execution.ts';
 import type { ResumeClaims } from '../sessions/resume-claims.ts';
 import { resumeObstacle, type ResumeIdentityRecord, type ResumeRegistry } from '../sessions/resume-registry.ts';
@@ -34,9 +34,12 @@ import {
   pausedError,
   resumeObstacleError,
   sessionBusyError,
+  sessionInUseError,
   SessionStartError,
   workspaceBusyError,
+  type SessionUse,
 } from '../sessions/session-start-error.ts';
+import type { ScrollbackStore } from '../terminal/scrollback-store.ts';
 import type { TerminalSpawnContext } from '../terminal/session-pool.ts';
 import { MANAGER_WORKSPACE_ID } from '../workspace-manager.ts';
 import type { AgentLaunch } from './launch.ts';
@@ -56,14 +59,18 @@ export interface SessionStartRequest {
   sourceRunId?: string | undefined;
 }
 
-export interface SessionStartNeeds {
+export interface SessionStartNeeds extends SessionUse {
   home: string;
   config: Pick<WorkspaceServiceConfig, 'launcherRepoRoot'>;
   adapters: Pick<AdapterRegistry, 'get'>;
-  resumeRegistry: Pick<ResumeRegistry, 'get'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
+  sessionRegistry: Pick<SessionRegistry, 'update'>;
+  scrollbackStore: Pick<ScrollbackStore, 'read' | 'remove'>;
+  /** The terminals that run, by the id of a Session's record. */
+  pool: { get(recordId: string): object | undefined };
   sessionCoordinator: Pick<ProductSessionCoordinator, 'ensure'>;
   conversations: Pick<SessionConversations, 'identifyConversation' | 'settleFirstPrompt' | 'unreadFirstPrompt' | 'resumeIntentOf'>;
-  claims: Pick<ResumeClaims, 'claim' | 'release'>;
+  claims: Pick<ResumeClaims, 'claim' | 'has' | 'release'>;
   operationGuard: Pick<WorkspaceOperationGuard, 'acquireForStart' | 'current'>;
   resolveDefaultAgentId: AgentLaunch['resolveDefaultAgentId'];
   interactive: {
@@ -81,15 +88,14 @@ export interface SessionStartNeeds {
 
 export function createSessionStart(needs: SessionStartNeeds) {
   const { home, config, adapters, resumeRegistry, sessionCoordinator, conversations, claims, operationGuard } = needs;
-  const { resolveDefaultAgentId, interactive, recordAgentRuntime, log } = needs;
+  const { resolveDefaultAgentId, interactive, recordAgentRuntime, scrollbackStore, log } = needs;
 
   /** Gives what the owner gets to see of the Session. Throws a `SessionStartError` when it can't be had. */
   async function startSession(workspace: WorkspaceMeta, request: SessionStartRequest) {
     const { surface = 'terminal', resumeId } = request;
-    const { id: wsId } = workspace;
     using held = new DisposableStack();
     const identity = resumeId === undefined ? undefined : claimIdentity(resumeId, workspace, held);
-    await holdWorkspace(wsId, identity === undefined, held);
+    await holdWorkspace(workspace.id, identity === undefined, held);
 
     const settings = identity === undefined ? await readStartSettings(workspace) : undefined;
     const adapter = agentNamed(request.agentId ?? identity?.agent ?? (await resolveDefaultAgentId(workspace)));
@@ -100,15 +106,38 @@ export function createSessionStart(needs: SessionStartNeeds) {
         : await storedRuntime(adapter, workspace, identity);
     await prepareWorkspace(adapter, workspace);
     const session = await ensureSession(workspace, adapter, request, identity, runtime);
-
-    const { id: sessionId, name, agent } = session;
-    const summary = { sessionId, wsId, name, agent, resumeId: session.resumeId, title: sessionPreferredTitle(session) ?? null };
     try {
-      if (surface === 'terminal') return { ...summary, ...(await openTerminal(workspace, session, request, identity, runtime)) };
+      if (surface === 'terminal' && identity !== undefined) return await goOnInTerminal(workspace, session, request.origin, runtime);
+      if (surface === 'terminal') return await beginInTerminal(workspace, session, request, runtime);
       held.dispose(); // the chat takes the workspace and the Session itself
-      return { ...summary, ...(await openChat(workspace, session, request)), surface };
+      return { ...summaryOf(session), ...(await openChat(workspace, session, request)), surface };
     } catch (error) {
       throw startFailure('spawn_failed', error, session, surface);
+    }
+  }
+
+  /** Goes on in a terminal with a Session of the roster, also when its agent has not begun a conversation yet. */
+  async function resumeSession(workspace: WorkspaceMeta, adapter: CliAdapter, session: SessionRecord) {
+    const { id: sessionId, wsId, resumeId, agent } = session;
+    const isRunning = () => !claims.has(resumeId) && needs.pool.get(sessionId) !== undefined;
+    if (isRunning()) return { alreadyRunning: true };
+    using held = new DisposableStack();
+    await holdWorkspace(wsId, false, held);
+    if (isRunning()) return { alreadyRunning: true };
+    const identity = resumeRegistry.get(resumeId);
+    const obstacle = resumeObstacle(identity);
+    if (obstacle === 'retired' || obstacle === 'deleted') throw resumeObstacleError(obstacle);
+    // Before its AI access is looked up: a change meanwhile would be shown, but not used.
+    if (!claims.claim(resumeId)) throw sessionInUseError(needs, session);
+    held.defer(() => claims.release(resumeId));
+    const runtime = await storedRuntime(adapter, workspace, identity);
+    if (runtime !== undefined && identity?.runtimeBinding === undefined)
+      await resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: runtime.binding });
+    await prepareWorkspace(adapter, workspace);
+    try {
+      return await goOnInTerminal(workspace, session, { kind: 'user', entry: 'session-resume' }, runtime);
+    } catch (error) {
+      throw startFailure('resume_failed', error, session, 'terminal');
     }
   }
 
@@ -220,29 +249,50 @@ export function createSessionStart(needs: SessionStartNeeds) {
     return { pid: pid ?? 0, startedAt };
   }
 
-  async function openTerminal(
+  async function beginInTerminal(
     workspace: WorkspaceMeta,
     session: SessionRecord,
     { origin, initialPrompt }: SessionStartRequest,
-    identity: ResumeIdentityRecord | undefined,
     runtime: ResolvedSessionRuntime | undefined,
   ) {
-    const { id: sessionId, wsId, name, agent } = session;
-    const isNew = identity === undefined;
-    const conversation = isNew ? { initialPrompt, resume: undefined } : await conversationToGoOnWith(workspace, session);
-    const context = { ...conversation, agentId: agent, recordId: sessionId, recordName: name, sessionRuntime: runtime };
-    const { pid, startedAt } = await interactive.openTerminal(wsId, context, origin);
-    if (isNew && runtime !== undefined) await rememberChoice(workspace, agent, runtime);
-    const seeded = isNew && initialPrompt !== undefined;
-    log.info('workspace.session_spawned', { wsId, sessionId, name, pid, agent, resume: identity?.agentSessionId ?? null, seeded });
-    void recordAgentRuntime('runtime.started', { ...subjectOf(session), surface: 'terminal', cause: { kind: 'ui' } });
-    return { pid, startedAt };
+    const started = await openTerminal(session, origin, { initialPrompt, resume: undefined, sessionRuntime: runtime });
+    if (runtime !== undefined) await rememberChoice(workspace, session.agent, runtime);
+    log.info('workspace.session_spawned', { ...started, seeded: initialPrompt !== undefined });
+    return started;
   }
 
-  async function conversationToGoOnWith(workspace: WorkspaceMeta, session: SessionRecord) {
+  async function goOnInTerminal(
+    workspace: WorkspaceMeta,
+    session: SessionRecord,
+    origin: ExecutionOrigin,
+    runtime: ResolvedSessionRuntime | undefined,
+  ) {
+    const { id: sessionId, wsId, resumeId, scrollbackFile } = session;
     await conversations.identifyConversation(workspace, session);
     await conversations.settleFirstPrompt(workspace, session, 'switch to terminal');
-    return { initialPrompt: conversations.unreadFirstPrompt(session.resumeId), resume: conversations.resumeIntentOf(session) };
+    const resume = conversations.resumeIntentOf(session);
+    const initialPrompt = conversations.unreadFirstPrompt(resumeId);
+    const initialReplayBytes = scrollbackFile === undefined ? undefined : await scrollbackStore.read(scrollbackFile);
+    const started = await openTerminal(session, origin, { resume, initialPrompt, sessionRuntime: runtime, initialReplayBytes });
+    if (scrollbackFile !== undefined) {
+      await scrollbackStore.remove(scrollbackFile);
+      await needs.sessionRegistry.update(wsId, sessionId, { scrollbackFile: undefined }).catch((err: unknown) => {
+        log.warn('session_registry.resume_update_failed', { wsId, sessionId, err }); // the terminal runs all the same
+      });
+    }
+    log.info('workspace.session_resumed', { ...started, resume: resume ?? null, scrollbackBytes: initialReplayBytes?.length ?? 0 });
+    return started;
+  }
+
+  async function openTerminal(
+    session: SessionRecord,
+    origin: ExecutionOrigin,
+    what: Omit<TerminalSpawnContext, 'recordId' | 'recordName' | 'agentId'>,
+  ) {
+    const { id: recordId, wsId, name: recordName, agent: agentId } = session;
+    const { pid, startedAt } = await interactive.openTerminal(wsId, { ...what, recordId, recordName, agentId }, origin);
+    void recordAgentRuntime('runtime.started', { ...subjectOf(session), surface: 'terminal', cause: { kind: 'ui' } });
+    return { ...summaryOf(session), pid, startedAt };
   }
 
   /** The next new Session of the workspace begins with the same choice. */
@@ -269,8 +319,14 @@ export function createSessionStart(needs: SessionStartNeeds) {
     return new SessionStartError(code, error);
   }
 
-  return { startSession, storedRuntime, prepareWorkspace, startFailure };
+  return { startSession, resumeSession };
 }
+
+/** What the owner gets to see of a Session that was started. */
+const summaryOf = (session: SessionRecord) => {
+  const { id: sessionId, wsId, name, agent, resumeId } = session;
+  return { sessionId, wsId, name, agent, resumeId, title: sessionPreferredTitle(session) ?? null };
+};
 
 /** How the activity of a workspace names a Session. */
 export const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({

@@ -57,6 +57,7 @@ import { createPublicView } from './public-view.ts';
 import { createAgentReadiness } from './readiness.ts';
 import { createRuntimeActivity } from './runtime-activity.ts';
 import { createSessionConversations } from '../conversations/session-conversations.ts';
+import { createSessionEnd } from './session-end.ts';
 import { createSessionPresence } from './session-presence.ts';
 import { createRuntimeReplacement } from './session-runtime.ts';
 import { createSessionStart } from './session-start.ts';
@@ -353,6 +354,9 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     await stopStep('records', () => Promise.all([stores.closeLogs(), executions.close()]));
   }
 
+  const presence = createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles });
+  const sessionUse = { ...stores, executions, claims, pool, recordAgentRuntime };
+
   return {
     config,
     registry,
@@ -382,16 +386,15 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     resolveAdapter: launch.resolveAdapter,
     conversations,
     sessionStart: createSessionStart({
-      ...stores,
+      ...sessionUse,
       config,
       sessionCoordinator,
       conversations,
-      claims,
       operationGuard,
       resolveDefaultAgentId: launch.resolveDefaultAgentId,
       interactive,
-      recordAgentRuntime,
     }),
+    ...createSessionEnd({ ...sessionUse, ...presence, recentMessages }),
     executions: {
       runNewSession: headlessRuns.runNewSession,
       runProbe: headlessRuns.runProbe,
@@ -438,7 +441,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     conversation,
     sessionWaits: waits,
     replyToIssue: (request: Parameters<ScheduleScanner['runIssueComment']>[0]) => scanner.runIssueComment(request),
-    ...createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles }),
+    ...presence,
     headlessTasks,
     resumeRegistry,
     provenanceStore,

@@ -1,5 +1,8 @@
 import { CodedError, errorCode } from '@corvask/base/error-code.ts';
+import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { SessionRuntimeBindingErrorCode } from '../launch/session-runtime-binding.ts';
+import type { SessionRecord } from '../session-record.ts';
+import type { SessionExecutionManager } from './execution-manager.ts';
 import type { ResumeObstacle } from './resume-registry.ts';
 
 export type SessionStartErrorCode =
@@ -34,6 +37,20 @@ export const resumeObstacleError = (obstacle: ResumeObstacle): SessionStartError
 
 export const sessionBusyError = (message = 'this conversation already has a running turn'): SessionStartError =>
   new SessionStartError('resume_busy', message);
+
+/** What tells who uses a Session. */
+export interface SessionUse {
+  headlessTasks: Pick<HeadlessTaskRegistry, 'latestForResumeId'>;
+  executions: Pick<SessionExecutionManager, 'current'>;
+}
+
+/** For a Session that a run, a terminal or another request is using. */
+export const sessionInUseError = ({ headlessTasks, executions }: SessionUse, { resumeId }: Pick<SessionRecord, 'resumeId'>) =>
+  sessionBusyError(
+    executions.current(resumeId)?.surface === 'headless' || headlessTasks.latestForResumeId(resumeId)?.status === 'running'
+      ? 'A background turn is at work in this Session.'
+      : 'This Session is being opened. Pause it, or try again in a moment.',
+  );
 
 export const workspaceBusyError = (operation: string | null): SessionStartError =>
   new SessionStartError('workspace_busy', `workspace is busy with ${operation ?? 'another operation'}`);
