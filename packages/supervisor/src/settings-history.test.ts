@@ -1,4 +1,5 @@
-import { cp, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { setTimeout } from 'node:timers/promises';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -53,24 +54,16 @@ test('a file that is put back takes its notice away; one that the servers tell o
   expect(await ownerNotices(home.root).list()).toHaveLength(1);
 });
 
-test('an older copy that takes the place of a file while the system runs is told, a change by hand is not', async () => {
+test('a notice stays after a crash, also when the servers have written its file since', async () => {
   await using home = await tempHome({ [tools]: 'first' });
-  await run(home, 'second', 'third');
-  const history = await SettingsHistory.open(home.root);
-  await history.watch();
-  const noticesAfter = async (content: string, writtenAt?: number) => {
-    await writeFile(home.path(tools), content);
-    if (writtenAt !== undefined) await utimes(home.path(tools), writtenAt, writtenAt);
-    await history.noteChanges();
-    return (await ownerNotices(home.root).list()).map(({ text }) => text);
-  };
-  expect(await noticesAfter('first')).toEqual([]);
-  expect(await noticesAfter('third')).toEqual([]);
-  expect(await noticesAfter('second', 2)).toEqual(older);
-  expect(await noticesAfter('third', 3)).toEqual([]);
-  expect(await noticesAfter('second', 2)).toEqual(older);
-  await history.close();
-  expect(await run(home)).toEqual(older);
+  await run(home, 'second');
+  await rm(home.path(tools));
+  const crashed = await SettingsHistory.open(home.root);
+  await crashed.watch();
+  await writeFile(home.path(tools), 'made anew');
+  await setTimeout(20); // some disks keep times in steps
+  await crashed.noteChanges();
+  expect(await run(home)).toEqual(missing);
 });
 
 test('a file that could not be read and was replaced by a new one is no older copy when it is back', async () => {
@@ -84,17 +77,6 @@ test('a file that could not be read and was replaced by a new one is no older co
   await history.watch();
   await history.close();
   await writeFile(home.path(tools), 'second');
-  expect(await run(home)).toEqual([]);
-});
-
-test('what an earlier release has changed back, which keeps no history, is no older copy', async () => {
-  await using home = await tempHome({ [tools]: 'first' });
-  await run(home, 'second');
-  await writeFile(home.path(tools), 'first');
-  const soon = new Date(Date.now() + 1000);
-  await mkdir(home.path('logs'));
-  await writeFile(home.path('logs/workspace-sessions.log'), '');
-  await utimes(home.path('logs/workspace-sessions.log'), soon, soon);
   expect(await run(home)).toEqual([]);
 });
 

@@ -1,10 +1,9 @@
 // What the owner's settings files have held. When one of them is missing or is an older copy, nothing else in the home can tell.
 import { createHash } from 'node:crypto';
-import { statSync, writeFileSync } from 'node:fs';
+import { statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join, sep } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { readJson, writeJson } from '@corvask/base/json-file.ts';
-import { fileStamp } from '@corvask/base/own-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { readForeignFile } from '@corvask/base/read-text.ts';
 import { inFileQueue } from '@corvask/base/write-queue.ts';
@@ -53,120 +52,83 @@ const TOKEN_FILE = 'data/config/auth.json';
 const [MISSING, UNREADABLE] = ['missing', 'unreadable'];
 const MAX_BYTES = 1 << 24;
 const MAX_VERSIONS = 100;
-const LOOK_MS = 10_000;
-/** The files of a home that was copied or given to another user have changed since the history was closed. */
-const COPIED_AFTER_MS = 2000;
-/** A backup that was put in its place keeps the time at which it was written. What is written here or by hand gets its place at once. */
-const BACKUP_AGE_MS = 60_000;
+const LOOK_MS = 60_000;
 
 const historySchema = z.object({
-  /** When the servers had ended and all had been taken in; missing while they run, and after a crash. */
-  closedAt: z.number().optional(),
-  settings: z.partialRecord(
-    z.string(),
-    z.object({
-      /** By hashes of the content, the newest last. */
-      versions: z.array(z.object({ hash: z.string(), seenAt: z.number() })),
-      /** What the file held before it was last changed while the system was stopped, or a backup took its place. */
-      replaced: z.string().optional(),
-    }),
-  ),
+  /** What each file has held, by hashes of the content, the newest last. */
+  settings: z.partialRecord(z.string(), z.object({ versions: z.array(z.object({ hash: z.string(), seenAt: z.number() })) })),
 });
 
+/** Its file is touched at each look: what has changed since the last one was changed while the system was stopped. */
 export class SettingsHistory {
   readonly #home: string;
-  readonly #history: z.infer<typeof historySchema>;
-  /** Of the files as they were last taken in: most never change. */
-  readonly #stamps = new Map<string, string>();
-  readonly #lossNotices: { path: string; text: string }[] = [];
+  readonly #settings: z.infer<typeof historySchema>['settings'];
+  readonly #losses: { path: string; text: string }[] = [];
   #isStored = false;
   #day: string | undefined;
   #timer: NodeJS.Timeout | undefined;
 
-  private constructor(home: string, history: z.infer<typeof historySchema>) {
+  private constructor(home: string, { settings }: z.infer<typeof historySchema>) {
     this.#home = home;
-    this.#history = history;
+    this.#settings = settings;
   }
 
   /** To be called before the servers start, since they make missing files anew. Without the history, nothing is told. */
   static async open(home: string): Promise<SettingsHistory> {
-    const none: z.infer<typeof historySchema> = { settings: {} };
-    const { closedAt, settings } = await readJson(pathIn(home), historySchema, none).catch(() => none);
-    const history = new SettingsHistory(home, { settings });
-    const storedAt = timesOf(pathIn(home)).changed;
-    // An earlier release keeps no history. It writes this log, as every release does while it runs.
-    const lastLineAt = timesOf(join(home, 'logs/workspace-sessions.log')).written;
-    const isAsClosed = closedAt !== undefined && storedAt - closedAt < COPIED_AFTER_MS && lastLineAt <= storedAt;
-    await history.#withdrawMended(isAsClosed ? storedAt : Infinity);
-    for (const name of names) await history.#compare(name, isAsClosed ? 0 : lastLineAt);
+    const none = { settings: {} };
+    const history = new SettingsHistory(home, await readJson(pathIn(home), historySchema, none).catch(() => none));
+    const lastLook = changeTimeOf(pathIn(home));
+    // A notice about a file is settled once another file is in its place. If that one can't be used either, its store says so.
+    const isReplaced = (path: string) => lastLook > 0 && (changeTimeOf(join(path, DAY_FILE)) || changeTimeOf(path)) >= lastLook;
+    await ownerNotices(home).withdraw((text) => pathsIn(text, home).some(isReplaced));
+    for (const name of names) history.#compare(name);
     return history;
   }
 
-  /** A notice about a file is settled once another file is in its place. If that one can't be used either, its store says so. */
-  #withdrawMended(closedAt: number): Promise<void> {
-    return ownerNotices(this.#home).withdraw((text) =>
-      pathsIn(text, this.#home).some((path) => {
-        const placedAt = timesOf(join(path, DAY_FILE)).changed || timesOf(path).changed;
-        return placedAt >= closedAt || isReadableAgain(text, path);
-      }),
-    );
-  }
-
   /** Content that was never seen before is the owner's change by hand, or damaged, which the file's store tells. */
-  async #compare(name: string, lastUnnotedUse: number): Promise<void> {
-    const { versions = [], replaced } = this.#history.settings[name] ?? {};
+  #compare(name: string): void {
+    const versions = this.#settings[name]?.versions ?? [];
     const [file, newest] = [join(this.#home, name), versions.at(-1)];
     const hash = hashOf(file);
-    const path = name.endsWith(DAY_FILE) ? dirname(file) : file;
     if (newest === undefined || hash === newest.hash) return;
-    const older = versions.find((version) => version.hash === hash);
-    const isOwnWrite = hash !== MISSING && timesOf(file).changed <= lastUnnotedUse; // before a crash, or by an earlier release
+    const path = name.endsWith(DAY_FILE) ? dirname(file) : file;
+    const addLoss = (loss: string) => this.#losses.push({ path, text: `${path} ${loss}` });
     const backup = 'stop Brivora, put it in its place, and start again.';
-    if (hash === replaced) {
-      await ownerNotices(this.#home).withdraw((text) => pathsIn(text, this.#home).includes(path)); // the owner has put it back
-    } else if (name === TOKEN_FILE && hash === MISSING) {
-      const text = `${path} was missing, so the admin token has changed: Brivora's terminal or log shows the new one.`;
-      this.#lossNotices.push({ path, text });
+    const older = versions.find((version) => version.hash === hash);
+    if (name === TOKEN_FILE && hash === MISSING) {
+      addLoss("was missing, so the admin token has changed: Brivora's terminal or log shows the new one.");
     } else if (hash === MISSING) {
-      const text = `${path} is missing, and with it ${settingsFiles[name]}. If you have a backup of it, ${backup}`;
-      this.#lossNotices.push({ path, text });
-    } else if (older !== undefined && !isOwnWrite) {
-      const text = `${path} is as it was on ${timeOf(older.seenAt)}: an older copy, unless you have changed it yourself. It holds ${settingsFiles[name]}. If you have a newer copy, ${backup}`;
-      this.#lossNotices.push({ path, text });
+      addLoss(`is missing, and with it ${settingsFiles[name]}. If you have a backup of it, ${backup}`);
+    } else if (older !== undefined && hash !== UNREADABLE) {
+      const what = `an older copy, unless you have changed it yourself. It holds ${settingsFiles[name]}`;
+      addLoss(`is as it was on ${timeOf(older.seenAt)}: ${what}. If you have a newer copy, ${backup}`);
     }
-    this.#addVersion(name, hash, hash === replaced ? undefined : newest.hash);
+    versions.pop(); // the owner may put it back, and then it's no older copy
+    this.#addVersion(name, hash);
   }
 
-  #addVersion(name: string, hash: string, replaced: string | undefined): void {
-    const others = this.#history.settings[name]?.versions.filter((version) => version.hash !== hash) ?? [];
-    this.#history.settings[name] = { versions: [...others, { hash, seenAt: Date.now() }].slice(-MAX_VERSIONS), replaced };
+  #addVersion(name: string, hash: string): void {
+    const others = this.#settings[name]?.versions.filter((version) => version.hash !== hash) ?? [];
+    this.#settings[name] = { versions: [...others, { hash, seenAt: Date.now() }].slice(-MAX_VERSIONS) };
     this.#isStored = false;
   }
 
   /** To be called once the servers have read their files: what the owner reads about one already isn't told again. */
   async watch(): Promise<void> {
     this.#timer = setInterval(() => void this.noteChanges(), LOOK_MS).unref();
-    await this.#tellLosses();
-    await this.noteChanges();
-  }
-
-  async #tellLosses(): Promise<void> {
-    if (this.#lossNotices.length === 0) return;
     const notices = ownerNotices(this.#home);
-    const current = await notices.list();
-    const losses = this.#lossNotices.splice(0);
-    for (const { path, text } of losses) {
-      const isPartOfLoss = losses.some((loss) => path.startsWith(join(loss.path, sep)));
-      if (!isPartOfLoss && !current.some((notice) => pathsIn(notice.text, this.#home).includes(path))) await notices.tell(text);
+    const pathsTold = (await notices.list()).flatMap(({ text }) => pathsIn(text, this.#home));
+    for (const { path, text } of this.#losses) {
+      const isPartOfLoss = this.#losses.some((loss) => path.startsWith(join(loss.path, sep)));
+      if (!isPartOfLoss && !pathsTold.includes(path)) await notices.tell(text);
     }
+    await this.noteChanges();
   }
 
   /** To be called when the servers have ended. */
   async close(): Promise<void> {
     if (this.#timer === undefined) return; // a start that was cut off has told nothing yet
     clearInterval(this.#timer);
-    this.#history.closedAt = Date.now();
-    this.#isStored = false;
     await this.noteChanges();
   }
 
@@ -187,23 +149,17 @@ export class SettingsHistory {
   async noteChanges(): Promise<void> {
     this.#noteDay();
     for (const name of names) {
-      const path = join(this.#home, name);
-      const stamp = fileStamp(path);
-      if (stamp === undefined || stamp === this.#stamps.get(name)) continue;
-      const hash = hashOf(path);
-      if (hash !== UNREADABLE) this.#stamps.set(name, stamp);
-      const { versions = [], replaced } = this.#history.settings[name] ?? {};
-      if (hash === UNREADABLE || hash === MISSING || hash === versions.at(-1)?.hash) continue;
-      const { changed, written } = timesOf(path);
-      // One that was put back without its old time looks like what a server has written anew: its notice stays until the owner takes it away.
-      if (changed - written > BACKUP_AGE_MS) await this.#compare(name, 0);
-      else this.#addVersion(name, hash, replaced);
+      const hash = hashOf(join(this.#home, name));
+      if (hash !== MISSING && hash !== UNREADABLE && hash !== this.#settings[name]?.versions.at(-1)?.hash) this.#addVersion(name, hash);
     }
-    await this.#tellLosses();
-    if (this.#isStored) return;
-    this.#isStored = true;
     const path = pathIn(this.#home);
-    await inFileQueue(path, () => writeJson(path, this.#history, { mode: 0o600 })).catch(() => (this.#isStored = false));
+    try {
+      if (this.#isStored) utimesSync(path, new Date(), new Date());
+      else await inFileQueue(path, () => writeJson(path, { settings: this.#settings }, { mode: 0o600 }));
+      this.#isStored = true;
+    } catch {
+      this.#isStored = false; // the disk is full, or the file is gone
+    }
   }
 }
 
@@ -217,16 +173,12 @@ const pathsIn = (text: string, home: string): string[] =>
     .slice(1)
     .map((rest) => join(home, /^[^\s,:]*/.exec(rest)![0].replace(/\.$/, '')));
 
-const isReadableAgain = (text: string, path: string): boolean =>
-  text.startsWith(`${path} could not be read`) && hashOf(path) !== UNREADABLE;
-
 /** A file also changes when it gets its place or its rights. 0 for what isn't there, or is another user's. */
-function timesOf(path: string): { changed: number; written: number } {
+function changeTimeOf(path: string): number {
   try {
-    const { ctimeMs: changed, mtimeMs: written } = statSync(path);
-    return { changed, written };
+    return statSync(path).ctimeMs;
   } catch {
-    return { changed: 0, written: 0 };
+    return 0;
   }
 }
 
