@@ -26,12 +26,31 @@ const TIMER_PLAY_MS = 5;
 const SILENCE_MS = 10_000;
 const silenceAdvice =
   'Brivora has not answered for a while. Wait a minute. If it stays so, end it with Ctrl-C in its window or with “brivora server stop”, and start it again: agents stop then, and orders that wait for you are not sent.';
-const restartAdvice = {
-  uta: '[guardian] Save the trading settings to bring trading back at once.',
-  connector: '[guardian] Press Reconnect in the settings of a connector to bring the chats back at once.',
+
+type ServiceName = Exclude<ServerName, 'nerith'>;
+
+/** What the owner and the log read of each service that the system can do without. */
+const services = {
+  uta: {
+    name: 'UTA',
+    title: 'The trading service',
+    healthPath: UTA_HEALTH_PATH,
+    effect: 'trading offline, app stays up',
+    advice: 'Save the trading settings to bring trading back at once.',
+    loss: 'If an order still waited for you then, it was not sent.',
+  },
+  connector: {
+    name: 'Connector',
+    title: 'The chat service',
+    healthPath: CONNECTOR_HEALTH_PATH,
+    effect: 'external notifications offline, app stays up',
+    advice: 'Press Reconnect in the settings of a connector to bring the chats back at once.',
+    loss: undefined,
+  },
 };
-const titles = { uta: 'The trading service', connector: 'The chat service' };
-const lossTexts = { uta: 'If an order still waited for you then, it was not sent.', connector: undefined };
+
+/** Asks a server how it is, until the signal aborts. */
+type HealthQuestion = (signal: AbortSignal) => Promise<LoopbackAnswer>;
 
 export interface ServerProcessesOptions {
   spawn: Record<ServerName, () => ChildProcess>;
@@ -56,10 +75,10 @@ export class ServerProcesses {
   readonly #askedToEnd = new WeakSet<ChildProcess>();
   readonly #restarting = { uta: false, connector: false };
   /** The newest pass that waits for a running one. */
-  readonly #pending: { uta?: () => Promise<void>; connector?: () => Promise<void> } = {};
-  readonly #revivals: Record<'uta' | 'connector', ServiceRevival>;
+  readonly #pending: Partial<Record<ServiceName, () => Promise<void>>> = {};
+  readonly #revivals: Record<ServiceName, ServiceRevival>;
   /** Bring a service in line with what the owner wants now. */
-  #reconcilers: Record<'uta' | 'connector', () => void> = { uta: () => undefined, connector: () => undefined };
+  #reconcilers: Record<ServiceName, () => void> = { uta: () => undefined, connector: () => undefined };
   /** The runtime runs, but has answered no request for a while. */
   #isSilent = false;
   /** The runtime has crashed or was killed, and its agents may still be at work. */
@@ -71,10 +90,9 @@ export class ServerProcesses {
     this.#options = options;
     this.#log = options.log ?? console.log;
     const { tellOwner = () => undefined, clock } = options;
-    const revival = (name: 'uta' | 'connector') =>
+    const revival = (name: ServiceName) =>
       new ServiceRevival({
-        title: titles[name],
-        loss: lossTexts[name],
+        ...services[name],
         start: () => this.#reconcilers[name](),
         log: this.#log,
         tellOwner,
@@ -84,7 +102,7 @@ export class ServerProcesses {
   }
 
   /** From now on, services that die are started again by these, which ask what the owner wants. */
-  setReconcilers(reconcilers: Record<'uta' | 'connector', () => void>): void {
+  setReconcilers(reconcilers: Record<ServiceName, () => void>): void {
     this.#reconcilers = reconcilers;
   }
 
@@ -139,14 +157,9 @@ export class ServerProcesses {
     const isExpected = this.#stopping || this.#askedToEnd.has(child);
     if (name === 'nerith') this.mayHaveLeftAgents = code !== 0;
     if (isExpected) return;
-    const title = { uta: 'UTA', connector: 'Connector', nerith: 'Nerith' }[name];
-    const effect = {
-      uta: ' — trading offline, app stays up',
-      connector: ' — external notifications offline, app stays up',
-      nerith: '',
-    }[name];
-    const message = `${title} exited unexpectedly code=${code} signal=${signal}`;
-    this.#log(`[guardian] ${message}${effect}`);
+    const service = name === 'nerith' ? undefined : services[name];
+    const message = `${service?.name ?? 'Nerith'} exited unexpectedly code=${code} signal=${signal}`;
+    this.#log(`[guardian] ${message}${service ? ` — ${service.effect}` : ''}`);
     const last = this.#options.lastLines?.(name) ?? [];
     if (last.length > 0) this.#log(['[guardian] its last lines were:', ...last].join('\n  '));
     if (name === 'nerith') {
@@ -154,14 +167,23 @@ export class ServerProcesses {
       return;
     }
     if (code !== 0) this.#revivals[name].onDeath(); // one that ends cleanly was told to, as by the owner's own hand
-    this.#log(restartAdvice[name]);
+    this.#log(`[guardian] ${services[name].advice}`);
   }
 
   /** Both bring a service in line with what the owner wants. One pass at a time; the newest wish wins. */
-  reconcileUTA = (mode: TradingMode): Promise<void> => this.#reconcile('uta', () => this.#utaPass(mode));
-  reconcileConnector = (enabled: boolean): Promise<void> => this.#reconcile('connector', () => this.#connectorPass(enabled));
+  reconcileUTA = (mode: TradingMode): Promise<void> =>
+    this.#reconcile('uta', () => {
+      const action = planUTATransition(mode, this.isRunning('uta'));
+      const doing = { none: '', start: 'starting', stop: 'stopping', restart: 'restarting' }[action];
+      return this.#bringInLine('uta', mode !== 'lite', doing && `trading mode ${mode} — ${doing} UTA`);
+    });
+  reconcileConnector = (enabled: boolean): Promise<void> =>
+    this.#reconcile('connector', () => {
+      const doing = enabled ? 'configuration changed — restarting' : 'disabled — stopping';
+      return this.#bringInLine('connector', enabled, this.isRunning('connector') && `Connector ${doing} service`);
+    });
 
-  async #reconcile(name: 'uta' | 'connector', pass: () => Promise<void>): Promise<void> {
+  async #reconcile(name: ServiceName, pass: () => Promise<void>): Promise<void> {
     this.#pending[name] = pass;
     if (this.#restarting[name]) return;
     this.#restarting[name] = true;
@@ -175,84 +197,52 @@ export class ServerProcesses {
     }
   }
 
-  async #utaPass(mode: TradingMode): Promise<void> {
-    const action = planUTATransition(mode, this.isRunning('uta'));
-    if (action !== 'none') {
-      const doing = { start: 'starting', stop: 'stopping', restart: 'restarting' }[action];
-      this.#log(`[guardian] trading mode ${mode} — ${doing} UTA`);
-    }
-    await this.#stop('uta');
-    if (mode === 'lite') {
-      this.#revivals.uta.stop();
-      return;
-    }
-    if (this.#stopping) return;
-    this.start('uta');
-    const ready = await this.waitForUTA();
-    if (this.#stopping) return;
-    this.#log(ready ? '[guardian] UTA online' : '[guardian] UTA did not become ready');
-  }
-
-  async #connectorPass(enabled: boolean): Promise<void> {
-    if (this.isRunning('connector')) {
-      this.#log(`[guardian] Connector ${enabled ? 'configuration changed — restarting' : 'disabled — stopping'} service`);
-      await this.#stop('connector');
-    }
-    if (!enabled) this.#revivals.connector.stop();
-    if (!enabled || this.#stopping) return;
-    this.start('connector');
-    const ready = await this.waitForConnector();
-    if (this.#stopping) return;
-    this.#log(ready ? '[guardian] Connector online' : '[guardian] Connector did not become ready');
-  }
-
-  async #stop(name: 'uta' | 'connector'): Promise<void> {
+  /** Ends what runs of a service, and starts it anew when it is wanted. */
+  async #bringInLine(name: ServiceName, isWanted: boolean, announcement: string | false): Promise<void> {
+    if (announcement) this.#log(`[guardian] ${announcement}`);
     const child = this.#children[name];
     if (child !== undefined) {
       this.#askedToEnd.add(child);
       await stopChild(child, { graceMs: UTA_RESTART_GRACE_MS });
     }
-    if (this.#children[name] === child) delete this.#children[name];
+    if (!isWanted) this.#revivals[name].stop();
+    if (!isWanted || this.#stopping) return;
+    this.start(name);
+    const isReady = await this.waitForService(name);
+    if (!this.#stopping) this.#log(`[guardian] ${services[name].name} ${isReady ? 'online' : 'did not become ready'}`);
   }
 
-  waitForUTA(timeoutMs: number = UTA_READY_TIMEOUT_MS): Promise<boolean> {
-    return this.#waitFor('uta', this.#options.uta, UTA_HEALTH_PATH, timeoutMs, this.#isOwnHealth);
+  /** Whether that of this home answers in time. */
+  waitForService(name: ServiceName): Promise<boolean> {
+    const { [name]: address, project } = this.#options;
+    const isHealthy = ({ status, body }: LoopbackAnswer) => status >= 200 && status < 300 && isRecord(body) && body['project'] === project;
+    return this.#waitFor(name, (signal) => callServer(address, services[name].healthPath, { signal }), UTA_READY_TIMEOUT_MS, isHealthy);
   }
 
-  readonly #isOwnHealth = ({ status, body }: LoopbackAnswer): boolean =>
-    status >= 200 && status < 300 && isRecord(body) && body['project'] === this.#options.project;
-
-  waitForConnector(): Promise<boolean> {
-    return this.#waitFor('connector', this.#options.connector, CONNECTOR_HEALTH_PATH, UTA_READY_TIMEOUT_MS, this.#isOwnHealth);
+  waitForNerith(webUrl: string, timeoutMs: number): Promise<boolean> {
+    const address = { baseUrl: webUrl, project: this.#options.project };
+    return this.waitForRuntime((signal) => callServer(address, READINESS_PATH, { signal }), timeoutMs);
   }
 
   /**
    * Any answer below 500 shows that the runtime serves its web API, but for that of another home's. While a runtime
    * reports a step of its start, the wait goes on, however long it takes.
    */
-  waitForNerith(webUrl: string, timeoutMs: number): Promise<boolean> {
-    const address = { baseUrl: webUrl, project: this.#options.project };
-    return this.#waitFor('nerith', address, READINESS_PATH, timeoutMs, isRuntimesAnswer, startupStepInAnswer);
+  waitForRuntime(ask: HealthQuestion, timeoutMs: number): Promise<boolean> {
+    return this.#waitFor('nerith', ask, timeoutMs, ({ status }) => status < 500 && status !== 409);
   }
 
-  async #waitFor(
-    name: ServerName,
-    address: ServerAddress,
-    path: string,
-    timeoutMs: number,
-    ready: (answer: LoopbackAnswer) => boolean,
-    startupStepIn: (answer: LoopbackAnswer) => string | undefined = () => undefined,
-  ): Promise<boolean> {
+  async #waitFor(name: ServerName, ask: HealthQuestion, timeoutMs: number, isReady: (answer: LoopbackAnswer) => boolean): Promise<boolean> {
     let deadline = performance.now() + timeoutMs;
     let loggedStep = '';
     const nextLimit = growingLimit(() => deadline - performance.now());
     while (performance.now() < deadline && !this.#stopping && this.isRunning(name)) {
-      const answer = await callServer(address, path, { signal: nextLimit() }).catch(() => undefined);
-      if (answer !== undefined && ready(answer)) {
+      const answer = await ask(nextLimit()).catch(() => undefined);
+      if (answer !== undefined && isReady(answer)) {
         if (name !== 'nerith') this.#revivals[name].onReady();
         return true;
       }
-      const startupStep = answer && startupStepIn(answer);
+      const startupStep = startupStepIn(answer?.body);
       if (startupStep !== undefined) deadline = performance.now() + timeoutMs;
       if (startupStep && startupStep !== loggedStep) this.#log(`[guardian] ${startupStep}`);
       loggedStep = startupStep ?? loggedStep;
@@ -279,10 +269,8 @@ export class ServerProcesses {
   }
 }
 
-const isRuntimesAnswer = ({ status }: LoopbackAnswer): boolean => status < 500 && status !== 409;
-
 /** What a runtime answers that it is doing, while it starts and serves no pages yet. */
-export const startupStepInAnswer = ({ body }: Pick<LoopbackAnswer, 'body'>): string | undefined =>
+const startupStepIn = (body: unknown): string | undefined =>
   isRecord(body) && typeof body['starting'] === 'string' ? body['starting'] : undefined;
 
 /** Whether the owner has switched the connector service on; anything unreadable counts as off. */

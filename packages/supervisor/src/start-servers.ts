@@ -23,20 +23,17 @@ export function startServers(
     },
   };
   servers.setReconcilers(reconcilers);
-  if (mode === 'lite') {
-    void servers.reconcileUTA('lite');
-  } else {
+  if (mode !== 'lite') {
     servers.start('uta');
     void warnIfUTALate(servers, signal);
   }
   if (readConnectorServiceEnabled(home)) servers.start('connector');
-  else void servers.reconcileConnector(false);
   // Before the runtime: what it asks for right after its start counts as well.
   watchRestartFlags(home, reconcilers, signal);
   servers.start('nerith');
 }
 
 async function warnIfUTALate(servers: ServerProcesses, stopping: AbortSignal): Promise<void> {
-  if ((await servers.waitForUTA()) || stopping.aborted || !servers.isRunning('uta')) return;
+  if ((await servers.waitForService('uta')) || stopping.aborted || !servers.isRunning('uta')) return;
   console.warn(`[guardian] UTA did not become ready within ${UTA_READY_TIMEOUT_MS / 1000}s — continuing with trading offline`);
 }
