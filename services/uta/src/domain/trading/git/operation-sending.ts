@@ -41,9 +41,7 @@ export interface ApprovedOperations {
   /** The order of an id, as it was before. */
   termsOf: (orderId: string) => LedgerOrder | undefined;
   clock: Clock;
-  /** Whether the account takes no more operations. Those of a change that is half done it takes a moment longer. */
-  isClosed: (isHalfDone: boolean) => boolean;
-  /** Why nothing more may go out at this moment, whatever was so before: the owner may have forbidden it since. */
+  /** Why nothing more may go out by now: the account is closed, or the owner has forbidden it since. */
   lateProblem: () => Promise<string | undefined>;
   /** Whether the owner has traded the same himself since the commit was made or approved. What is left of it was decided without that. */
   wasTradedByOwner: (holding: string) => boolean;
@@ -67,37 +65,36 @@ export async function sendOperations(
   config: SendingConfig,
   approved: ApprovedOperations,
 ): Promise<{ operations: Operation[]; results: OperationResult[] }> {
-  const { hash, operations, isClosed, betweenOperations } = approved;
+  const { hash, operations } = approved;
   const { journal } = config;
   const replacements = new Replacements(config, operations, approved.replacements);
   const results: OperationResult[] = [];
-  /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
-  const recordSending = async (index: number): Promise<string | undefined> => {
-    const isOver = () => isClosed(isHalfDone(index, results, approved.replacements));
-    try {
-      if (index > 0 && !isOver()) await journal?.noteSending(hash, index); // `begin` has told of the first
-    } catch (error) {
-      if (!isSafeToRepeat(operations)) return errorMessage(error);
-    }
-    return isOver() ? 'the account was closed before its turn' : undefined;
-  };
   let late: string | undefined;
   const lateProblem = async (index: number): Promise<string | undefined> => {
     late ??= await approved.lateProblem();
     return late === undefined || isHalfDone(index, results, approved.replacements) ? undefined : `Not sent: ${late}.`;
   };
-  let stopped: string | undefined;
-  for (const [index, operation] of operations.entries()) {
-    if (index > 0) await betweenOperations();
-    stopped ??= await recordSending(index);
-    if (stopped !== undefined) {
-      results.push(failedResult(operation.action, `Not sent: ${stopped}.`));
-      continue;
+  let diskError: string | undefined;
+  /** Has the disk know that an operation is about to go out. Says why it must not where that fails, for the later ones as well. */
+  const recordSending = async (index: number): Promise<string | undefined> => {
+    try {
+      if (index > 0 && diskError === undefined) await journal?.noteSending(hash, index); // `begin` has told of the first
+    } catch (error) {
+      if (!isSafeToRepeat(operations)) diskError = errorMessage(error);
     }
+    return diskError && `Not sent: ${diskError}.`;
+  };
+  const problemOf = async (operation: Operation, index: number): Promise<string | undefined> => {
     const isOvertaken = 'contract' in operation && approved.wasTradedByOwner(holdingKey(operation.contract));
-    const problem =
+    return (
       (await lateProblem(index)) ??
-      (isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacements.problemOf(index, results));
+      (isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacements.problemOf(index, results)) ??
+      (await recordSending(index))
+    );
+  };
+  for (const [index, operation] of operations.entries()) {
+    if (index > 0) await approved.betweenOperations();
+    const problem = await problemOf(operation, index);
     const context: CommitContext = {
       laterOperations: operations.slice(index + 1),
       successors: approved.replacements

@@ -165,10 +165,9 @@ function interruptedCommit(
     }
     return ledgerOrders.find(orderId)?.terms;
   };
-  const outcomes = operations.map(({ action }, index): OperationResult => {
-    if (index > lastSentIndex) return failedResult(action, unsentText);
-    return results[index] ?? failedResult(action, unansweredText);
-  });
+  const outcomes = operations.map(
+    ({ action }, index) => results[index] ?? failedResult(action, index > lastSentIndex ? unsentText : unansweredText),
+  );
   const state = repeatedState(before);
   return {
     ...unsent,

@@ -475,6 +475,23 @@ test('closing lets the running operation end, sends none after it, and refuses e
   expect(git.commitCount).toBe(1);
 });
 
+const stopAt = (price: number) => placeOperation('SELL', 1, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(price) });
+
+test('a stop that is being replaced when the account closes gets its successor, and nothing else goes out', async () => {
+  const sent: string[] = [];
+  const git = ledger({
+    executeOperation: async (operation) => {
+      sent.push('order' in operation ? `${operation.contract.symbol} ${operation.order.auxPrice.toFixed()}` : operation.action);
+      if (operation.action === 'cancelOrder') void git.close();
+      return { success: true, orderId: '1', orderState: { status: operation.action === 'cancelOrder' ? 'Cancelled' : 'Submitted' } };
+    },
+    readOrder: async () => ({ ...stopAt(80), orderId: '1', orderState: { status: sent.length > 1 ? 'Cancelled' : 'Submitted' } }),
+  });
+  await pushAll(git, stopAt(80));
+  await pushAll(git, { action: 'cancelOrder', orderId: '1' }, placeOperation('BUY', 1, 'MSFT'), stopAt(90));
+  expect(sent).toEqual(['AAPL 80', 'cancelOrder', 'AAPL 90']);
+});
+
 test('closing does not wait for ever for a broker', async () => {
   const clock = manualClock();
   const git = ledger({ clock, executeOperation: () => new Promise(() => undefined) });

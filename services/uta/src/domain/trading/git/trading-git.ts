@@ -355,8 +355,10 @@ export class TradingGit extends LedgerReader {
       replacements: replacementsIn(sent, termsOf, before.positions),
       termsOf,
       clock: this.clock,
-      isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
-      lateProblem: async () => (hasSlept() ? 'this computer slept before its turn' : this.#config.sendingBan?.(Boolean(unasked))),
+      lateProblem: async () => {
+        if (this.#closed) return 'the account was closed before its turn';
+        return hasSlept() ? 'this computer slept before its turn' : this.#config.sendingBan?.(Boolean(unasked));
+      },
       wasTradedByOwner: (holding) => isPending && pending.holdingsTradedByOwner.has(holding),
     });
     if (!isPending) {
