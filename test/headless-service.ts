@@ -9,7 +9,6 @@ import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts'
 import { restoreOutput } from '#src/workspaces/headless/stored-output.ts';
 import type { HeadlessProbeOptions } from '#src/workspaces/headless/diagnostic-probe.ts';
 import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
-import { WorkspaceHeadlessActivityTracker } from '#src/workspaces/lifecycle/headless-activity.ts';
 import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
 import { openWorkspaceLists } from '#src/workspaces/lifecycle/workspace-lists.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
@@ -116,7 +115,6 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const replaceRuntime = createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, log });
   const headlessSessions = createHeadlessSessions({ home: root, resumeRegistry, firstPrompts, coordinator, replaceRuntime });
   const [guard, places, claims, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), executions.claims, new SessionWaits()];
-  const activity = new WorkspaceHeadlessActivityTracker();
   const stores = {
     registry,
     catalog,
@@ -141,7 +139,6 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     launch,
     headlessSessions,
     guard,
-    activity,
     pty: { spawn },
     claims,
   });
@@ -199,7 +196,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
         sessions: resumeRegistry.list(undefined, 100).filter(({ resumeId }) => claims.isInUse(resumeId)),
         takeovers: executions.takeovers.list().filter(({ state: how }) => how === 'running' || how === 'handoff'),
         workspaces: workspaces.filter(({ id }) => guard.current(id) !== null),
-        active: workspaces.flatMap(({ id }) => activity.list(id)),
+        active: executions.live(),
       };
     },
     /** Starts a turn as the web API does. */

@@ -43,7 +43,7 @@ test('a workspace goes, comes back and is deleted for good', async () => {
 
 test('a refusal carries what stands in the way', async () => {
   await using its = await desk();
-  its.headlessActivity.begin({ workspaceId: 'a', agent: 'pi' });
+  its.unattended.add('a');
   const blockers = ['a synchronous headless run is still active'];
   expect(await its.call('POST', '/a/offboard')).toMatchObject([409, { error: 'blocked', assessment: { blockers } }]);
   expect(await its.call('DELETE', '/x')).toMatchObject([404, { error: 'not_found', message: 'workspace is not active' }]);

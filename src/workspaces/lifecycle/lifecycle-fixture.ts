@@ -10,7 +10,6 @@ import { SessionRegistry } from '../session-registry.ts';
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { dossierPlaces, SessionDossiers } from '../sessions/session-dossiers.ts';
 import { createWorkspaceAbsorb } from '../upgrades/workspace-absorb.ts';
-import { WorkspaceHeadlessActivityTracker } from './headless-activity.ts';
 import { WorkspaceOperationGuard } from './operation-guard.ts';
 import { openWorkspaceLists } from './workspace-lists.ts';
 import { createWorkspaceLifecycle, type WorkspaceLifecycleOptions } from './workspace-lifecycle.ts';
@@ -26,7 +25,9 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
   const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot, registry, catalog }));
   const resumeRegistry = await ResumeRegistry.load({ path: join(launcherRoot, 'state/resume-identities.json'), dossiers, log });
   const git = createGit({ env: { PATH: process.env['PATH'], HOME: root } });
-  const [guard, headlessActivity] = [new WorkspaceOperationGuard(), new WorkspaceHeadlessActivityTracker()];
+  const guard = new WorkspaceOperationGuard();
+  /** The workspaces in which an agent works without a record of its run. */
+  const unattended = new Set<string>();
   const options: WorkspaceLifecycleOptions = {
     launcherRoot,
     registry,
@@ -35,7 +36,7 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
     git,
     sessionRegistry,
     headlessTasks,
-    headlessActivity,
+    runsUnattended: (id) => unattended.has(id),
     resumeRegistry,
     executions: { stopWorkspace: async () => undefined },
     terminals: { get: () => undefined },
@@ -74,7 +75,7 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
     resumeRegistry,
     sessionRegistry,
     headlessTasks,
-    headlessActivity,
+    unattended,
     log,
     taken,
     add,

@@ -137,13 +137,7 @@ test.for<[name: string, prepare: (its: Desk) => unknown, request: Partial<Offboa
     'blocked',
     '2 headless runs are still active',
   ],
-  [
-    'probed',
-    ({ headlessActivity }) => headlessActivity.begin({ workspaceId: 'a', agent: '' }),
-    {},
-    'blocked',
-    'a synchronous headless run is still active',
-  ],
+  ['probed', ({ unattended }) => unattended.add('a'), {}, 'blocked', 'a synchronous headless run is still active'],
   [
     'succeeded for another',
     () => undefined,
@@ -243,7 +237,7 @@ test.for(['later', 'at the next start'])(
 
 test('a run that starts while the offboarding is prepared keeps the workspace', async () => {
   let asked = 0;
-  await using its = await desk({ headlessActivity: { has: () => (asked += 1) > 1 } });
+  await using its = await desk({ runsUnattended: () => (asked += 1) > 1 });
   expect(await its.lifecycle.offboard({ id: 'a' })).toMatchObject({
     code: 'blocked',
     message: expect.stringContaining('a headless run started while') as string,

@@ -15,7 +15,6 @@ import type { SessionRegistry } from '../session-registry.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import { prepareHandoff, writeHandoff } from './handoff.ts';
-import type { WorkspaceHeadlessActivityTracker } from './headless-activity.ts';
 import {
   assessmentFromRecord,
   type OffboardingAssessment,
@@ -35,7 +34,8 @@ export interface WorkspaceLifecycleOptions {
   git: Git;
   sessionRegistry: Pick<SessionRegistry, 'running' | 'count' | 'update' | 'removeAllFor'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'each'>;
-  headlessActivity: Pick<WorkspaceHeadlessActivityTracker, 'has'>;
+  /** Whether an agent works there without a terminal or a chat, also one whose run is not recorded. */
+  runsUnattended: (workspaceId: string) => boolean;
   executions: Pick<SessionExecutionManager, 'stopWorkspace'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'idsOf' | 'retireWorkspace' | 'recallWorkspace' | 'flush'>;
   /** The live terminals, by the id of their Session record. */
@@ -63,9 +63,8 @@ const refusal = (code: Refusal['code'], message: string, assessment?: Offboardin
 export type WorkspaceLifecycleManager = ReturnType<typeof createWorkspaceLifecycle>;
 
 export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
-  const { launcherRoot, registry, catalog, guard, git, sessionRegistry, headlessTasks, headlessActivity, resumeRegistry, scrollback, log } =
-    options;
-  const { clock = systemClock } = options;
+  const { launcherRoot, registry, catalog, guard, git, sessionRegistry, headlessTasks, resumeRegistry, scrollback, log } = options;
+  const { runsUnattended, clock = systemClock } = options;
   /** An empty file, which fits on a full disk, for each workspace that stays although the catalogue can't be written. */
   const stayingMarks = join(launcherRoot, 'state', 'kept-workspaces');
   /** The same for each one that is being deleted to make room. */
@@ -94,7 +93,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     const [read, status] = await Promise.all([readWorkspaceIssues(dir), gitStatus(git, dir).catch(() => null)]);
     const openIssues = read.ok ? read.issues.filter((issue) => !isTerminalStatus(issue.status)) : [];
     const runs = runningHeadless(id);
-    const untrackedHeadlessActive = runs.length === 0 && headlessActivity.has(id);
+    const untrackedHeadlessActive = runs.length === 0 && runsUnattended(id);
     const blockers = [
       ...(runs.length === 0
         ? []
@@ -186,7 +185,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     await rm(join(stayingMarks, id), { force: true });
     const offboardingRecord = await catalog.beginOffboarding({ meta: workspace, departedDir: departed, reason: handoff.reason, handoff });
     try {
-      if (runningHeadless(id).length > 0 || headlessActivity.has(id)) {
+      if (runningHeadless(id).length > 0 || runsUnattended(id)) {
         await cancelOffboarding(id);
         const message = 'a headless run started while offboarding was prepared; retry after it finishes';
         return refusal('blocked', message, await assess(id));

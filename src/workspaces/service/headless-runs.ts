@@ -10,7 +10,6 @@ import { runHeadlessProbe, type HeadlessProbeOptions, type HeadlessProbeResult }
 import { headlessTaskStatus, runHeadlessTask, type HeadlessRunOptions, type HeadlessTaskResult } from '../headless/headless-run.ts';
 import type { ProgramFit } from '../launch/program-fit.ts';
 import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
-import type { WorkspaceHeadlessActivityTracker } from '../lifecycle/headless-activity.ts';
 import type { WorkspaceOperationGuard, WorkspaceOperationLease } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
@@ -36,8 +35,6 @@ export interface HeadlessRunsOptions {
   headlessSessions: Pick<HeadlessSessions, 'create'>;
   catalog: Pick<WorkspaceCatalog, 'get'>;
   guard: Pick<WorkspaceOperationGuard, 'acquire' | 'acquireWhenAvailable' | 'current'>;
-  /** Tells others that something runs in a workspace. */
-  activity: Pick<WorkspaceHeadlessActivityTracker, 'begin'>;
   executions: Pick<SessionExecutionManager, 'run'>;
   resumeRegistry: Pick<ResumeRegistry, 'findByAgentSessionId' | 'bindAgentSessionId'>;
   claims: ResumeClaims;
@@ -71,7 +68,7 @@ export interface DiagnosticProbe extends HeadlessRun {
 export type HeadlessRuns = ReturnType<typeof createHeadlessRuns>;
 
 export function createHeadlessRuns(options: HeadlessRunsOptions) {
-  const { home, config, logsDir, launch, headlessSessions, catalog, guard, activity } = options;
+  const { home, config, logsDir, launch, headlessSessions, catalog, guard } = options;
   const { executions, resumeRegistry, sessionRegistry, claims, log } = options;
 
   /** Throws instead of waiting when the workspace is busy: the caller already waits for the agent's answer. */
@@ -99,7 +96,6 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     });
     const context = { cwd, env, ...(sessionRuntimeProjection && { sessionRuntime: sessionRuntimeProjection }), ...(resume && { resume }) };
     const command = composeHeadlessCommandOf(adapter)(config.command, context, prompt);
-    using _ = activity.begin({ workspaceId: workspace.id, taskId, agent: adapter.id });
     let remembered: Promise<void> | undefined;
     try {
       return await executions.run(
@@ -197,7 +193,6 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     runProbe: async (probe: DiagnosticProbe): Promise<HeadlessProbeResult> => {
       const { workspace, adapter, prompt, timeoutMs, resume } = probe;
       using lease = leaseNow(workspace.id, 'headless-probe');
-      using _ = activity.begin({ workspaceId: workspace.id, agent: adapter.id });
       await prepare(probe);
       const runtime = isAgentRuntime(adapter) ? await workspaceRuntime({ home, workspace, adapter, mode: 'headless' }) : undefined;
       const { command, cwd, env, transcriptDir = null } = launch.composeSpawnInputs({ workspace, adapter, resume, runtime });

@@ -133,7 +133,7 @@ test('what an agent was writing when its chat ended can be read afterwards', asy
 test('a conversation that opens slowly keeps only its own Session, and its workspace counts as worked in', async () => {
   await using service = await rested();
   const { record, agent, webHost, guard } = service;
-  const activityOf = createRuntimeActivity({ ...service, headlessActivity: { list: () => [] }, servesPages: () => false });
+  const activityOf = createRuntimeActivity({ ...service, servesPages: () => false });
   const opened = Promise.withResolvers<void>();
   agent.opening = opened.promise;
   const opening = service.open();

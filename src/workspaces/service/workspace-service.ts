@@ -21,7 +21,6 @@ import { RUNTIME_STOP } from '../headless/run-failure.ts';
 import { createProgramFit } from '../launch/program-fit.ts';
 import { startDeskInbound } from '../issues/desk-inbound.ts';
 import { createIssueDiscussion } from '../issues/issue-discussion.ts';
-import { WorkspaceHeadlessActivityTracker } from '../lifecycle/headless-activity.ts';
 import { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { ScheduleScanner } from '../schedule/schedule-scanner.ts';
@@ -143,7 +142,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   // Agents: how they are launched, and what may not happen at the same time.
   const { claims } = executions;
   const [operationGuard, places, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), new SessionWaits()];
-  const headlessActivity = new WorkspaceHeadlessActivityTracker();
   const launch = createAgentLaunch({ home, appHome, projectId, env, config, tools, proofs, adapters, log });
   const replaceSessionRuntime = createRuntimeReplacement({ ...stores, launch });
   const rememberConversation = createRememberConversation({ sessionRegistry, resumeRegistry, log });
@@ -208,7 +206,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const workspaceRuntimeActivity = createRuntimeActivity({
     sessionRegistry,
     executions,
-    headlessActivity,
     servesPages: (id) => harnessSurfaces.hasRunningSurface(id),
   });
 
@@ -229,7 +226,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     launch,
     headlessSessions,
     guard: operationGuard,
-    activity: headlessActivity,
     executions,
     pty: ptyBackend,
     claims,
@@ -264,7 +260,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     executions,
     terminals: pool,
     surfaces: harnessSurfaces,
-    headlessActivity,
     guard: operationGuard,
     activity: workspaceRuntimeActivity,
     logOf,

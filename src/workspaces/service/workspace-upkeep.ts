@@ -24,9 +24,7 @@ import type { UpgradeOptions } from '../upgrades/upgrade-engine.ts';
 import type { openWorkspaceStores } from './workspace-stores.ts';
 
 export interface WorkspaceUpkeepOptions
-  extends
-    Pick<WorkspaceLifecycleOptions, 'terminals' | 'surfaces' | 'headlessActivity' | 'executions'>,
-    Pick<UpgradeOptions, 'guard' | 'activity'> {
+  extends Pick<WorkspaceLifecycleOptions, 'terminals' | 'surfaces' | 'executions'>, Pick<UpgradeOptions, 'guard' | 'activity'> {
   roots: Roots;
   /** The runtime's own environment. */
   env: NodeJS.ProcessEnv;
@@ -41,7 +39,7 @@ const RECOVERY_MS = 1000;
 
 /** Settles once the operations that a stop cut off are finished: no workspace is used before. */
 export async function openWorkspaceUpkeep(options: WorkspaceUpkeepOptions) {
-  const { roots, env, config, commands, stores, executions, terminals, surfaces, headlessActivity, guard, activity, logOf } = options;
+  const { roots, env, config, commands, stores, executions, terminals, surfaces, guard, activity, logOf } = options;
   const { home, appHome, launcherRoot } = roots;
   const { registry, catalog } = stores;
   const templates = await TemplateRegistry.load({ directory: config.templatesDir, log: logOf('templates') });
@@ -80,7 +78,7 @@ export async function openWorkspaceUpkeep(options: WorkspaceUpkeepOptions) {
     launcherRoot,
     guard,
     git,
-    headlessActivity,
+    runsUnattended: (id) => activity(id).headless.length > 0,
     executions,
     terminals,
     scrollback: stores.scrollbackStore,
