@@ -9,7 +9,7 @@ import { UNREADABLE_ACCOUNTS_PREFIX } from '@corvask/guardian-runtime/trading-mo
 import * as z from 'zod';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
-import { lastAllowed, noteAllowed, noteFirstAllowed, type Permissions } from './permission-record.ts';
+import { noteAllowed, noteFirstAllowed, type Permissions } from './permission-record.ts';
 import { readStored, ownerNoticeLog } from './stored-file.ts';
 import { writeSealedJson } from './sealed-file.ts';
 import { isSealedEnvelope, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
@@ -68,10 +68,7 @@ export async function readUTAsConfig(home: string): Promise<UTAConfig[]> {
       const content = await unseal(stored, home);
       const isReady = !hasLegacy(content) && (!isEmpty(content) || (await accountListsSetAside(home)).length === 0);
       const accounts = isReady ? parseAccounts(content, home) : undefined;
-      if (accounts !== undefined && (await asAllowed(accounts, home)) === accounts) {
-        await noteFirstAllowed(permissionsOf(accounts), home);
-        return accounts;
-      }
+      if (accounts !== undefined && (await asAllowed(accounts, home)) === accounts) return accounts;
     }
   } catch (error) {
     if (!(error instanceof UnsealError || error instanceof InvalidFileError)) throw error;
@@ -137,9 +134,9 @@ const permissionsOf = (accounts: readonly UTAConfig[]): Permissions =>
 
 /** The accounts as they count, the same list where it allows nothing that was forbidden since. */
 async function asAllowed(accounts: UTAConfig[], home: string): Promise<UTAConfig[]> {
-  const allowedOn = await lastAllowed(home);
+  const noted = await noteFirstAllowed(permissionsOf(accounts), home);
   const inForce = accounts.map((account) => {
-    const allowed = allowedOn(subjectOf(account.id)) ?? ['use', ordersWith(account.guards)];
+    const allowed = noted[subjectOf(account.id)] ?? [];
     return {
       ...account,
       enabled: account.enabled && allowed.includes('use'),

@@ -85,10 +85,10 @@ const permissionsOf = (adapters: ConnectorConfig['adapters']): Permissions =>
  * that a home has is from an earlier release.
  */
 async function asAllowed(config: ConnectorConfig, home: string): Promise<ConnectorConfig> {
-  const allowedOn = await lastAllowed(home);
+  const noted = await lastAllowed(home);
   const inForce = Object.entries(config.adapters).map(([id, { enabled, settings }]) => {
     const { link, others } = partsOf(id, settings);
-    const allowed = allowedOn(subjectOf(id)) ?? allowedOn('chats') ?? ['use', link];
+    const allowed = noted[subjectOf(id)] ?? noted['chats'] ?? ['use', link];
     const isLast = allowed.includes(link);
     return [id, { enabled: enabled && isLast && allowed.includes('use'), settings: isLast ? settings : others }] as const;
   });

@@ -18,27 +18,27 @@ const readCopies = (home: string) => Promise.all(pathsIn(home).map((path) => rea
 const newestOf = (copies: Awaited<ReturnType<typeof readCopies>>) =>
   copies.reduce((newest, copy) => (copy.revision > newest.revision ? copy : newest));
 
-/** What was last allowed about anything, undefined where nothing is noted: then the settings count as they are. */
-export async function lastAllowed(home: string): Promise<(subject: string) => readonly string[] | undefined> {
-  const subjects = new Map(Object.entries(newestOf(await readCopies(home)).allowed));
-  return (subject) => subjects.get(subject);
-}
+/** What was last allowed. About what is missing there, the settings count as they are. */
+export const lastAllowed = async (home: string): Promise<Permissions> => newestOf(await readCopies(home)).allowed;
 
 /**
  * To be called before the settings are written: then no crash allows what they forbid. What `permissions` lacks stays as noted. Never fails: the
  * owner can decide while the disk is full.
  */
-export const noteAllowed = (permissions: Permissions, home: string): Promise<void> =>
-  updateRecord(home, (noted) => ({ ...noted, ...permissions }));
-
-/** Takes in what the settings allow about anything of which there is no note yet: an earlier release has written them. */
-export async function noteFirstAllowed(permissions: Permissions, home: string): Promise<void> {
-  const noted = await lastAllowed(home);
-  if (Object.keys(permissions).some((subject) => noted(subject) === undefined))
-    await updateRecord(home, (newest) => ({ ...permissions, ...newest }));
+export async function noteAllowed(permissions: Permissions, home: string): Promise<void> {
+  await updateRecord(home, (noted) => ({ ...noted, ...permissions }));
 }
 
-async function updateRecord(home: string, change: (noted: Permissions) => Permissions): Promise<void> {
+/**
+ * Takes in what the settings allow about anything of which there is no note yet: an earlier release has written them. Gives what was last allowed.
+ */
+export async function noteFirstAllowed(permissions: Permissions, home: string): Promise<Permissions> {
+  const noted = await lastAllowed(home);
+  const isComplete = Object.keys(permissions).every((subject) => noted[subject] !== undefined);
+  return isComplete ? noted : updateRecord(home, (newest) => ({ ...permissions, ...newest }));
+}
+
+async function updateRecord(home: string, change: (noted: Permissions) => Permissions): Promise<Permissions> {
   const paths = pathsIn(home);
   const write = async () => {
     const copies = await readCopies(home);
@@ -47,6 +47,7 @@ async function updateRecord(home: string, change: (noted: Permissions) => Permis
     const record = isDeepStrictEqual(allowed, newest.allowed) ? newest : { revision: newest.revision + 1, allowed };
     const stale = paths.filter((_, index) => copies[index]!.revision < record.revision);
     await Promise.allSettled(stale.map((path) => writeJson(path, record, { mode: 0o600 })));
+    return allowed;
   };
-  await exclusively(paths[0]!, `${paths[0]}.lock`, write).catch(write); // better without the lock than not at all
+  return exclusively(paths[0]!, `${paths[0]}.lock`, write).catch(write); // better without the lock than not at all
 }

@@ -18,12 +18,12 @@ export const tradingPermissions = (section: TradingSettings): Permissions => ({ 
 const agentPermissions = (allowAiTrading: boolean): Permissions => ({ agents: allowAiTrading ? ['orders'] : [] });
 
 const isLastAllowed = async (subject: 'trading' | 'agents', home: string): Promise<boolean> =>
-  (await lastAllowed(home))(subject)?.includes('orders') ?? true;
+  (await lastAllowed(home))[subject]?.includes('orders') ?? true;
 
 /** The trading section as it counts. One that allows what the owner has forbidden since is an older copy. */
 export async function effectiveTradingSettings(stored: TradingSettings, home: string): Promise<TradingSettings> {
-  await noteFirstAllowed(tradingPermissions(stored), home);
-  if (forbidsOrders(stored) || (await isLastAllowed('trading', home))) return stored;
+  const { trading } = await noteFirstAllowed(tradingPermissions(stored), home);
+  if (forbidsOrders(stored) || trading?.includes('orders')) return stored;
   const forbid = async (current: TradingSettings) => {
     if (forbidsOrders(current) || (await isLastAllowed('trading', home))) return undefined; // he has chosen meanwhile
     const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand or by an earlier release. None go out until you choose a trading mode in the settings.`;
