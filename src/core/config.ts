@@ -21,7 +21,7 @@ import { effectiveAgentSettings, effectiveTradingSettings, tradingPermissions, w
 import {
   defaultSection,
   readSection,
-  readSectionOrDefaults,
+  readSectionOr,
   readSectionOrSetAside,
   replaceSection,
   seedSection,
@@ -86,7 +86,7 @@ export async function readTradingSection(home: string, live: ConfigSections['tra
 
 /** The agent section as it counts at this moment. */
 export const readAgentSection = async (home: string, live: AgentSettings): Promise<AgentSettings> =>
-  effectiveAgentSettings((await readSection('agent', home).catch(() => undefined)) ?? live, home);
+  effectiveAgentSettings(await readSectionOr('agent', home, live), home);
 
 function portOf(text: string | undefined): number | undefined {
   const port = Number.parseInt(text ?? '', 10);
@@ -127,7 +127,7 @@ export async function writeConfigSection<N extends SectionName>(
 
 /** The stored section, read anew; the defaults when the file cannot be used. */
 export async function readMarketDataConfig({ home, sharedHome }: Homes): Promise<MarketDataConfig> {
-  return applyGlobalProviderKeys(await readSectionOrDefaults('marketData', home), { home, sharedHome });
+  return applyGlobalProviderKeys(await readSectionOr('marketData', home, defaultSection('marketData')), { home, sharedHome });
 }
 
 /**
@@ -135,8 +135,7 @@ export async function readMarketDataConfig({ home, sharedHome }: Homes): Promise
  * force: a slip of the owner's pen must not give agents the tools that he has switched off.
  */
 export async function readToolsConfig(home: string, config: Pick<ConfigSections, 'tools'>): Promise<ToolsConfig> {
-  const stored = await readSection('tools', home).catch(() => undefined);
-  config.tools = stored ?? config.tools;
+  config.tools = await readSectionOr('tools', home, config.tools);
   return config.tools;
 }
 

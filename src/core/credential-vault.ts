@@ -8,9 +8,10 @@ import {
   type Credential,
   type WorkspaceCredentialDefault,
 } from './credential.ts';
-import { readSectionOrDefaults, updateSection } from './section-file.ts';
+import { defaultSection, readSectionOr, updateSection } from './section-file.ts';
 
-export const readAIProviderConfig = (home: string): Promise<AIProviderConfig> => readSectionOrDefaults('aiProvider', home);
+export const readAIProviderConfig = (home: string): Promise<AIProviderConfig> =>
+  readSectionOr('aiProvider', home, defaultSection('aiProvider'));
 
 export const readCredentials = async (home: string): Promise<Record<string, Credential>> => (await readAIProviderConfig(home)).credentials;
 

@@ -77,21 +77,17 @@ export async function seedTradingSection(home: string, hasRunBefore: boolean): P
 export async function seedSection<N extends SectionName>(name: N, home: string, overrides: object = {}): Promise<ConfigSections[N]> {
   const section = sectionSchemas[name].parse(overrides, withoutCompiling) as ConfigSections[N];
   const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(section), { ...ownerOnlyFile, onlyIfFree: true });
-  return seeded
-    ? section
-    : readSection(name, home)
-        .then((stored) => stored ?? section)
-        .catch(() => section);
+  return seeded ? section : readSectionOr(name, home, section);
 }
 
 export const defaultSection = <N extends SectionName>(name: N): ConfigSections[N] =>
   sectionSchemas[name].parse({}, withoutCompiling) as ConfigSections[N];
 
-/** For readers that must always get an answer: a file that cannot be read or does not fit gives the defaults. */
-export const readSectionOrDefaults = <N extends SectionName>(name: N, home: string): Promise<ConfigSections[N]> =>
+/** For readers that must always get an answer: `otherwise` counts while the file is missing, can't be read or doesn't fit. */
+export const readSectionOr = <N extends SectionName>(name: N, home: string, otherwise: ConfigSections[N]): Promise<ConfigSections[N]> =>
   readSection(name, home).then(
-    (section) => section ?? defaultSection(name),
-    () => defaultSection(name),
+    (section) => section ?? otherwise,
+    () => otherwise,
   );
 
 /**

@@ -1,30 +1,19 @@
-// How much of the trading machinery runs. The environment wins over the settings, and those over the rule that accounts mean "pro".
-import { parseTradingModeEnv, type TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+// How much of the trading machinery runs.
+import { tradingModeOf, type GuardianTradingMode, type TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import type { ConfigSections } from '../core/config-sections.ts';
 
-export interface TradingModePolicy {
-  mode: TradingMode;
-  source: 'env' | 'config' | 'auto';
-  /** The environment fixes the mode for the life of the process. */
-  envLocked: boolean;
+export interface TradingModePolicy extends GuardianTradingMode {
   /** Whether there was an account when the process started. */
   hasUTAConfig: boolean;
 }
 
-type Env = Record<string, string | undefined>;
-type TradingConfig = Pick<ConfigSections, 'trading'>;
-
 /** The policy at the start of the process. */
 export function resolveTradingModePolicy(
-  config: TradingConfig,
-  { env, accounts }: { env: Env; accounts: readonly unknown[] },
+  { trading }: Pick<ConfigSections, 'trading'>,
+  { env, accounts }: { env: NodeJS.ProcessEnv; accounts: readonly unknown[] },
 ): TradingModePolicy {
   const hasUTAConfig = accounts.length > 0;
-  const forced = parseTradingModeEnv(env);
-  if (forced !== undefined) return { mode: forced, source: 'env', envLocked: true, hasUTAConfig };
-  const { mode } = config.trading;
-  if (mode !== undefined) return { mode, source: 'config', envLocked: false, hasUTAConfig };
-  return { mode: hasUTAConfig ? 'pro' : 'lite', source: 'auto', envLocked: false, hasUTAConfig };
+  return { ...tradingModeOf(env, trading.mode, hasUTAConfig), hasUTAConfig };
 }
 
 /**

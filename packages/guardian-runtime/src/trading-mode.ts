@@ -37,14 +37,19 @@ export function assertTradingMode({ BRIVORA_TRADING_MODE: word }: Env): void {
   throw new Error(`[guardian] BRIVORA_TRADING_MODE is ${JSON.stringify(word)} — expected ${modes}`);
 }
 
-/** The mode that a supervisor starts a home's processes for: the environment, else the settings, else "pro" when there are accounts. */
-export async function resolveGuardianTradingMode(env: Env, home: string): Promise<GuardianTradingMode> {
+/** The environment wins over what the settings say, and that over the rule that accounts mean "pro". */
+export function tradingModeOf(env: Env, chosen: TradingMode | undefined, hasAccounts: boolean): GuardianTradingMode {
   const forced = parseTradingModeEnv(env);
   if (forced !== undefined) return { mode: forced, source: 'env', envLocked: true };
+  if (chosen !== undefined) return { mode: chosen, source: 'config', envLocked: false };
+  return { mode: hasAccounts ? 'pro' : 'lite', source: 'auto', envLocked: false };
+}
+
+/** The mode that a supervisor starts a home's processes for. */
+export async function resolveGuardianTradingMode(env: Env, home: string): Promise<GuardianTradingMode> {
   const settings = await loadJsonFile(join(home, 'data/config/trading.json')).catch(() => undefined); // the runtime tells
   const chosen = isRecord(settings) ? parseTradingMode(settings['mode']) : undefined;
-  if (chosen !== undefined) return { mode: chosen, source: 'config', envLocked: false };
-  return { mode: (await hasTradingAccounts(home)) ? 'pro' : 'lite', source: 'auto', envLocked: false };
+  return tradingModeOf(env, chosen, await hasTradingAccounts(home));
 }
 
 /** Accounts whose list was set aside until its key is back count as well: the start that finds the key brings them back. */

@@ -7,7 +7,7 @@ import { readConfig, readTradingSection } from '../../core/config.ts';
 import { validSections } from '../../core/config-sections.ts';
 import { failures, HttpError } from '../../core/http-error.ts';
 import { maskSecrets } from '../../core/secret-fields.ts';
-import { readSection } from '../../core/section-file.ts';
+import { readSectionOr } from '../../core/section-file.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { readOnboardingMock } from '../onboarding-mock.ts';
 import { storeSection, type LiveConfig } from '../live-section.ts';
@@ -31,16 +31,11 @@ export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns
   const applyToUTA = async (changed: boolean): Promise<void> => {
     if (changed || !(await utaRuns())) await restartUTA();
   };
-  /** A file that can't be read leaves its section as it is in force, and keeps the owner from no other one. */
-  const readSectionOrCurrent: typeof readSection = (name) =>
-    readSection(name, home).then(
-      (section) => section ?? config[name],
-      () => config[name],
-    );
   return new Hono()
     .onError(failures({}, (error) => new HttpError(500, errorText(error))))
     .get('/', async (c) => {
-      const sections = await readConfig(roots, env, { read: readSectionOrCurrent });
+      // A file that can't be read leaves its section as it is in force, and keeps the owner from no other one.
+      const sections = await readConfig(roots, env, { read: (name) => readSectionOr(name, home, config[name]) });
       sections.trading = await readTradingSection(home, config.trading);
       return c.json(maskSecrets(sections));
     })
