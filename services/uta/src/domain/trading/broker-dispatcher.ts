@@ -32,19 +32,13 @@ export interface BrokerDispatcherOptions {
   mayHaveOrders: (contract: Contract) => boolean;
   /** The last check before an operation goes out. Throws when the account may not send it, or was closed while it waited. */
   assertMaySend: (operation: Operation) => void;
-  /** The broker may have taken an order although the call failed. */
-  onOutcomeUnknown: (operation: Operation) => void;
-  /** An order of that name has been answered after all. */
-  onAnswered: (clientOrderId: string | undefined) => void;
-  /** The broker took exits without naming their ids. */
-  onUnnamedExits: () => void;
 }
 
 /** How long a position may stay without its exit while the broker takes no more requests. */
 const maxWithoutExitMs = 60_000;
 
 export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
-  const { broker, clock, readPositions, assertMaySend, onOutcomeUnknown, onUnnamedExits } = options;
+  const { broker, clock, readPositions, assertMaySend } = options;
   const send = (operation: Operation): Promise<PlaceOrderResult> => {
     switch (operation.action) {
       case 'placeOrder':
@@ -120,24 +114,17 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     try {
       answer = await send(operation);
     } catch (error) {
-      onOutcomeUnknown(operation);
       const { permanent, retryAfterMs } = BrokerError.from(error);
       if (permanent) throw error;
       return refusedResult(`${errorMessage(error)} (${outcomeUnknownText})`, retryAfterMs);
     }
     if (!isAnswer(answer)) {
-      onOutcomeUnknown(operation);
       return Object.assign(refusedResult(`Invalid response from trading engine (${outcomeUnknownText})`), { answer });
     }
-    if (answer.mayTurnUp) onOutcomeUnknown(operation);
-    // Without an id the ledger can follow an order only once it is found at the broker.
-    if (answer.success && !answer.orderId && ['placeOrder', 'closePosition'].includes(operation.action)) onOutcomeUnknown(operation);
     // Some engines answer, instead of throwing, that a call was lost on its way.
     if (!answer.success && isTransportFailure(new Error(answer.error))) {
-      onOutcomeUnknown(operation);
       return { ...answer, error: `${answer.error} (${outcomeUnknownText})` };
     }
-    if (answer.success && operation.action === 'placeOrder' && operation.tpsl && !answer.legs?.length) onUnnamedExits();
     return withOutcome(answer, operation, laterOperations);
   };
 
@@ -163,9 +150,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const { retryAfterMs = Infinity } = answer;
     if (!context?.replacesCancelledExit || retryAfterMs > maxWithoutExitMs || !(await isAbsentAfterPause(operation, retryAfterMs)))
       return answer;
-    const secondAnswer = await attempt(operation, context);
-    if (secondAnswer.success && 'clientOrderId' in operation) options.onAnswered(operation.clientOrderId);
-    return secondAnswer;
+    return attempt(operation, context);
   };
 }
 

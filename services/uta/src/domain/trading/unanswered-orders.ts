@@ -3,77 +3,83 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import { copyOrder } from '@corvask/ibkr/order.ts';
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
-import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
-
-type SentOperation = Extract<Operation<WireOrder>, { action: 'placeOrder' | 'closePosition' }>;
+import type { TradingGit } from './git/trading-git.ts';
 
 const dayMs = 24 * 60 * 60_000;
 /** How long after it has gone out an order may still turn up. */
 const mayTurnUpMs = dayMs;
-/** The computer may have been off or asleep since the last commit, so older ones are asked for until the broker has answered once. */
+/** The computer may have been off or asleep since the last order, so older ones are asked for until the broker has answered once. */
 const maxUnansweredAgeMs = 7 * dayMs;
 
-/** True also of a refusal after which the order may still turn up. */
-const mayBeAtBroker = (result: OperationResult | undefined): boolean =>
-  result?.status === 'unknown' || (isRecord(result?.raw) && result.raw['mayTurnUp'] === true);
+/** Whether the broker may have an order that its answer doesn't name. True also of a refusal after which the order may still turn up. */
+export const mayHaveUnnamedOrder = ({ action, success, status, orderId, raw }: OperationResult): boolean =>
+  orderId === undefined &&
+  action !== 'reconcileBalance' &&
+  (success || status === 'unknown' || (isRecord(raw) && raw['mayTurnUp'] === true));
+
+interface UnansweredOrdersOptions {
+  broker: IBroker;
+  git: Pick<TradingGit, 'orders'>;
+  clock: Clock;
+}
+
+interface UnansweredOrder {
+  clientOrderId: string;
+  contract: Contract;
+  /** Missing for the close of a position. */
+  order: Order | undefined;
+  sentAt: number;
+}
 
 export class UnansweredOrders {
-  readonly #broker: IBroker;
-  readonly #clock: Clock;
-  readonly #orders = new Map<string, { operation: SentOperation; since: number }>();
+  readonly #options: UnansweredOrdersOptions;
+  /** What orders were sent under that the broker doesn't have, and that can't turn up any more. */
+  readonly #givenUp = new Set<string>();
 
-  /** Begins with the orders of the ledger whose answer was lost and that were not found since. */
-  constructor(broker: IBroker, clock: Clock, commits: readonly GitCommit<WireOrder>[]) {
-    this.#broker = broker;
-    this.#clock = clock;
-    const lastHeard = Date.parse(commits.at(-1)?.timestamp ?? '');
-    for (const { operations, results, timestamp } of commits) {
-      const since = Date.parse(timestamp);
-      if (lastHeard - since > maxUnansweredAgeMs) continue;
-      for (const [index, operation] of operations.entries()) {
-        if (operation.action === 'observeExternalOrder') this.settle(operation.clientOrderId);
-        else if (mayBeAtBroker(results[index])) this.add(operation, since);
-      }
-    }
+  constructor(options: UnansweredOrdersOptions) {
+    this.#options = options;
   }
 
-  get size(): number {
-    return this.#orders.size;
-  }
-
-  add(operation: Operation<WireOrder>, since = this.#clock.now()): void {
-    if (!this.#broker.findSentOrder) return; // only a list of open orders can tell
-    if (operation.action !== 'placeOrder' && operation.action !== 'closePosition') return;
-    if (operation.clientOrderId !== undefined) this.#orders.set(operation.clientOrderId, { operation, since });
+  /** Those that the ledger has no id for. */
+  list(): UnansweredOrder[] {
+    const { broker, git } = this.#options;
+    if (!broker.findSentOrder) return []; // only a list of open orders can tell
+    const { history } = git.orders;
+    const start = Date.parse(history.at(-1)?.timestamp ?? '') - maxUnansweredAgeMs;
+    const recent = history.slice(history.findLastIndex(({ timestamp }) => Date.parse(timestamp) < start) + 1);
+    return recent.flatMap((entry) => {
+      if (!('ref' in entry) || entry.ref.orderId || !entry.result || !mayHaveUnnamedOrder(entry.result)) return [];
+      const { clientOrderId, origin, terms, timestamp } = entry;
+      if (!clientOrderId || !origin || this.#givenUp.has(clientOrderId)) return [];
+      return [{ clientOrderId, contract: origin.contract, order: terms && copyOrder(terms.order), sentAt: Date.parse(timestamp) }];
+    });
   }
 
   /** Those whose holdings such an order may be changing: what an older one has filled is counted among the positions by now. */
   recentInstruments(): Contract[] {
-    const recent = [...this.#orders.values()].filter(({ since }) => this.#clock.now() - since < mayHaveUncountedFillMs);
-    return recent.map(({ operation }) => operation.contract);
+    const { clock } = this.#options;
+    return this.list().flatMap(({ contract, sentAt }) => (clock.now() - sentAt < mayHaveUncountedFillMs ? [contract] : []));
   }
 
   /**
-   * The orders that the broker has after all, with the ids of their exits. One that can't be looked up now is looked up next time; one that
-   * the broker still hasn't a day after it was sent is given up.
+   * The orders that the broker has after all, with their exits. One that can't be looked up now is looked up next time; one that the broker
+   * still hasn't a day after it was sent is given up.
    */
-  async findAtBroker(): Promise<{ clientOrderId: string; since: number; ids: string[] }[]> {
-    const answers = await Promise.all(
-      [...this.#orders].map(async ([clientOrderId, { operation, since }]) => {
-        const order = operation.action === 'placeOrder' ? copyOrder(operation.order) : undefined;
-        const ids = await this.#broker.findSentOrder?.(clientOrderId, operation.contract, order).catch(() => undefined);
-        if (ids?.length === 0 && this.#clock.now() - since > mayTurnUpMs) this.settle(clientOrderId);
-        return { clientOrderId, since, ids: ids ?? [] };
+  async readAtBroker() {
+    const { broker, clock } = this.#options;
+    const orders = await Promise.all(
+      this.list().map(async ({ clientOrderId, contract, order, sentAt }) => {
+        const ids = await broker.findSentOrder?.(clientOrderId, contract, order).catch(() => undefined);
+        if (ids?.length === 0 && clock.now() - sentAt > mayTurnUpMs) this.#givenUp.add(clientOrderId);
+        const [orderId, ...exitIds] = ids ?? [];
+        const open = orderId === undefined ? undefined : await broker.getOrder(orderId).catch(() => undefined);
+        return open ? [{ open, clientOrderId, sentAt, legs: exitIds.map((id) => ({ orderId: id })) }] : [];
       }),
     );
-    return answers.filter(({ ids }) => ids.length > 0);
-  }
-
-  /** Forgets an order, since the ledger tells of it now, or the broker no longer can. */
-  settle(clientOrderId = ''): void {
-    this.#orders.delete(clientOrderId);
+    return orders.flat();
   }
 }

@@ -39,7 +39,6 @@ import { contractIdentity, type ContractIdentity } from './contract-identity.ts'
 import { readCurrencyWorth, type RateSource } from './currency-worth.ts';
 import { agentDraftProblem, repeatedCommitProblem } from './agent-draft.ts';
 import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
-import { projectOperation } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
 import { newestOf } from './git/order-record.ts';
@@ -138,7 +137,6 @@ export class UnifiedTradingAccount {
     const warn = (line: string) => log.warn(`UTA[${this.id}]: ${line}`);
 
     const { savedState, ...file } = options.ledger ?? {};
-    const unanswered = new UnansweredOrders(broker, clock, savedState?.commits ?? []);
     const dispatch = brokerDispatcher({
       broker,
       clock,
@@ -149,12 +147,6 @@ export class UnifiedTradingAccount {
         this.#assertMayMutate(action);
         if (this.git.hasGivenUpFile) throw new Error('Not sent: the account was closed before its turn.');
       },
-      onOutcomeUnknown: (operation) => {
-        this.orderSync.expectUnnamedOrders();
-        unanswered.add(projectOperation(operation));
-      },
-      onAnswered: (clientOrderId) => unanswered.settle(clientOrderId),
-      onUnnamedExits: () => this.orderSync.expectUnnamedOrders({ exits: true }),
     });
     const ledger = {
       ...file,
@@ -192,6 +184,7 @@ export class UnifiedTradingAccount {
       onReached: () => this.subAccounts.list().catch(() => undefined), // asked again when it is needed
     });
 
+    const unanswered = new UnansweredOrders({ broker, git: this.git, clock });
     const parts = { broker, git: this.git, connection: this.connection, identity: this.identity, unanswered, clock };
     this.market = new BrokerMarket(parts);
     this.reader = new AccountReader(parts);
