@@ -40,6 +40,9 @@ export function copyRecord(value: unknown): unknown {
 /** What is left of a value once it has been stored and read; throws for what has no JSON form. */
 export const throughJson = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T;
 
+/** Operations as they leave the ledger, apart from what their senders hold. */
+export const wireOperations = (operations: readonly Operation[]): Operation<WireOrder>[] => throughJson(operations.map(projectOperation));
+
 /** The same for those who read it as text, as outside this service. */
 export const jsonFormOf = <T>(value: T): JsonForm<T> => throughJson(value) as JsonForm<T>;
 

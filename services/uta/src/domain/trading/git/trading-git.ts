@@ -36,6 +36,7 @@ import {
   projectOperation,
   reviveCommit,
   throughJson,
+  wireOperations,
   withdrawnPrefix,
 } from './commit-record.ts';
 import { isDropped, LedgerHistory } from './ledger-history.ts';
@@ -70,10 +71,7 @@ interface PendingCommit extends ApprovedCommit {
   holdingsTradedByOwner: Set<string>;
 }
 
-interface NewCommit extends CommitContent, Pick<GitCommit, 'hash' | 'stateAfter' | 'repeatsState' | 'unasked' | 'resultsMeanwhile'> {
-  timestamp?: string;
-  by?: string | undefined;
-}
+type NewCommit = Omit<GitCommit<WireOrder>, 'parentHash' | 'timestamp'>;
 
 const isWithdrawn = ({ message }: Pick<GitCommit, 'message'>): boolean => message.startsWith(withdrawnPrefix);
 const commitSummary = ({ hash, message, timestamp }: GitCommit<WireOrder>) => ({ hash, message, timestamp });
@@ -190,14 +188,15 @@ export class TradingGit extends LedgerReader {
     const own = this.draftsOf(by);
     if (own.length === 0) throw new Error('Nothing to commit: staging area is empty');
     const operations = copyRecord(own);
-    const { hash, timestamp } = this.#generateCommitHash(message, operations);
+    const hash = this.#generateCommitHash(message, operations);
+    const timestamp = this.#now();
     this.#drafts = this.#drafts.filter((operation) => !own.includes(operation));
     const holdingsTradedByOwner = this.#pending?.holdingsTradedByOwner ?? new Set();
     this.#pending = { hash, message, by, operations, timestamp, holdingsTradedByOwner };
     this.#config.journal?.notePending({
       hash,
       message,
-      operations: throughJson(operations.map(projectOperation)),
+      operations: wireOperations(operations),
       timestamp,
       ...(by && { by }),
     });
@@ -227,7 +226,7 @@ export class TradingGit extends LedgerReader {
   sendAheadOfPending(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
     return this.#turns.runNext(async () => {
       this.#assertOpen();
-      const { hash } = this.#generateCommitHash(message, operations);
+      const hash = this.#generateCommitHash(message, operations);
       return this.#send({ hash, message, by: undefined, operations: copyRecord(operations) });
     }, until);
   }
@@ -245,9 +244,9 @@ export class TradingGit extends LedgerReader {
   async sendBesidePush(operation: Operation, message: string, waitMs: number): Promise<PushResult> {
     this.#assertOpen();
     await this.#turns.waitForRunning(waitMs);
-    const operations = throughJson([projectOperation(operation)]);
-    const { hash, timestamp } = this.#generateCommitHash(message, operations);
-    await this.#beginInJournal({ hash, message, operations, timestamp });
+    const operations = wireOperations([operation]);
+    const hash = this.#generateCommitHash(message, operations);
+    await this.#beginInJournal({ hash, message, operations, timestamp: this.#now() });
     const answer = await sendOperation(this.#config, operation);
     this.#config.journal?.noteResult(hash, 0, answer);
     const results = [answer];
@@ -266,8 +265,8 @@ export class TradingGit extends LedgerReader {
   /** Appends a commit of the ledger's own making. */
   async record({ message, operations, results }: CommitContent, stateAfter: GitState): Promise<string> {
     this.#assertOpen();
-    const { hash, timestamp } = this.#generateCommitHash(message, operations);
-    await this.#append({ hash, message, operations, results, stateAfter: stateThroughJson(stateAfter), timestamp });
+    const hash = this.#generateCommitHash(message, operations);
+    await this.#append({ hash, message, operations, results, stateAfter: stateThroughJson(stateAfter) });
     return hash;
   }
 
@@ -341,7 +340,7 @@ export class TradingGit extends LedgerReader {
         : operation,
     );
     // The record is made first: what a broker writes into its copy later is not what was approved.
-    const operations = throughJson(sent.map((operation) => projectOperation(operation)));
+    const operations = wireOperations(sent);
     const since = this.#now();
     this.#sending = { hash, message, operations, since, by: by ?? null };
     const [before, termsOf] = await Promise.all([this.#stateBefore(sent), this.#termsOfCancelled(sent)]);
@@ -367,11 +366,10 @@ export class TradingGit extends LedgerReader {
       }
     }
     const state = await this.#stateAfter();
-    const returned = throughJson(gone.slice(sent.length).map((operation) => projectOperation(operation)));
     const commit = {
       hash,
       message,
-      operations: [...operations, ...returned],
+      operations: [...operations, ...wireOperations(gone.slice(sent.length))],
       results,
       ...state,
       ...author,
@@ -436,25 +434,14 @@ export class TradingGit extends LedgerReader {
     }));
     // An agent that takes back its own commit doesn't have the owner wait for the broker.
     const state = withdrawnBy ? repeatedState(this.history.commits) : await this.#stateAfter(maxStateBeforeMs);
-    await this.#append({ hash, message, operations, results, ...state, by }).catch((error: unknown) => {
+    await this.#append({ hash, message, operations, results, ...state, ...(by && { by }) }).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (nothing was sent, see commit ${hash})`, { cause: error });
     });
     return { hash, message, operationCount: operations.length };
   }
 
   /** The commit is part of the ledger at once, whatever becomes of the hook; with that its hash is spent. */
-  async #append({
-    hash,
-    message,
-    operations,
-    results,
-    stateAfter,
-    repeatsState,
-    timestamp = this.#now(),
-    by,
-    unasked,
-    resultsMeanwhile,
-  }: NewCommit): Promise<void> {
+  async #append({ hash, message, operations, results, stateAfter, ...others }: NewCommit): Promise<void> {
     const commit: GitCommit<WireOrder> = {
       hash,
       parentHash: this.head,
@@ -462,11 +449,8 @@ export class TradingGit extends LedgerReader {
       operations: operationsThroughJson(operations),
       results: throughJson(results),
       stateAfter,
-      ...(repeatsState && { repeatsState }),
-      timestamp,
-      ...(by && { by }),
-      ...(unasked && { unasked }),
-      ...(resultsMeanwhile && { resultsMeanwhile }),
+      timestamp: this.#now(),
+      ...others,
     };
     this.history.addCommit(commit);
     // The answer to whoever has sent it tells the same.
@@ -477,7 +461,7 @@ export class TradingGit extends LedgerReader {
     this.head = hash;
     if (hash === this.#sending?.hash) this.#sending = undefined;
     if (hash === this.#pending?.hash) this.#pending = undefined;
-    if (isDecision({ message, operations, results })) this.#dropped = this.#cutOff = undefined;
+    if (isDecision(commit)) this.#dropped = this.#cutOff = undefined;
     await this.#config.onCommit?.(this.exportState());
   }
 
@@ -485,10 +469,9 @@ export class TradingGit extends LedgerReader {
    * Nothing ever recomputes a hash. The owner approves a commit by it, so an agent must not be able to make another one with the same hash:
    * part of what is hashed is random.
    */
-  #generateCommitHash(message: string, operations: readonly (Operation | Operation<WireOrder>)[]): { hash: string; timestamp: string } {
-    const timestamp = this.#now();
-    const content = JSON.stringify({ message, operations, timestamp, parentHash: this.head, nonce: randomUUID() });
-    return { hash: createHash('sha256').update(content).digest('hex').slice(0, 8), timestamp };
+  #generateCommitHash(message: string, operations: readonly (Operation | Operation<WireOrder>)[]): string {
+    const content = JSON.stringify({ message, operations, timestamp: this.#now(), parentHash: this.head, nonce: randomUUID() });
+    return createHash('sha256').update(content).digest('hex').slice(0, 8);
   }
 
   #assertOpen(): void {
