@@ -49,17 +49,16 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel }: O
         {message.startsWith(droppedPrefix) && <p class="why">{quotedText(message.slice(droppedPrefix.length))}</p>}
         {operations.map((operation, index) => {
           const result = results[index];
-          const row = findOrderHistoryEntry(history.data?.orders ?? [], operation, result);
-          const ownOrderId = row?.orderId ?? result?.orderId; // after a lost answer only the order history has the id
-          const open = working?.orders.find(({ orderId }) => orderId === ownOrderId);
+          const row = 'contract' in operation ? findOrderHistoryEntry(history.data?.orders ?? [], operation, result) : undefined;
+          const fate = fateOf(operation, result, row);
+          const open = working?.orders.find(({ orderId }) => orderId === fate.orderId);
           return (
             <Outcome
               key={index}
               account={account}
               operation={operation}
               namedOrder={orderOf(operation)}
-              result={result}
-              row={row}
+              fate={fate}
               open={open}
               cancel={cancel}
             />
@@ -70,6 +69,17 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel }: O
   );
 }
 
+/** What the ledger was told of an operation at once, and of its order since. After a lost answer only the order history has the order's id. */
+const fateOf = (operation: JsonOperation, result: JsonForm<OperationResult> | undefined, row: OrderHistoryEntry | undefined) => ({
+  success: false,
+  status: 'unknown' as const,
+  ...result,
+  ...row,
+  ...(row?.avgFillPrice && { filledPrice: row.avgFillPrice }),
+  action: operation.action,
+  error: reasonWords(row?.error ?? result?.error ?? ''),
+});
+
 const pastTense: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 'Closed', Cancel: 'Cancelled', Change: 'Changed' };
 
 interface OutcomeProps {
@@ -77,22 +87,18 @@ interface OutcomeProps {
   operation: JsonOperation;
   /** The order that the operation cancels or changes. */
   namedOrder: JsonOrder | undefined;
-  result: JsonForm<OperationResult> | undefined;
-  /** The order's current row in the account's order history. */
-  row: OrderHistoryEntry | undefined;
+  fate: ReturnType<typeof fateOf>;
   /** The order at the broker while it is open, with its filled quantity. */
   open: JsonOrder | undefined;
   cancel: OrderOutcomeProps['cancel'];
 }
 
-function Outcome({ account, operation, namedOrder, result, row, open, cancel }: OutcomeProps) {
+function Outcome({ account, operation, namedOrder, fate, open, cancel }: OutcomeProps) {
   const words = operationWords(operation, { order: namedOrder, formats: wordFormats(), isPaper: account.simulated });
-  const isOrder = 'contract' in operation;
-  const status = (isOrder ? row?.status : undefined) ?? result?.status ?? 'unknown';
-  const error = reasonWords(row?.error ?? result?.error ?? '');
-  const [icon, tone, title, text] = outcomeInWords({ operation, words, status, error, result, row, open });
-  const warning = result?.orderState?.warningText;
-  const orderId = status === 'submitted' && isOrder ? (row?.orderId ?? result?.orderId) : undefined;
+  const { status, error, orderState } = fate;
+  const [icon, tone, title, text] = outcomeInWords({ operation, words, fate, open });
+  const warning = orderState?.warningText;
+  const orderId = status === 'submitted' && 'contract' in operation ? fate.orderId : undefined;
   return (
     <div class="outcome">
       <span class={tone}>
@@ -121,43 +127,29 @@ function Outcome({ account, operation, namedOrder, result, row, open, cancel }: 
   );
 }
 
-type OutcomeFacts = Pick<OutcomeProps, 'operation' | 'result' | 'row' | 'open'> & {
-  words: ReturnType<typeof operationWords>;
-  status: OperationResult['status'];
-  /** Why it was refused, in the words of the broker or of the trading service. */
-  error: string;
-};
+type OutcomeFacts = Pick<OutcomeProps, 'operation' | 'fate' | 'open'> & { words: ReturnType<typeof operationWords> };
 
 const isAtMarket = (operation: JsonOperation): boolean =>
   operation.action === 'closePosition' || (operation.action === 'placeOrder' && operation.order.orderType === 'MKT');
 const atMarketWords =
   'The broker has the order, and has not carried it out yet. If the market is closed, that happens when it opens. You can cancel it until then.';
 
-function outcomeInWords({
-  operation,
-  words,
-  status,
-  error,
-  result,
-  row,
-  open,
-}: OutcomeFacts): [icon: IconName, tone: string, title: string, text: string] {
+function outcomeInWords({ operation, words, fate, open }: OutcomeFacts): [icon: IconName, tone: string, title: string, text: string] {
   const whole = `${sentenceOf(words)}.`;
   const [verb = ''] = words.deed.split(' ');
-  const quantity = row?.filledQty ?? result?.filledQty;
-  const paid = row?.avgFillPrice ?? result?.filledPrice;
-  const whyStillOpen = result && whyNotCancelled(result);
+  const { status, success, error, filledQty: quantity, filledPrice: paid } = fate;
+  const whyStillOpen = whyNotCancelled(fate);
   if (whyStillOpen !== undefined) return ['waits', 'needs', 'The order was not cancelled', `It is ${whyStillOpen}. ${whole}`];
-  if (!('contract' in operation) && result?.success && status !== 'unknown') {
+  if (!('contract' in operation) && success && status !== 'unknown') {
     return ['done', 'gain', pastTense[verb] ?? 'Done', words.order === undefined ? whole : `${words.order}.`]; // as it is by now
   }
   switch (status) {
     case 'filled': {
       if (!('contract' in operation) || !quantity || !paid) return ['done', 'gain', `Done: ${words.deed}`, whole];
       const { contract } = operation;
-      const deed = row?.side === 'SELL' ? 'Sold' : row?.side === 'BUY' ? 'Bought' : (pastTense[verb] ?? 'Traded');
+      const deed = fate.side === 'SELL' ? 'Sold' : fate.side === 'BUY' ? 'Bought' : (pastTense[verb] ?? 'Traded');
       const value = Number(quantity) * Number(paid) * (Number(contract.multiplier) || 1);
-      const exits = result?.legs?.length ? ' Its exits wait at the broker.' : '';
+      const exits = fate.legs?.length ? ' Its exits wait at the broker.' : '';
       return [
         'done',
         'gain',
@@ -169,11 +161,8 @@ function outcomeInWords({
       return Number(open?.order.filledQuantity) > 0 && open
         ? ['waits', 'data', 'Partly filled, and the rest waits at the broker', `${orderSentence(open, wordFormats())}.`]
         : ['waits', 'data', 'The order waits at the broker', isAtMarket(operation) ? atMarketWords : whole];
-    case 'cancelled': {
-      const { action } = operation;
-      const ended = { ...row, action, success: true, status, ...(quantity && { filledQty: quantity }), ...(paid && { filledPrice: paid }) };
-      return ['refused', 'quiet', capitalize(outcomeWords(ended, wordFormats())), whole];
-    }
+    case 'cancelled':
+      return ['refused', 'quiet', capitalize(outcomeWords(fate, wordFormats())), whole];
     case 'user-rejected':
       return ['refused', 'quiet', 'You rejected it', `Nothing was sent. ${whole}`];
     case 'withdrawn':
