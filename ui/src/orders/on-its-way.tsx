@@ -1,5 +1,6 @@
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
+import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import type { Account } from '../trading-queries.ts';
@@ -14,11 +15,11 @@ interface OnItsWayProps {
   title: string;
   operations: readonly JsonOperation[];
   /** What the owner has read of them: by now the position that they end may be gone. */
-  sentences?: readonly string[] | undefined;
+  weighed?: Weighed | undefined;
 }
 
 /** A commit that the broker is about to answer: there is nothing to decide about. */
-export function OnItsWay({ account, hash, title, operations, sentences = [] }: OnItsWayProps) {
+export function OnItsWay({ account, hash, title, operations, weighed }: OnItsWayProps) {
   const orderOf = useOrderOf(account.id, operations);
   const id = `sending-${hash}`;
   return (
@@ -33,10 +34,12 @@ export function OnItsWay({ account, hash, title, operations, sentences = [] }: O
             {operations.map((operation, index) => {
               const named = orderOf(operation);
               const order = named && { contract: named.contract, order: named.order }; // its state changes at this moment
+              const words =
+                weighed?.operations[index]?.words ??
+                operationWords(operation, { order, formats: wordFormats(), isPaper: account.simulated });
               return (
                 <p key={index} class="quiet">
-                  {sentences[index] ?? sentenceOf(operationWords(operation, { order, formats: wordFormats(), isPaper: account.simulated }))}
-                  .
+                  {sentenceOf(words)}.
                 </p>
               );
             })}

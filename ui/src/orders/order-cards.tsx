@@ -29,7 +29,7 @@ import { OrderOutcome } from './order-outcome.tsx';
 import { OwnOrder } from './own-order.tsx';
 import { sendLabel, useOrderNote } from './send-button.tsx';
 import { sendAndFindCommit, sentNote } from './sending.ts';
-import { sentencesOf, useWeighed, decisionFingerprint } from './order-queries.ts';
+import { useWeighed, decisionFingerprint } from './order-queries.ts';
 
 /** Commits that the owner has decided on in this window. They are kept while he is on other pages, since the answer may come then. */
 const decidedKey = ['decided'];
@@ -161,32 +161,34 @@ interface CommitCardProps {
   isStale: boolean;
 }
 
+interface Decision {
+  verb: 'push' | 'reject';
+  hash: string | null;
+  /** What the owner has read. */
+  weighed: ReturnType<typeof useWeighed>;
+}
+
 /** A commit that waits for its owner, with exactly what will be sent. */
 function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   const { pendingHash: hash, pendingBy, pendingMessage, staged, sending } = wallet;
   const weighed = useWeighed(account, staged);
   const { maySend, note } = useOrderNote(account);
-
-  /** What he has decided on: the next commit of the same agent comes into this card. */
-  const [decided, setDecided] = useState<{ hash: string | null; sentences: string[] }>();
-  const sentences = decided?.hash === hash ? decided.sentences : undefined;
   const decision = useAction(
-    async (verb: 'push' | 'reject') => {
-      setDecided({ hash, sentences: sentencesOf(weighed) });
+    ({ verb, weighed: { endedPositionsText, readAt } }: Decision) => {
       if (hash) changeDecidedCommits((commits) => [...commits.filter((other) => other.hash !== hash), { accountId: account.id, hash }]);
       const path = `${accountPath(account.id)}/wallet/${verb}`;
-      const body = { expectedPendingHash: hash, endedPositionsText: weighed.endedPositionsText };
-      await sendAndFindCommit(account.id, hash ?? '', () =>
-        post<{ hash: string }>(path, body, verb === 'push' ? weighed.readAt : undefined),
-      );
+      const body = { expectedPendingHash: hash, endedPositionsText };
+      return sendAndFindCommit(account.id, hash ?? '', () => post<{ hash: string }>(path, body, verb === 'push' ? readAt : undefined));
     },
     ['trading'],
   );
+  /** The next commit of the same agent comes into this card. */
+  const decided = decision.variables?.hash === hash ? decision.variables : undefined;
   const isIdle = decision.isPending || isStale;
   const id = `commit-${hash}`;
-  if (hash !== null && (sending?.hash === hash || (sentences && decision.isPending && decision.variables === 'push'))) {
+  if (hash !== null && (sending?.hash === hash || (decision.isPending && decided?.verb === 'push'))) {
     const title = sending?.hash === hash && sending.by === null ? ownOnItsWayNote : quotedText(pendingMessage ?? '');
-    return <OnItsWay account={account} hash={hash} title={title} operations={staged} sentences={sentences} />;
+    return <OnItsWay account={account} hash={hash} title={title} operations={staged} weighed={decided?.weighed} />;
   }
   return (
     <MoneyCard account={account} labelledBy={id} note={sentNote(decision.error)}>
@@ -202,14 +204,14 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
       {note !== undefined && <p class="quiet">{note}</p>}
       <footer>
         <EveryField of={{ hash, message: pendingMessage, operations: staged }} />
-        <DecisionButton about={hash} disabled={isIdle} onClick={() => decision.mutate('reject')}>
+        <DecisionButton about={hash} disabled={isIdle} onClick={() => decision.mutate({ verb: 'reject', hash, weighed })}>
           Reject
         </DecisionButton>
         <DecisionButton
           about={`${hash} ${decisionFingerprint(weighed)}`}
           main
           disabled={isIdle || weighed.isLoading || !maySend}
-          onClick={() => decision.mutate('push')}
+          onClick={() => decision.mutate({ verb: 'push', hash, weighed })}
         >
           {sendLabel(account, weighed)}
         </DecisionButton>

@@ -89,8 +89,6 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
   return { ...weigh(operations, { ...readings, ...own }), readAt: isThere ? dataUpdatedAt : Date.now() };
 }
 
-export const sentencesOf = ({ operations }: Weighed): string[] => operations.map(({ words }) => sentenceOf(words));
-
 /** What must stay the same before the owner's click counts. Amounts move with the price, the words and warnings don't. */
 export const decisionFingerprint = ({ operations, isLoading, failedReadings }: Weighed): string =>
   JSON.stringify([
