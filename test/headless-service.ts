@@ -20,7 +20,7 @@ import { createHeadlessRuns } from '#src/workspaces/service/headless-runs.ts';
 import { createHeadlessSessions } from '#src/workspaces/service/headless-session.ts';
 import { createIssueObserver } from '#src/workspaces/service/issue-observer.ts';
 import { createAgentLaunch } from '#src/workspaces/service/launch.ts';
-import { createRememberConversation } from '#src/workspaces/conversations/remember-conversation.ts';
+import { createConversationIds } from '#src/workspaces/conversations/conversation-ids.ts';
 import { createSessionConversations } from '#src/workspaces/conversations/session-conversations.ts';
 import { ScrollbackStore } from '#src/workspaces/terminal/scrollback-store.ts';
 import { createRecentMessages } from '#src/workspaces/service/recent-messages.ts';
@@ -112,7 +112,8 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const connector = { sendOwnerMessage: async (message: OwnerChatMessage) => void sent.push(message) };
   const delivery = new DispatchDelivery({ tasks: headlessTasks, connector, log });
   const issueObserver = createIssueObserver({ registry, sessionRegistry, headlessTasks, tracker });
-  const replaceRuntime = createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, log });
+  const conversationIds = createConversationIds({ sessionRegistry, resumeRegistry, log });
+  const replaceRuntime = createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, conversationIds });
   const headlessSessions = createHeadlessSessions({ home: root, resumeRegistry, firstPrompts, coordinator, replaceRuntime });
   const [guard, places, claims, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), executions.claims, new SessionWaits()];
   const stores = {
@@ -125,6 +126,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     conversationLog,
     activityJournal,
     provenanceStore,
+    conversationIds,
     delivery,
     log,
   };
@@ -151,14 +153,12 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   });
   const dispatches = createHeadlessDispatch({ ...stores, headlessSessions, headlessRuns, completion, places, claims, waits });
 
-  const rememberConversation = createRememberConversation({ sessionRegistry, resumeRegistry, log });
   const alone = { isTrialConversation: () => false, isUnusedTerminal: () => false };
   const conversations = createSessionConversations({
     ...stores,
     firstPrompts,
     unclearSessions,
     adapters,
-    rememberConversation,
     ...alone,
   });
 
@@ -169,7 +169,6 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     programFit,
     firstPrompts,
     conversations,
-    rememberConversation,
     recentMessages,
     completion,
     coordinator,

@@ -10,7 +10,7 @@ import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-gua
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
 import type { WebLaunchOptions } from '#src/workspaces/service/interactive-sessions.ts';
 import type { SpawnInputs } from '#src/workspaces/service/launch.ts';
-import { createRememberConversation } from '#src/workspaces/conversations/remember-conversation.ts';
+import { createConversationIds } from '#src/workspaces/conversations/conversation-ids.ts';
 import { createFirstPrompts } from '#src/workspaces/conversations/first-prompt.ts';
 import { createSessionConversations } from '#src/workspaces/conversations/session-conversations.ts';
 import { HeadlessResumeError } from '#src/workspaces/sessions/resume-claims.ts';
@@ -118,6 +118,7 @@ export async function sessionWorkspaces({
   }
 
   const registry = { get: active, list: () => workspaces };
+  const conversationIds = createConversationIds({ sessionRegistry, resumeRegistry, log });
 
   const parts: Omit<SessionService, 'sessionStart' | 'pauseSession' | 'deleteSession'> &
     Omit<SessionStartNeeds, 'home' | 'sessionCoordinator' | 'interactive'> &
@@ -138,7 +139,7 @@ export async function sessionWorkspaces({
       adapters,
       executions: manager,
       resumeRegistry,
-      rememberConversation: createRememberConversation({ sessionRegistry, resumeRegistry, log }),
+      conversationIds,
       isTrialConversation: () => false,
       isUnusedTerminal: () => false,
     }),
@@ -153,7 +154,7 @@ export async function sessionWorkspaces({
       launch: { composeSpawnInputs: () => ({ cwd: home.root, env: {} }) as SpawnInputs },
       resumeRegistry,
       sessionRegistry,
-      log,
+      conversationIds,
     }),
     headlessTasks,
     adapters,

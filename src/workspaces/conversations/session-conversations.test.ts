@@ -61,7 +61,7 @@ test('a Session goes on with the conversation that only it can have begun, and n
   begin('n-2');
   expect(await conversations.identifyConversation(desk, second)).toBe('unclear');
   expect([conversations.resumeIntentOf(second), conversations.resumeIntentOf(third)]).toEqual([undefined, undefined]);
-  it.rememberConversation(third, 'n-2');
+  it.conversationIds.set(third, 'n-2');
   expect([await conversations.identifyConversation(desk, second), await conversations.identifyConversation(desk, third)]).toEqual([
     'none',
     'known',

@@ -3,7 +3,7 @@
 //
 // 1. The id that we chose. Some agents take an id for a new conversation: `launch-resume.ts` makes it.
 // 2. The id that the agent names. Chats and runs tell it in their output, some terminals by their process id: `transcript-watcher.ts`.
-//    Both ways end in `remember-conversation.ts`.
+//    Both ways end in `conversation-ids.ts`.
 // 3. The conversation that begins with the Session's first prompt, where several Sessions could have begun it: `candidates-with-prompt.ts`.
 // 4. The one that began while only this Session could have begun it. While terminals are open, `transcript-watcher.ts` looks for it, and
 //    also goes by the key presses; once the Session has ended, `identifyConversation` below looks by the times of its executions.
@@ -25,6 +25,7 @@ import { isFinished, type SessionExecutionRecord } from '../sessions/execution.t
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { LostConversation } from '../sessions/session-admission.ts';
 import { candidatesWithPrompt } from './candidates-with-prompt.ts';
+import type { ConversationIds } from './conversation-ids.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { FirstPrompts } from './first-prompt.ts';
 
@@ -36,8 +37,7 @@ export interface SessionConversationsOptions {
   firstPrompts: Pick<FirstPrompts, 'unreadFirstPrompt' | 'stateOf' | 'settleIfEnded'>;
   /** The Sessions whose conversation is unclear, by resume id, with what the owner is asked before they begin another one. */
   unclearSessions: Map<string, LostConversation>;
-  /** Keeps the agent's own id of a Session's conversation. */
-  rememberConversation: (record: SessionRecord, agentSessionId: string) => void;
+  conversationIds: ConversationIds;
   /** Whether a conversation was begun to try an agent out: it belongs to no Session. */
   isTrialConversation: (agentSessionId: string) => boolean;
   /** Whether the terminal of that row has had neither a prompt nor input. */
@@ -58,7 +58,7 @@ const mayHaveRunAt =
 
 export function createSessionConversations(options: SessionConversationsOptions) {
   const { adapters, executions, sessionRegistry, resumeRegistry, firstPrompts, unclearSessions } = options;
-  const { rememberConversation, isTrialConversation, isUnusedTerminal } = options;
+  const { conversationIds, isTrialConversation, isUnusedTerminal } = options;
 
   const lacksAgentSessionId = (resumeId: string): boolean => resumeRegistry.get(resumeId)?.agentSessionId === undefined;
 
@@ -70,12 +70,12 @@ export function createSessionConversations(options: SessionConversationsOptions)
    * with its first prompt. Where that stays unclear and the Session rests, its owner is asked before it begins another one.
    */
   async function identifyConversation({ dir }: Pick<WorkspaceMeta, 'dir'>, record: SessionRecord): Promise<'known' | 'none' | 'unclear'> {
-    const { wsId, id: recordId, resumeId, agent, resumeHint } = record;
+    const { wsId, id: recordId, resumeId, agent } = record;
     unclearSessions.delete(resumeId);
     // A crash, or an earlier release, may have left its executions without a word on the first prompt.
     if (firstPrompts.stateOf(resumeId).read === 'no')
       for (const execution of await executions.list(resumeId, Infinity)) await firstPrompts.settleIfEnded(execution);
-    if (resumeHint !== undefined || !lacksAgentSessionId(resumeId)) return 'known';
+    if (conversationIds.of(record) !== undefined) return 'known';
     const adapter = adapters.get(agent);
     if (adapter?.listOnDisk === undefined) return 'none';
     const ownExecutions = await executions.list(resumeId, Infinity);
@@ -116,7 +116,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
       if (owners.length !== 1) unclear = session.agentSessionId;
       else if (owners[0] === recordId) last = session.agentSessionId;
     }
-    if (last !== undefined) rememberConversation(record, last);
+    if (last !== undefined) conversationIds.set(record, last);
     else if (unclear !== undefined) {
       const problem = `Others worked with ${adapter.displayName} at the same time, and it does not tell which conversation is this Session's.`;
       return askOwner(unclear, problem);
@@ -154,17 +154,18 @@ export function createSessionConversations(options: SessionConversationsOptions)
     unreadFirstPrompt,
 
     /** The agent's own id of the conversation that a chat goes on with; undefined where that is lost, and another one begins. */
-    agentSessionIdOf: ({ resumeId, resumeHint }: Pick<SessionRecord, 'resumeId' | 'resumeHint'>): string | undefined =>
-      firstPrompts.stateOf(resumeId).read === 'not known' ? undefined : (resumeRegistry.get(resumeId)?.agentSessionId ?? resumeHint?.value),
+    agentSessionIdOf: (record: Pick<SessionRecord, 'resumeId' | 'resumeHint'>): string | undefined =>
+      firstPrompts.stateOf(record.resumeId).read === 'not known' ? undefined : conversationIds.of(record),
 
     /**
      * How a Session goes on; undefined for a fresh start. The last conversation of the directory is its own when it has begun one and no
      * other can own it.
      */
-    resumeIntentOf({ resumeId, agent, resumeHint }: Pick<SessionRecord, 'resumeId' | 'agent' | 'resumeHint'>): ResumeIntent | undefined {
+    resumeIntentOf(record: Pick<SessionRecord, 'resumeId' | 'agent' | 'resumeHint'>): ResumeIntent | undefined {
+      const { resumeId, agent } = record;
       if (firstPrompts.stateOf(resumeId).read !== 'yes') return undefined;
       const { resumeById, resumeLast } = adapters.get(agent)?.capabilities ?? {};
-      const agentSessionId = resumeRegistry.get(resumeId)?.agentSessionId ?? resumeHint?.value;
+      const agentSessionId = conversationIds.of(record);
       if (resumeById && agentSessionId) return { agentSessionId };
       return resumeLast && resumeRegistry.isOnlySessionOfAgent(resumeId) ? 'last' : undefined;
     },

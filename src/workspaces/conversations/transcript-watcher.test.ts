@@ -5,17 +5,19 @@ import { recordedLogger } from '#test/recorded-logger.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { SessionRegistry } from '../session-registry.ts';
 import { NativeSessionTitleResolver } from '../sessions/native-session-titles.ts';
+import type { ResumeIdentityRecord } from '../sessions/resume-registry.ts';
+import { createConversationIds } from './conversation-ids.ts';
 import { TranscriptWatcher, type WatchedTerminal } from './transcript-watcher.ts';
 
 /** An agent whose conversations `begin`, and terminals of it. */
 async function watched(told = false) {
-  const home = await tempHome();
   const { logger: log } = recordedLogger();
   const clock = manualClock();
-  const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const listed: { agentSessionId: string; file: string; mtime: string; sizeBytes: number }[] = [];
   /** Conversations of Sessions, by id. */
   const owners = new Map<string, string>();
+  /** The last one of each Session. */
+  const conversations = new Map<string, string>();
   const live = new Map<number, string>();
   const adapter = {
     id: 'codex',
@@ -29,25 +31,26 @@ async function watched(told = false) {
   const watcher = new TranscriptWatcher({
     resumeIdsAwaitingConversation: () => [...unnamed],
     hasUnknownConversation: (resumeId) => resumeId === 'killed',
-    sessionRegistry,
+    agentSessionIdOf: (recordId) => conversations.get(recordId),
     belongsToOtherSession: (agentSessionId, recordId) => (owners.get(agentSessionId) ?? recordId) !== recordId,
-    onAgentSessionId: (_wsId, recordId, agentSessionId) => owners.set(agentSessionId, recordId),
+    onAgentSessionId(recordId, agentSessionId) {
+      owners.set(agentSessionId, recordId);
+      conversations.set(recordId, agentSessionId);
+    },
     log,
     clock,
   });
-  const at = new Date(clock.now()).toISOString();
+  let terminals = 0;
   async function open(recordId: string, { known, prompt }: { known?: string; prompt?: string } = {}) {
-    const row = { wsId: 'w', agent: 'codex', name: recordId, createdAt: at, lastActiveAt: at, state: 'paused' } as const;
-    const hint = known === undefined ? {} : { resumeHint: { kind: 'agent-session-id', value: known } as const };
-    await sessionRegistry.create({ ...row, id: recordId, resumeId: recordId, ...hint });
+    if (known !== undefined) conversations.set(recordId, known);
+    terminals += 1;
     const terminal = {
       wsId: 'w',
       recordId,
       cwd: '/w',
-      pid: sessionRegistry.count(),
+      pid: terminals,
       startedAt: clock.now(),
       lastInputAt: undefined,
-      setAgentSessionId: () => undefined,
     };
     await watcher.register(terminal, adapter, prompt);
     return terminal as { -readonly [Key in keyof WatchedTerminal]: WatchedTerminal[Key] };
@@ -62,16 +65,12 @@ async function watched(told = false) {
     open,
     begin: (agentSessionId: string) =>
       void listed.push({ agentSessionId, file: '', mtime: new Date(clock.now()).toISOString(), sizeBytes: 1 }),
-    known: (recordId: string) => sessionRegistry.get('w', recordId)?.resumeHint?.value,
-    async [Symbol.asyncDispose]() {
-      for (const { id } of sessionRegistry.listFor('w', 100)) await sessionRegistry.update('w', id, {}); // the watcher doesn't wait for its own updates
-      await home[Symbol.asyncDispose]();
-    },
+    known: (recordId: string) => conversations.get(recordId),
   };
 }
 
 test('a new conversation belongs to the terminal that was typed into, however late', async () => {
-  await using world = await watched();
+  const world = await watched();
   const { clock, open, begin, known } = world;
   begin('old');
   await clock.advance(1);
@@ -88,7 +87,7 @@ test('a new conversation belongs to the terminal that was typed into, however la
 });
 
 test('terminals that were started with a prompt get theirs in the order of their starts', async () => {
-  await using world = await watched();
+  const world = await watched();
   const { clock, open, begin, known } = world;
   await open('a');
   await open('b');
@@ -100,7 +99,7 @@ test('terminals that were started with a prompt get theirs in the order of their
 });
 
 test('terminals get the conversations that begin with their prompts, whichever began first', async () => {
-  await using world = await watched();
+  const world = await watched();
   const { clock, open, begin, known } = world;
   await open('a', { prompt: 'Buy' });
   await open('b', { prompt: 'Sell' });
@@ -112,7 +111,7 @@ test('terminals get the conversations that begin with their prompts, whichever b
 });
 
 test('no terminal gets the conversation of a background run, a probe or another Session', async () => {
-  await using world = await watched();
+  const world = await watched();
   const { clock, watcher, owners, open, begin, known } = world;
   await open('resumed', { known: 'n0' });
   await open('idle');
@@ -129,7 +128,7 @@ test('no terminal gets the conversation of a background run, a probe or another 
 });
 
 test('while a background run has not named its conversation, no terminal gets one', async () => {
-  await using world = await watched();
+  const world = await watched();
   const { clock, owners, unnamed, open, begin, known } = world;
   const terminal = await open('a');
   await open('idle');
@@ -152,7 +151,7 @@ test('while a background run has not named its conversation, no terminal gets on
 });
 
 test('a terminal gets nothing that was there before it, however long its agent takes to list that', async () => {
-  await using world = await watched();
+  const world = await watched();
   const { clock, adapter, open, begin, known } = world;
   begin('old');
   await clock.advance(1);
@@ -178,7 +177,7 @@ test('a terminal gets nothing that was there before it, however long its agent t
 });
 
 test('a terminal gets nothing that was there before it, also when its agent answers again only after minutes', async () => {
-  await using world = await watched();
+  const world = await watched();
   const { clock, adapter, open, begin, known } = world;
   begin('old');
   await clock.advance(1);
@@ -202,7 +201,7 @@ test('a terminal gets nothing that was there before it, also when its agent answ
 });
 
 test('an agent that tells it by the process is followed from one conversation to the next', async () => {
-  await using world = await watched(true);
+  const world = await watched(true);
   const { clock, watcher, owners, live, open, known } = world;
   const terminal = await open('a', { known: 'n1' });
   live.set(terminal.pid, 'n1');
@@ -245,8 +244,12 @@ test('titles are read now and then, and no more once the Session rests', async (
       return title;
     },
   } as unknown as CliAdapter;
-  const resumeRegistry = { get: (resumeId: string) => (resumeId === 'resting' ? { agentSessionId: 'broken' } : undefined) };
-  const titles = new NativeSessionTitleResolver({ sessionRegistry, resumeRegistry, adapters: { get: () => adapter }, log, clock });
+  const resumeRegistry = {
+    get: (resumeId: string) => (resumeId === 'resting' ? ({ agentSessionId: 'broken' } as ResumeIdentityRecord) : undefined),
+    bindAgentSessionId: async () => undefined,
+  };
+  const conversationIds = createConversationIds({ sessionRegistry, resumeRegistry, log });
+  const titles = new NativeSessionTitleResolver({ sessionRegistry, conversationIds, adapters: { get: () => adapter }, log, clock });
   const refreshed = async (ms: number) => {
     await clock.advance(ms);
     await Promise.all([titles.refreshWorkspace({ id: 'w', dir: '/w' }), titles.refreshWorkspace({ id: 'w', dir: '/w' })]);

@@ -1,7 +1,6 @@
 import { pause, type Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
-import type { SessionRegistry } from '../session-registry.ts';
 import { candidatesWithPrompt } from './candidates-with-prompt.ts';
 
 const PAUSE_MS = 1500;
@@ -21,11 +20,11 @@ export interface WatchedTerminal {
   readonly startedAt: number;
   /** The time of the last key press. */
   readonly lastInputAt: number | undefined;
-  setAgentSessionId(id: string): void;
 }
 
 export interface TranscriptWatcherOptions {
-  sessionRegistry: Pick<SessionRegistry, 'get' | 'update'>;
+  /** The conversation of the Session with this row, as far as it is known. */
+  agentSessionIdOf: (recordId: string) => string | undefined;
   /** Whether the agent's conversation of that id belongs to another Session than the one of this row. */
   belongsToOtherSession: (agentSessionId: string, recordId: string) => boolean;
   /** The resume ids of an agent's chats and background runs in a workspace whose conversation id isn't known yet. */
@@ -33,7 +32,7 @@ export interface TranscriptWatcherOptions {
   /** Whether the conversation id of an existing Session is unknown. Asked once the Session no longer awaits it. */
   hasUnknownConversation: (resumeId: string) => boolean;
   /** Called with the conversation id of a terminal as soon as it is known. */
-  onAgentSessionId: (wsId: string, recordId: string, agentSessionId: string) => void;
+  onAgentSessionId: (recordId: string, agentSessionId: string) => void;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
   clock: Clock;
 }
@@ -117,7 +116,7 @@ export class TranscriptWatcher {
       isBusy: false,
     };
     this.#directories.set(key, directory);
-    const agentSessionId = this.#options.sessionRegistry.get(terminal.wsId, terminal.recordId)?.resumeHint?.value;
+    const agentSessionId = this.#options.agentSessionIdOf(terminal.recordId);
     const watch: Watch = { terminal, agentSessionId, prompt, earlierConversations: undefined };
     directory.watches.push(watch);
     this.#cancelTimer ??= this.#options.clock.after(PAUSE_MS, () => this.#tick());
@@ -236,17 +235,13 @@ export class TranscriptWatcher {
 
   /** False when the conversation belongs to another Session. */
   #assignConversation(watch: Watch, agentSessionId: string): boolean {
-    const { sessionRegistry, log, onAgentSessionId } = this.#options;
+    const { log, onAgentSessionId } = this.#options;
     const { wsId, recordId } = watch.terminal;
     if (agentSessionId === watch.agentSessionId) return true;
     if (this.#belongsToOther(agentSessionId, watch.terminal)) return false;
     watch.agentSessionId = agentSessionId;
-    watch.terminal.setAgentSessionId(agentSessionId);
-    onAgentSessionId(wsId, recordId, agentSessionId);
+    onAgentSessionId(recordId, agentSessionId);
     log.info('transcript.session.captured', { wsId, recordId, agentSessionId });
-    sessionRegistry.update(wsId, recordId, { resumeHint: { kind: 'agent-session-id', value: agentSessionId } }).catch((err: unknown) => {
-      log.warn('transcript_watch.registry_update_failed', { wsId, recordId, err });
-    });
     return true;
   }
 

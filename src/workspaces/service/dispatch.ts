@@ -3,6 +3,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { conversationCause, issueCause, type ProductActivityJournal } from '../activity-journal.ts';
+import type { ConversationIds } from '../conversations/conversation-ids.ts';
 import { buildDispatchCommunication, dispatchReply } from '../dispatch-communication.ts';
 import { createProgressPublisher, projectTurnProgress, type HeadlessTurnProgress } from '../headless/run-progress.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
@@ -45,7 +46,8 @@ export interface HeadlessDispatchOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   catalog: Pick<WorkspaceCatalog, 'get'>;
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
-  resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure' | 'bindAgentSessionId'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
+  conversationIds: Pick<ConversationIds, 'set'>;
   headlessTasks: HeadlessTaskRegistry;
   headlessSessions: HeadlessSessions;
   headlessRuns: Pick<HeadlessRuns, 'runTurn'>;
@@ -222,16 +224,10 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     log.info('dispatch.completed', { taskId, resumeId, status: task.status });
   }
 
-  async function recordAgentSessionId({ taskId, resumeId }: HeadlessTaskRecord, agentSessionId: string): Promise<void> {
-    try {
-      await Promise.all([
-        headlessTasks.setAgentSessionId(taskId, agentSessionId),
-        resumeRegistry.bindAgentSessionId(resumeId, agentSessionId),
-      ]);
-    } catch (err) {
-      log.warn('headless.session_id_record_failed', { taskId, resumeId, err });
-    }
-    turns.get(taskId)?.conversation.resolve();
+  async function recordAgentSessionId(task: HeadlessTaskRecord, agentSessionId: string): Promise<void> {
+    options.conversationIds.set(task, agentSessionId);
+    await headlessTasks.setAgentSessionId(task.taskId, agentSessionId);
+    turns.get(task.taskId)?.conversation.resolve();
   }
 
   async function publishProgress(task: HeadlessTaskRecord, progress: HeadlessTurnProgress): Promise<void> {

@@ -8,6 +8,7 @@ import { headlessLogPaths } from '../headless/task-registry.ts';
 import { AgentLaunchError } from '../headless/agent-launch.ts';
 import { runHeadlessProbe, type HeadlessProbeOptions, type HeadlessProbeResult } from '../headless/diagnostic-probe.ts';
 import { headlessTaskStatus, runHeadlessTask, type HeadlessRunOptions, type HeadlessTaskResult } from '../headless/headless-run.ts';
+import type { ConversationIds } from '../conversations/conversation-ids.ts';
 import type { ProgramFit } from '../launch/program-fit.ts';
 import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceOperationGuard, WorkspaceOperationLease } from '../lifecycle/operation-guard.ts';
@@ -36,7 +37,8 @@ export interface HeadlessRunsOptions {
   catalog: Pick<WorkspaceCatalog, 'get'>;
   guard: Pick<WorkspaceOperationGuard, 'acquire' | 'acquireWhenAvailable' | 'current'>;
   executions: Pick<SessionExecutionManager, 'run'>;
-  resumeRegistry: Pick<ResumeRegistry, 'findByAgentSessionId' | 'bindAgentSessionId'>;
+  resumeRegistry: Pick<ResumeRegistry, 'findByAgentSessionId'>;
+  conversationIds: Pick<ConversationIds, 'set'>;
   claims: ResumeClaims;
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
   pty: HeadlessProbeOptions['pty'];
@@ -177,11 +179,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
       const session = await headlessSessions.create({ workspace, adapter, prompt });
       const { resumeId } = session;
       claims.claim(resumeId);
-      const onSessionId = (id: string) => {
-        resumeRegistry
-          .bindAgentSessionId(resumeId, id)
-          .catch((err: unknown) => log.warn('headless.session_id_record_failed', { resumeId, err }));
-      };
+      const onSessionId = (id: string) => options.conversationIds.set({ wsId: workspace.id, resumeId }, id);
       try {
         return await start({ ...run, session, onSessionId }, lease);
       } finally {

@@ -55,7 +55,7 @@ async function rested() {
     adapters: { get: () => adapter, resolve: () => adapter },
     launch,
     sessionRegistry,
-    rememberConversation: service.rememberConversation,
+    conversationIds: service.conversationIds,
     log,
   };
   const pool = new SessionPool({
@@ -72,7 +72,7 @@ async function rested() {
     pool,
     webHost,
     resumeRegistry,
-    replaceSessionRuntime: createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, log }),
+    replaceSessionRuntime: createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, conversationIds: service.conversationIds }),
     claims,
     operationGuard: guard,
     conversations: service.conversations,

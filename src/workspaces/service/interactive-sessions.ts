@@ -21,6 +21,7 @@ import type { SessionRegistry } from '../session-registry.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { executionConfiguration, executionOriginSchema, type ExecutionOrigin } from '../sessions/execution.ts';
+import type { ConversationIds } from '../conversations/conversation-ids.ts';
 import { mintAssignedSessionId, resolveWebLaunchResume } from '../conversations/launch-resume.ts';
 import { isAvailable, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { PersistentSession } from '../terminal/persistent-session.ts';
@@ -48,8 +49,7 @@ interface LaunchNeeds {
   adapters: Pick<AdapterRegistry, 'get' | 'resolve'>;
   launch: Pick<AgentLaunch, 'composeSpawnInputs'>;
   sessionRegistry: Pick<SessionRegistry, 'get'>;
-  /** Keeps the agent's own id of a Session's conversation. */
-  rememberConversation: (record: SessionRecord, agentSessionId: string) => void;
+  conversationIds: Pick<ConversationIds, 'set'>;
   log: StructuredLogger;
 }
 
@@ -60,7 +60,7 @@ export const createTerminalLaunches =
     adapters,
     launch,
     sessionRegistry,
-    rememberConversation,
+    conversationIds,
     resolveRuntimeWorkspace,
     log,
   }: LaunchNeeds & { resolveRuntimeWorkspace: (id: string) => WorkspaceMeta | undefined }): PoolConfigFactory =>
@@ -71,7 +71,7 @@ export const createTerminalLaunches =
     const record = sessionRegistry.get(wsId, recordId);
     const isFresh = requestedResume === undefined;
     const assigned = isFresh ? mintAssignedSessionId(adapter) : undefined;
-    if (assigned !== undefined && record !== undefined) rememberConversation(record, assigned);
+    if (assigned !== undefined && record !== undefined) conversationIds.set(record, assigned);
     const resume = assigned === undefined ? requestedResume : { agentSessionId: assigned };
     const { command, cwd, env, transcriptDir } = launch.composeSpawnInputs({
       workspace,
@@ -142,7 +142,7 @@ const CONVERSATION_START_MS = 60_000;
 const handoffError = () => new HeadlessResumeError('busy', 'Session handoff is in progress');
 
 export function createInteractiveSessions(needs: InteractiveNeeds) {
-  const { home, config, adapters, launch, sessionRegistry, rememberConversation, log } = needs;
+  const { home, config, adapters, launch, sessionRegistry, conversationIds, log } = needs;
   const { executions, pool, webHost, resumeRegistry, replaceSessionRuntime, claims, operationGuard } = needs;
   const { conversations, recentMessages, programFit } = needs;
   const { admission, takeovers } = executions;
@@ -273,7 +273,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     if (agentSessionId === undefined && !capability.freshSession) {
       throw new Error(`${adapter.displayName} Session has no resumable native session id`);
     }
-    if (assigned && agentSessionId !== undefined) rememberConversation(record, agentSessionId);
+    if (assigned && agentSessionId !== undefined) conversationIds.set(record, agentSessionId);
     const runtime = await runtimeOf(workspace, record, adapter);
     const { cwd, env, sessionRuntimeProjection } = launch.composeSpawnInputs({
       workspace,

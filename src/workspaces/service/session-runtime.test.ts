@@ -2,6 +2,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
+import { createConversationIds } from '../conversations/conversation-ids.ts';
 import { SessionRegistry } from '../session-registry.ts';
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { SessionDossiers } from '../sessions/session-dossiers.ts';
@@ -23,7 +24,7 @@ test('a conversation that is bound to its access goes along to another one, or n
     launch: { composeSpawnInputs: () => ({ cwd: home.root, env: {} }) as SpawnInputs },
     resumeRegistry,
     sessionRegistry,
-    log,
+    conversationIds: createConversationIds({ sessionRegistry, resumeRegistry, log }),
   });
   const change = (adoptSession: () => Promise<string>) =>
     replace({ id: 'w', tag: 'w', dir: home.root }, { id: 'codex', adoptSession } as unknown as CliAdapter, 'resume-ada', runtime);

@@ -1,5 +1,5 @@
-import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
+import type { ConversationIds } from '../conversations/conversation-ids.ts';
 import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
@@ -8,9 +8,9 @@ import type { AgentLaunch } from './launch.ts';
 
 export interface RuntimeReplacementOptions {
   launch: Pick<AgentLaunch, 'composeSpawnInputs'>;
-  resumeRegistry: Pick<ResumeRegistry, 'get' | 'replaceRuntimeBinding' | 'bindAgentSessionId'>;
-  sessionRegistry: Pick<SessionRegistry, 'findByResumeId' | 'update'>;
-  log: Pick<StructuredLogger, 'warn'>;
+  resumeRegistry: Pick<ResumeRegistry, 'replaceRuntimeBinding'>;
+  sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
+  conversationIds: ConversationIds;
 }
 
 export type ReplaceSessionRuntime = ReturnType<typeof createRuntimeReplacement>;
@@ -20,7 +20,7 @@ export type ReplaceSessionRuntime = ReturnType<typeof createRuntimeReplacement>;
  * Session, so that it isn't started meanwhile.
  */
 export const createRuntimeReplacement =
-  ({ launch, resumeRegistry, sessionRegistry, log }: RuntimeReplacementOptions) =>
+  ({ launch, resumeRegistry, sessionRegistry, conversationIds }: RuntimeReplacementOptions) =>
   async (
     workspace: Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'>,
     adapter: CliAdapter,
@@ -28,8 +28,7 @@ export const createRuntimeReplacement =
     runtime: ResolvedSessionRuntime,
   ): Promise<void> => {
     const { id: wsId } = workspace;
-    const record = sessionRegistry.findByResumeId(wsId, resumeId);
-    const agentSessionId = resumeRegistry.get(resumeId)?.agentSessionId ?? record?.resumeHint?.value;
+    const agentSessionId = conversationIds.of({ resumeId, ...sessionRegistry.findByResumeId(wsId, resumeId) });
     let adopted = agentSessionId;
     // Throws when the agent can't start with the new access.
     const { cwd, env, sessionRuntimeProjection: sessionRuntime } = launch.composeSpawnInputs({ workspace, adapter, runtime });
@@ -37,11 +36,5 @@ export const createRuntimeReplacement =
       adopted = await adapter.adoptSession({ cwd, env, ...(sessionRuntime && { sessionRuntime }) }, agentSessionId);
     }
     await resumeRegistry.replaceRuntimeBinding({ wsId, resumeId, agent: adapter.id }, runtime.binding);
-    if (adopted === undefined || adopted === agentSessionId) return;
-    await resumeRegistry.bindAgentSessionId(resumeId, adopted);
-    if (record === undefined) return;
-    const resumeHint = { kind: 'agent-session-id', value: adopted } as const;
-    await sessionRegistry.update(wsId, record.id, { resumeHint }).catch((err: unknown) => {
-      log.warn('session_runtime.resume_hint_update_failed', { wsId, resumeId, err }); // the id in the identity counts before this one
-    });
+    if (adopted !== undefined && adopted !== agentSessionId) conversationIds.set({ wsId, resumeId }, adopted);
   };

@@ -51,7 +51,7 @@ import { createAgentLaunch, type LaunchOptions } from './launch.ts';
 import { settleOpenQuestions } from './open-questions.ts';
 import { createLostConversations } from '../conversations/lost-conversation.ts';
 import type { LostConversation } from '../sessions/session-admission.ts';
-import { createRememberConversation } from '../conversations/remember-conversation.ts';
+import { createConversationIds } from '../conversations/conversation-ids.ts';
 import { createPublicView } from './public-view.ts';
 import { createAgentReadiness } from './readiness.ts';
 import { createRuntimeActivity } from './runtime-activity.ts';
@@ -136,41 +136,45 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   });
   await noteHomePlace(home).catch((err: unknown) => log.warn('home.place_not_noted', { err }));
   await executions.recoverOrphans(sessionRegistry.running());
-  const titles = new NativeSessionTitleResolver({ ...stores, log: logOf('session-title'), clock });
+  const conversationIds = createConversationIds(stores);
+  const titles = new NativeSessionTitleResolver({ ...stores, conversationIds, log: logOf('session-title'), clock });
   const refreshSessionTitles = (workspace: WorkspaceMeta) => titles.refreshWorkspace(workspace);
 
   // Agents: how they are launched, and what may not happen at the same time.
   const { claims } = executions;
   const [operationGuard, places, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), new SessionWaits()];
   const launch = createAgentLaunch({ home, appHome, projectId, env, config, tools, proofs, adapters, log });
-  const replaceSessionRuntime = createRuntimeReplacement({ ...stores, launch });
-  const rememberConversation = createRememberConversation({ sessionRegistry, resumeRegistry, log });
+  const replaceSessionRuntime = createRuntimeReplacement({ ...stores, launch, conversationIds });
   const conversations = createSessionConversations({
     ...stores,
     executions,
     firstPrompts,
     unclearSessions,
-    rememberConversation,
+    conversationIds,
     isTrialConversation: (agentSessionId) => transcriptWatcher.isTrialConversation(agentSessionId),
     isUnusedTerminal: (recordId) => transcriptWatcher.isUnusedTerminal(recordId),
   });
+  const rememberConversation = (recordId: string, agentSessionId: string) => {
+    const record = sessionRegistry.findById(recordId);
+    if (record !== undefined) conversationIds.set(record, agentSessionId);
+  };
   const transcriptWatcher: TranscriptWatcher = new TranscriptWatcher({
-    sessionRegistry,
+    agentSessionIdOf(recordId) {
+      const record = sessionRegistry.findById(recordId);
+      return record && conversationIds.of(record);
+    },
     belongsToOtherSession: (agentSessionId, recordId) => {
       const owner = resumeRegistry.findByAgentSessionId(agentSessionId);
       return owner !== undefined && owner.resumeId !== sessionRegistry.findById(recordId)?.resumeId;
     },
     resumeIdsAwaitingConversation: conversations.resumeIdsAwaitingConversation,
     hasUnknownConversation: conversations.hasUnknownConversation,
-    onAgentSessionId(wsId, recordId, agentSessionId) {
-      const record = sessionRegistry.get(wsId, recordId);
-      if (record !== undefined) rememberConversation(record, agentSessionId);
-    },
+    onAgentSessionId: rememberConversation,
     log: logOf('transcript-watch'),
     clock,
   });
   const onTrialConversation = (agentSessionId: string) => transcriptWatcher.addTrialConversation(agentSessionId);
-  const launching = { config, adapters, launch, sessionRegistry, rememberConversation, log };
+  const launching = { config, adapters, launch, sessionRegistry, conversationIds, log };
   const pool: SessionPool = new SessionPool({
     launch: createTerminalLaunches({ ...launching, resolveRuntimeWorkspace }),
     log: logOf('pool'),
@@ -180,10 +184,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const webHost = new WebSessionHost({
     log: logOf('web-session-host'),
     clock,
-    onNativeSessionId(recordId, agentSessionId) {
-      const record = sessionRegistry.findById(recordId);
-      if (record !== undefined) rememberConversation(record, agentSessionId);
-    },
+    onNativeSessionId: rememberConversation,
   });
   const interactive = createInteractiveSessions({
     ...launching,
@@ -225,6 +226,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     logsDir: headlessLogsDir,
     launch,
     headlessSessions,
+    conversationIds,
     guard: operationGuard,
     executions,
     pty: ptyBackend,
@@ -241,6 +243,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     ...stores,
     executions,
     delivery,
+    conversationIds,
     headlessSessions,
     headlessRuns,
     completion,

@@ -1,9 +1,9 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
+import type { ConversationIds } from '../conversations/conversation-ids.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { normalizeSessionTitle, type SessionRegistry } from '../session-registry.ts';
-import type { ResumeIdentityRecord } from './resume-registry.ts';
 
 const UNTITLED_PAUSE_MS = 30_000;
 const TITLED_PAUSE_MS = 300_000;
@@ -19,7 +19,7 @@ export interface TitledWorkspace {
 
 export interface SessionTitleOptions {
   sessionRegistry: Pick<SessionRegistry, 'listFor' | 'update'>;
-  resumeRegistry: { get(resumeId: string): Pick<ResumeIdentityRecord, 'agentSessionId'> | undefined };
+  conversationIds: Pick<ConversationIds, 'of'>;
   adapters: Pick<AdapterRegistry, 'get'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock: Clock;
@@ -60,10 +60,10 @@ export class NativeSessionTitleResolver {
   }
 
   async #refresh({ dir }: TitledWorkspace, record: SessionRecord, onRead: () => void): Promise<void> {
-    const { sessionRegistry, resumeRegistry, adapters, log } = this.#options;
-    const { id, wsId, agent, resumeId, resumeHint } = record;
+    const { sessionRegistry, conversationIds, adapters, log } = this.#options;
+    const { id, wsId, agent } = record;
     try {
-      const agentSessionId = resumeRegistry.get(resumeId)?.agentSessionId ?? resumeHint?.value;
+      const agentSessionId = conversationIds.of(record);
       const adapter = adapters.get(agent);
       if (adapter?.readSessionTitle === undefined || !agentSessionId) return;
       onRead();

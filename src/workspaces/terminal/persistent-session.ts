@@ -73,7 +73,6 @@ export class PersistentSession {
   #viewer: TerminalViewer | undefined;
   /** Shows the terminal to a new client, which waits for its screen. */
   #beginView: ((view?: MirrorView) => void) | undefined;
-  #agentSessionId: string | null = null;
   #lastInputAt: number | undefined;
   #hasEnded = false;
 
@@ -131,18 +130,6 @@ export class PersistentSession {
   /** The time of the last key press, in epoch milliseconds. */
   get lastInputAt(): number | undefined {
     return this.#lastInputAt;
-  }
-
-  /** The agent's own id of its conversation, once it is known. */
-  get agentSessionId(): string | null {
-    return this.#agentSessionId;
-  }
-
-  /** Takes the first id and keeps it. */
-  setAgentSessionId(agentSessionId: string): void {
-    if (this.#agentSessionId !== null) return;
-    this.#agentSessionId = agentSessionId;
-    this.#log.info('session.agent_id_detected', { agentSessionId });
   }
 
   /** How the program ended by itself; undefined when it has not within this time. */

@@ -74,15 +74,18 @@ const pool = new SessionPool({
 });
 
 afterEach(async () => {
-  const sessions = pool.liveSessionsFor('ws').flatMap(({ id }) => pool.get(id) ?? []);
+  const sessions = started.splice(0).flatMap(({ recordId }) => pool.get(recordId) ?? []);
   await Promise.all(sessions.map((session) => session.disposeAndWait('the test is over')));
 });
 
+const started: { recordId: string }[] = [];
 let terminals = 0;
 
 function run(script: string, more: Partial<TerminalSpawnContext> = {}) {
   terminals += 1;
-  return pool.spawn('ws', { recordId: `t${terminals}`, recordName: 'c1', agentId: 'agy', initialPrompt: script, ...more });
+  const context = { recordId: `t${terminals}`, recordName: 'c1', agentId: 'agy', initialPrompt: script, ...more };
+  started.push(context);
+  return pool.spawn('ws', context);
 }
 
 function attach({ recordId }: { recordId: string }, since?: number, claim?: ControllerClaim) {
@@ -283,7 +286,7 @@ test('runs an execution, and ends it with all that it started', async () => {
   const child = Number.parseInt(page.output.toString(), 10);
   expect([pid, child].map((id) => processStartedAt(id ?? 0))).toEqual([undefined, undefined]);
   expect(await completed).toMatchObject({ reason: expect.any(String) });
-  expect(pool.liveSessionsFor('ws')).toEqual([]);
+  expect(pool.size).toBe(0);
 });
 
 test('a shell, which does not end when asked to, ends as with its window', async () => {

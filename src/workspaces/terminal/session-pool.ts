@@ -26,16 +26,6 @@ export interface TerminalSpawnContext {
 /** Composes a launch; throws when the workspace or the agent is not known. */
 export type PoolConfigFactory = (wsId: string, context: TerminalSpawnContext) => { opts: TerminalLaunch; adapter: CliAdapter };
 
-export interface LiveTerminalSession {
-  id: string;
-  wsId: string;
-  name: string;
-  pid: number;
-  startedAt: number;
-  agent: string;
-  agentSessionId: string | null;
-}
-
 /** Learns the agents' own ids of their conversations. */
 interface SpawnWatcher {
   register(session: PersistentSession, adapter: CliAdapter, prompt: string | undefined): Promise<void>;
@@ -54,7 +44,7 @@ interface PoolOptions {
 export class SessionPool {
   readonly #options: PoolOptions;
   readonly #mirrors: TerminalMirrors;
-  readonly #live = new Map<string, { session: PersistentSession; adapter: CliAdapter }>();
+  readonly #live = new Map<string, PersistentSession>();
   #viewAttributes: TerminalViewAttributes | undefined;
 
   constructor(options: PoolOptions) {
@@ -67,7 +57,7 @@ export class SessionPool {
   }
 
   get(recordId: string): PersistentSession | undefined {
-    return this.#live.get(recordId)?.session;
+    return this.#live.get(recordId);
   }
 
   /** Starts a terminal. To be called within an execution of its Session only. */
@@ -90,24 +80,11 @@ export class SessionPool {
       onEnded: () => {
         this.#live.delete(recordId);
         watcher?.unregister(session);
-        log.info('pool.session_removed', {
-          wsId,
-          recordId,
-          agent: adapter.id,
-          remaining: this.size,
-          forWorkspace: this.liveSessionCount(wsId),
-        });
+        log.info('pool.session_removed', { wsId, recordId, agent: adapter.id, remaining: this.size });
       },
     });
-    this.#live.set(recordId, { session, adapter });
-    log.info('pool.session_created', {
-      wsId,
-      recordId,
-      name,
-      agent: adapter.id,
-      total: this.size,
-      forWorkspace: this.liveSessionCount(wsId),
-    });
+    this.#live.set(recordId, session);
+    log.info('pool.session_created', { wsId, recordId, name, agent: adapter.id, total: this.size });
     watcher
       ?.register(session, adapter, context.initialPrompt || undefined)
       .catch((err: unknown) => log.warn('pool.watch_failed', { wsId, recordId, err }));
@@ -125,30 +102,11 @@ export class SessionPool {
     return this.get(recordId)?.attach(client, cols, rows, since, claim) ?? { ok: false, reason: 'missing' };
   }
 
-  /** A workspace's terminals, the oldest first. */
-  liveSessionsFor(wsId: string): LiveTerminalSession[] {
-    return [...this.#live.values()]
-      .filter(({ session }) => session.wsId === wsId)
-      .map(({ session: { recordId: id, name, pid, startedAt, agentSessionId }, adapter }) => ({
-        id,
-        wsId,
-        name,
-        pid,
-        startedAt,
-        agent: adapter.id,
-        agentSessionId,
-      }));
-  }
-
-  liveSessionCount(wsId: string): number {
-    return this.liveSessionsFor(wsId).length;
-  }
-
   /** Applies to every terminal, also to later ones. Tells whether anything changed. */
   setTerminalViewAttributes(attributes: TerminalViewAttributes): boolean {
     if (isDeepStrictEqual(attributes, this.#viewAttributes)) return false;
     this.#viewAttributes = attributes;
-    for (const { session } of this.#live.values()) session.setTerminalViewAttributes(attributes);
+    for (const session of this.#live.values()) session.setTerminalViewAttributes(attributes);
     return true;
   }
 }
