@@ -67,7 +67,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   printLegacyDataNotice('[nerith]', { env, home });
   const project = resolveNerithProjectIdentity({ home, appRoot: roots.appHome, env });
   const config = await loadConfig(roots, env);
-  const starting = createStartingPage(project.id);
+  const starting = createStartingPage();
   const web = await openWebServer({ roots, project, env, stops, log, port: config.ports.web, starting });
   const toolCallLog = await openToolCallLog({ home, log, onProgress: starting.step('Reading what tools were called with') });
   stops.add('tool call log', () => toolCallLog.close());

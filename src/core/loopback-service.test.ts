@@ -52,8 +52,8 @@ test('whoever connects again and again at the port doesn’t get all files of th
   const [stops, port] = [new StopList(), (await freePorts(1))[0]!];
   const socket = { path: home.path('state/x.sock'), key: 'key' };
   await loopbackService({ name: 'service', home: home.root, port, socket, stops });
-  const clients = Array.from({ length: 300 }, () => connect(port, '127.0.0.1').on('error', () => undefined));
-  await eventually(() => expect(clients.filter(({ closed }) => closed).length).toBeGreaterThanOrEqual(100));
+  const clients = Array.from({ length: 1500 }, () => connect(port, '127.0.0.1').on('error', () => undefined));
+  await eventually(() => expect(clients.filter(({ closed }) => closed).length).toBeGreaterThanOrEqual(500));
   for (const client of clients) client.destroy();
   await stops.stop(Promise.resolve(), 60_000);
 });

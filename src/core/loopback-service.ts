@@ -12,9 +12,6 @@ import type { StopList } from './stop-list.ts';
 /** For a connection that has not said anything: its request may be on the way. */
 const maxFirstByteMs = 1000;
 
-/** Any user of the machine can connect to a port. He must not get all files that the process may open. */
-const MAX_CONNECTIONS = 200;
-
 interface LoopbackServiceOptions {
   name: string;
   home: string;
@@ -43,10 +40,7 @@ export async function loopbackService({ name, home, port, socket, stops }: Loopb
     new Hono().use(refuseAgentChanges(home)).all('*', (c) => later.fetch(c.req.raw, c.env)),
   );
   const atPort = await (socket ? listenIfFree : listen)(ownersApp, { host: '127.0.0.1', port });
-  if (atPort) {
-    if (socket) atPort.maxConnections = MAX_CONNECTIONS;
-    closings.push(closingOf(atPort));
-  }
+  if (atPort) closings.push(closingOf(atPort));
   await tellOfPort(name, port, atPort !== undefined, home);
   return (app) => {
     serve(app);

@@ -20,7 +20,7 @@ async function support() {
       'secret.txt': 'no',
     },
   });
-  const { home, service, headlessTasks, resumeRegistry } = opened;
+  const { home, service, headlessTasks, resumeRegistry, claims } = opened;
   const toolCenter = new ToolCenter(async () => []);
   const runtimeBinding = { version: 1, credential: { source: 'native' }, model: 'my-model' } as const;
   await resumeRegistry.ensure({ resumeId: 'resume-ada', wsId: 'desk', agent: 'claude', runtimeBinding });
@@ -31,7 +31,7 @@ async function support() {
   const routes = createConnectorSupportRoutes({
     home: home.root,
     toolCenter,
-    service: { ...service, ...desks, executions, headlessTasks, resumeRegistry } as never,
+    service: { ...service, ...desks, executions, headlessTasks, resumeRegistry, claimResume: (id: string) => claims.claim(id) } as never,
   });
   const call = routeClient(routes);
   const model = async (body: object, connector = 'telegram') => {

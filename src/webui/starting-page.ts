@@ -1,5 +1,4 @@
 // The page that is served while the runtime still opens its records: it shows the step and its progress.
-import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/project-header.ts';
 import { Hono } from 'hono';
 import type { WebApp } from './web-app.ts';
 
@@ -13,15 +12,11 @@ export interface StartingAnswer {
 export type StartingPage = ReturnType<typeof createStartingPage>;
 
 /** What the web address answers while the runtime starts. The supervisor waits for the runtime as long as it gets these answers. */
-export function createStartingPage(project: string) {
+export function createStartingPage() {
   let now: StartingAnswer = { starting: '' };
   const page = () => `<!doctype html><html lang="en"><meta charset="utf-8"><meta http-equiv="refresh" content="1"><title>Brivora</title>
 <body style="font: 1rem system-ui; margin: 20vh auto; max-width: 30rem; text-align: center"><p>${sentenceOf(now)}</p></body></html>`;
   const app: WebApp = new Hono()
-    .use(async (c, next) => {
-      if (isForOtherProject(c.req.header(PROJECT_HEADER), project)) return c.json({ error: otherProjectMessage }, 409);
-      return next();
-    })
     .all('/api/*', (c) => c.json(now, 503))
     .all('*', (c) => c.html(page(), 503, { 'cache-control': 'no-store' }));
   return {

@@ -29,7 +29,6 @@ async function openApp(env: Record<string, string> = {}, files: Record<string, s
       throw new Error('broken');
     });
   const app = createWebApp({
-    project: 'own',
     settings: readWebSettings(env),
     sessions,
     home: home.root,

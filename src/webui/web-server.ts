@@ -2,6 +2,7 @@ import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
+import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/project-header.ts';
 import { PAGE_LISTENER_VARIABLE } from '@corvask/base/web-port.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { Hono } from 'hono';
@@ -11,6 +12,7 @@ import { uiBundlePath, type Roots } from '../core/paths.ts';
 import { unconfirmedPermissionSince } from '../core/trading-permission.ts';
 import type { EntityStore } from '../core/entity-store.ts';
 import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
+import type { WebPeer } from './auth-middleware.ts';
 import type { PluginContext } from './plugin-context.ts';
 import type { StopList } from '../core/stop-list.ts';
 import { openWebChannels } from '../core/web-channels.ts';
@@ -73,7 +75,12 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
   await sessions.revokeSessionsBefore(token.exists ? (token.lastRotatedAt ?? '') : new Date().toISOString());
   const channel = parentChannel();
   let current = starting.app;
-  const served: WebApp = { fetch: (...request) => current.fetch(...request) };
+  const served: WebApp = {
+    fetch(request, peer) {
+      if (!isForOtherProject((peer as WebPeer).incoming.headers[PROJECT_HEADER], project.id)) return current.fetch(request, peer);
+      return Response.json({ error: otherProjectMessage }, { status: 409 });
+    },
+  };
   const isHttp = env['BRIVORA_WEB_TRANSPORT'] !== 'ipc';
   const inherited = env[PAGE_LISTENER_VARIABLE];
   const server = isHttp ? await listen(served, inherited ? { fd: Number(inherited) } : { host: settings.bindHost, port }) : undefined;
@@ -104,7 +111,6 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
         log,
       });
       const app = createWebApp({
-        project: project.id,
         settings,
         sessions,
         home,
@@ -132,7 +138,7 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
       const socketPath = env['BRIVORA_TOOL_SOCKET'];
       if (socketPath) {
         // Callers at a socket have no IP address that could prove them local, so the web API asks them for a login.
-        const toolsFirst = new Hono().route('/cli', tools.cli).all('*', (c) => app.fetch(c.req.raw, c.env));
+        const toolsFirst = new Hono().route('/cli', tools.cli).all('*', (c) => served.fetch(c.req.raw, c.env));
         const toolSocket = await listen(toolsFirst, { path: socketPath });
         stops.add('tool socket', () => void toolSocket.close());
         console.log(`local tool gateway listening on ${socketPath}`);

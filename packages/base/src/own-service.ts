@@ -7,8 +7,6 @@ import { refusalOfChange } from './agents-program.ts';
 import { isOwnService } from './connection-user.ts';
 import { PROJECT_HEADER } from './project-header.ts';
 
-const ownServices = new WeakSet<Socket>();
-
 interface ServiceRequest {
   headers: OutgoingHttpHeaders;
   /** Lies where only the owner's programs can listen. */
@@ -22,11 +20,9 @@ interface ServiceRequest {
 export async function assertOwnService(request: ClientRequest, { headers, socketPath }: ServiceRequest): Promise<void> {
   if (headers[PROJECT_HEADER] === undefined || socketPath !== undefined) return;
   const [socket] = (await once(request, 'socket')) as [Socket];
-  if (ownServices.has(socket)) return;
   if (socket.connecting) await once(socket, 'connect');
   if (!(await isOwnService(socket)) || (await refusalOfChange({ headers: {}, socket }))) {
     const message = `Another program answers at port ${socket.remotePort}, where a service of Brivora should. Nothing was sent to it.`;
     throw Object.assign(new Error(message), { code: 'ECONNREFUSED' });
   }
-  ownServices.add(socket);
 }
