@@ -49,7 +49,6 @@ export interface OperationResult {
   side?: Side;
   /** For an order that was found at the broker: what it had filled by then, and the ledger had booked as a difference. */
   bookedQty?: string;
-  execution?: { price: string };
 }
 
 /** The account at the time of a commit. */
