@@ -3,14 +3,12 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl, OrderAbility } from '@corvask/uta-protocol/broker.ts';
-import { abilityProblem, withChanges, changeProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { abilityProblem, withChanges, changeProblem, priceFieldsByType } from '@corvask/uta-protocol/order-abilities.ts';
 import { refuse } from '@corvask/uta-protocol/order-sending.ts';
 import { textAsNumber } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Order as LibraryOrder } from '@stoqey/ib';
 import { Decimal } from 'decimal.js';
 
-const typesWithLimit = new Set(['LMT', 'STP LMT', 'TRAIL LIMIT']);
-const typesWithStop = new Set(['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT']);
 /** All that can be traded by the usual orders. Funds and coins have rows of their own. */
 const usualSecTypes = ['STK', 'OPT', 'FUT', 'FOP', 'CASH', 'BOND', 'CMDTY', 'WAR', 'IOPT', 'CFD'];
 const byQuantity = { amounts: ['quantity'] } as const;
@@ -115,6 +113,7 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
   const { action = '', orderType, tif = '', totalQuantity = 0, goodTillDate = '', ocaGroup = '', outsideRth = false } = given;
   const priceFieldIf = (name: 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', applies: boolean) =>
     applies && given[name] !== undefined ? { [name]: new Decimal(given[name]) } : {};
+  const priceFields = priceFieldsByType.get(orderType) ?? [];
   const trails = orderType.startsWith('TRAIL');
   return {
     contract,
@@ -126,8 +125,8 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
       tif,
       // Of a filled order, the gateway forgets how much was ordered.
       totalQuantity: Decimal.max(totalQuantity, filled),
-      ...priceFieldIf('lmtPrice', typesWithLimit.has(orderType)),
-      ...priceFieldIf('auxPrice', typesWithStop.has(orderType) && given.trailingPercent === undefined),
+      ...priceFieldIf('lmtPrice', priceFields.includes('lmtPrice')),
+      ...priceFieldIf('auxPrice', priceFields.includes('auxPrice') && given.trailingPercent === undefined),
       ...priceFieldIf('trailStopPrice', trails),
       ...priceFieldIf('trailingPercent', trails),
       ...(filled.gt(0) && { filledQuantity: filled }),

@@ -14,9 +14,18 @@ export interface RequestedOrder {
   tpsl?: Tpsl | undefined;
 }
 
-const typesWithLimit = ['LMT', 'STP LMT', 'TRAIL LIMIT'];
-const typesWithStop = ['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
-const orderTypes = ['MKT', ...new Set([...typesWithLimit, ...typesWithStop])];
+type PriceField = 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent';
+/** The prices that an order of each type has. */
+export const priceFieldsByType: ReadonlyMap<string, readonly PriceField[]> = new Map([
+  ['MKT', []],
+  ['LMT', ['lmtPrice']],
+  ['STP', ['auxPrice']],
+  ['STP LMT', ['auxPrice', 'lmtPrice']],
+  ['MIT', ['auxPrice']],
+  ['LIT', ['auxPrice', 'lmtPrice']],
+  ['TRAIL', ['auxPrice', 'trailingPercent', 'trailStopPrice']],
+  ['TRAIL LIMIT', ['auxPrice', 'trailingPercent', 'trailStopPrice', 'lmtPrice']],
+]);
 
 export interface OrderWithPrices {
   action: string;
@@ -48,13 +57,12 @@ export function exitProblem({ action, orderType, lmtPrice, auxPrice }: OrderWith
  */
 export function fieldProblem(order: Order, tpsl: Tpsl = {}): string | undefined {
   const { orderType, tif, goodTillDate, ...amounts } = order;
-  const isGiven = (...names: (keyof typeof amounts)[]) => names.some((name) => isSetDecimal(amounts[name]));
-  if (orderTypes.includes(orderType)) {
-    if (isGiven('lmtPrice') && !typesWithLimit.includes(orderType)) return `an order of type ${orderType} has no limit price (lmtPrice).`;
-    if (isGiven('auxPrice') && !typesWithStop.includes(orderType)) return `an order of type ${orderType} has no stop price (auxPrice).`;
-    if (isGiven('trailingPercent', 'trailStopPrice') && !orderType.startsWith('TRAIL')) {
-      return `an order of type ${orderType} does not trail (trailingPercent, trailStopPrice).`;
-    }
+  const priceFields = priceFieldsByType.get(orderType);
+  const isUseless = (name: PriceField) => priceFields?.includes(name) === false && isSetDecimal(amounts[name]);
+  if (isUseless('lmtPrice')) return `an order of type ${orderType} has no limit price (lmtPrice).`;
+  if (isUseless('auxPrice')) return `an order of type ${orderType} has no stop price (auxPrice).`;
+  if (isUseless('trailingPercent') || isUseless('trailStopPrice')) {
+    return `an order of type ${orderType} does not trail (trailingPercent, trailStopPrice).`;
   }
   if (goodTillDate !== '' && tif !== 'GTD') return 'only an order with the time in force "GTD" ends at a goodTillDate.';
   if (goodTillDate === '' && tif === 'GTD') return 'the time in force "GTD" requires a goodTillDate.';

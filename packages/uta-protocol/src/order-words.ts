@@ -19,6 +19,7 @@ import type { Operation, WireOrder } from './ledger.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { parseNerithId } from './nerith-id.ts';
 import { inOneLine, quoted } from './one-line.ts';
+import { priceFieldsByType } from './order-abilities.ts';
 import { wireOrderOf } from './wire-order.ts';
 
 /** An operation inside the trading service, or as it leaves it. */
@@ -263,21 +264,6 @@ function concernedOrderWords(
   return { order: sentenceOf(words), orderName: shortOperationName(words), isIncomplete: words.isIncomplete };
 }
 
-type PriceField = 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent';
-
-/** Each price field has a place in the words of these types; elsewhere it is named by itself. */
-const priceFieldsByType: Record<string, readonly PriceField[]> = {
-  MKT: [],
-  MOC: [],
-  LMT: ['lmtPrice'],
-  STP: ['auxPrice'],
-  'STP LMT': ['auxPrice', 'lmtPrice'],
-  MIT: ['auxPrice'],
-  LIT: ['auxPrice', 'lmtPrice'],
-  TRAIL: ['auxPrice', 'trailingPercent', 'trailStopPrice'],
-  'TRAIL LIMIT': ['auxPrice', 'trailingPercent', 'trailStopPrice', 'lmtPrice'],
-};
-
 const fieldNames: Record<string, string> = {
   totalQuantity: 'quantity',
   lmtPrice: 'limit price',
@@ -318,10 +304,10 @@ function orderWords(
 
   const terms: OperationWords['terms'] = [];
   const addTerm = (term: string, text: string | undefined | false) => text && terms.push({ name: term, text });
-  const usedFields = priceFieldsByType[orderType] ?? [];
+  const priceFields = priceFieldsByType.get(orderType) ?? []; // they have a place in the words of its price
   for (const field of ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
     const value = order[field];
-    if (value !== undefined && !usedFields.includes(field)) addTerm(fieldNames[field] ?? field, formats.price(String(value)));
+    if (value !== undefined && !priceFields.includes(field)) addTerm(fieldNames[field] ?? field, formats.price(String(value)));
   }
   const until = goodTillDate ? `until ${endWords(goodTillDate)}` : tif && validityWords(tif);
   addTerm('valid', [until, outsideRth && 'also outside trading hours'].filter(Boolean).join(', '));
@@ -379,41 +365,23 @@ const moveWords = (action: string): [turn: string, from: string, profitTurn: str
 /** At which price, and when. */
 function priceWords(
   { action, orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent }: WordedOrder['order'],
-  writing: PriceWriting,
+  { money, bound, formats }: PriceWriting,
 ): string {
-  const { money, bound, formats } = writing;
-  const [turn, from, profitTurn] = moveWords(action);
+  const priceFields = priceFieldsByType.get(orderType);
+  if (orderType === 'MOC') return 'at the close of the market';
+  if (priceFields === undefined) return `as ${inOneLine(orderType || 'an order of unknown kind')}`;
   const limit = lmtPrice === undefined ? 'at an unknown limit' : bound(lmtPrice);
-  const trigger = auxPrice === undefined ? 'an unknown one' : money(auxPrice);
-  const stop = () => `once the price ${turn} to ${trigger}`;
-  const profit = () => `once the price ${profitTurn} to ${trigger}`;
-  const trail = () => {
+  const then = priceFields.includes('lmtPrice') ? limit : 'at the market';
+  const [turn, from, profitTurn] = moveWords(action);
+  if (orderType.startsWith('TRAIL')) {
     const distance = trailingPercent === undefined ? auxPrice && money(auxPrice) : `${formats.number(String(trailingPercent))} %`;
     const start = trailStopPrice === undefined ? '' : `, the stop beginning at ${money(trailStopPrice)}`;
-    return `once the price ${turn} by ${distance ?? 'an unknown distance'} from ${from}${start}`;
-  };
-  switch (orderType) {
-    case 'MKT':
-      return 'at the market';
-    case 'MOC':
-      return 'at the close of the market';
-    case 'LMT':
-      return limit;
-    case 'STP':
-      return `${stop()}, then at the market`;
-    case 'STP LMT':
-      return `${stop()}, then ${limit}`;
-    case 'MIT':
-      return `${profit()}, then at the market`;
-    case 'LIT':
-      return `${profit()}, then ${limit}`;
-    case 'TRAIL':
-      return `${trail()}, then at the market`;
-    case 'TRAIL LIMIT':
-      return `${trail()}, then ${limit}, a limit that moves along`;
-    default:
-      return `as ${inOneLine(orderType || 'an order of unknown kind')}`;
+    const movement = orderType === 'TRAIL LIMIT' ? ', a limit that moves along' : '';
+    return `once the price ${turn} by ${distance ?? 'an unknown distance'} from ${from}${start}, then ${then}${movement}`;
   }
+  if (!priceFields.includes('auxPrice')) return then;
+  const trigger = auxPrice === undefined ? 'an unknown one' : money(auxPrice);
+  return `once the price ${orderType.startsWith('STP') ? turn : profitTurn} to ${trigger}, then ${then}`;
 }
 
 function changeWords(changes: object, order: WordedOrder | undefined, formats: NumberFormats): OperationWords['terms'] {
