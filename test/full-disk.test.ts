@@ -103,3 +103,36 @@ test.runIf(process.getuid?.() === 0)('on a full disk he sells on page and phone,
   await using again = await start();
   await sellTwo(again);
 });
+
+test.runIf(process.getuid?.() === 0)('what he forbids on a full disk is forbidden, also after a restart', async () => {
+  await using files = await tempHome({ 'data/config/news.json': { enabled: false } });
+  const venue = await installFileVenue(files.root);
+  await writeUTAsConfig(() => [venue.account('mine')], files.root);
+  await using home = await tempHome();
+  await using disk = await smallDisk(home.root, files.root);
+  const start = () => startSystem(home.root, { TMPDIR: files.root }, { before: disk.before });
+  const permissions = async (system: Awaited<ReturnType<typeof start>>) => {
+    const { agent, trading } = (await system.get('/api/config')).body;
+    return [trading.mode, agent.allowAiTrading, (await system.get('/api/trading/config')).body.utas[0].readOnly];
+  };
+  {
+    await using system = await start();
+    const order = { nerithId: 'mine|BTC', action: 'BUY', orderType: 'MKT', totalQuantity: '1', message: 'Buy' };
+    await eventually(async () => expect((await system.get('/api/trading/uta/mine/account')).status).toBe(200));
+    await system.post('/api/trading/uta/mine/wallet/place-order', order); // from the first trade on, some room is kept
+    await system.put('/api/config/agent', { allowAiTrading: true });
+    expect(await permissions(system)).toEqual([undefined, true, false]);
+    const [account] = (await system.get('/api/trading/config')).body.utas;
+    for (const [path, forbidden] of [
+      ['/api/config/agent', { allowAiTrading: false }],
+      ['/api/trading/config/uta/mine', { ...account, readOnly: true }],
+      ['/api/config/trading', { mode: 'readonly' }],
+    ] as const) {
+      disk.fill();
+      expect((await system.put(path, forbidden)).status, path).toBe(200);
+    }
+    expect(await permissions(system)).toEqual(['readonly', false, true]);
+  }
+  await using system = await start();
+  expect(await permissions(system)).toEqual(['readonly', false, true]);
+});

@@ -3,6 +3,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { setAside } from '@corvask/base/atomic-file.ts';
+import { diskReserve } from '@corvask/base/disk-reserve.ts';
 import { exclusively, InvalidFileError, loadJsonFile } from '@corvask/base/json-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { UNREADABLE_ACCOUNTS_PREFIX } from '@corvask/guardian-runtime/trading-mode.ts';
@@ -42,9 +43,9 @@ export const utasFileSchema = z.array(utaConfigSchema);
 
 const listPath = (home: string): string => resolve(home, 'data/config/accounts.json');
 
-/** Runs `task` while no other process reads or changes the home's list. Must not be nested. */
+/** Runs `task` while no other process reads or changes the home's list, also on a full disk. Must not be nested. */
 const withListLock = <T>(home: string, task: () => Promise<T>): Promise<T> =>
-  exclusively(listPath(home), resolve(home, 'data/state/accounts.lock'), task);
+  diskReserve(home).use(() => exclusively(listPath(home), resolve(home, 'data/state/accounts.lock'), task));
 
 /** The lists that did not open with the machine key of their time, the newest first. */
 export async function accountListsSetAside(home: string): Promise<string[]> {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { DirectoryLockedError, withDirectoryLock } from '@corvask/base/directory-lock.ts';
+import { diskReserve } from '@corvask/base/disk-reserve.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { BUILTIN_CONNECTOR_DEFINITIONS, builtinConnector } from '@corvask/connector-protocol/connector-catalogue.ts';
@@ -213,7 +214,7 @@ const writeServiceEnabled = (enabled: boolean, home: string) => writeJson(servic
 
 async function withConnectorConfigMutation<T>(home: string, change: () => Promise<T>): Promise<T> {
   try {
-    return await withDirectoryLock(lockPath(home), change, { waitMs: lockWaitMs });
+    return await diskReserve(home).use(() => withDirectoryLock(lockPath(home), change, { waitMs: lockWaitMs }));
   } catch (error) {
     if (!(error instanceof DirectoryLockedError)) throw error;
     throw new Error('Connector configuration is busy. Try again.', { cause: error });

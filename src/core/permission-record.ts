@@ -1,6 +1,7 @@
 // What the owner has last allowed, kept beside the settings that say so: an older copy of those must not allow again what he has forbidden since.
 import { resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { diskReserve } from '@corvask/base/disk-reserve.ts';
 import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 
@@ -22,11 +23,11 @@ const newestOf = (copies: Awaited<ReturnType<typeof readCopies>>) =>
 export const lastAllowed = async (home: string): Promise<Permissions> => newestOf(await readCopies(home)).allowed;
 
 /**
- * To be called before the settings are written: then no crash allows what they forbid. What `permissions` lacks stays as noted. Never fails: the
- * owner can decide while the disk is full.
+ * To be called before the settings are written: then no crash allows what they forbid. What `permissions` lacks stays as noted. The owner can
+ * decide while the disk is full: this never fails, and makes room for the settings, too.
  */
 export async function noteAllowed(permissions: Permissions, home: string): Promise<void> {
-  await updateRecord(home, (noted) => ({ ...noted, ...permissions }));
+  await diskReserve(home).use(() => updateRecord(home, (noted) => ({ ...noted, ...permissions })));
 }
 
 /**

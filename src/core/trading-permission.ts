@@ -24,13 +24,14 @@ const isLastAllowed = async (subject: 'trading' | 'agents', home: string): Promi
 export async function effectiveTradingSettings(stored: TradingSettings, home: string): Promise<TradingSettings> {
   const { trading } = await noteFirstAllowed(tradingPermissions(stored), home);
   if (forbidsOrders(stored) || trading?.includes('orders')) return stored;
+  const readonly = { mode: 'readonly' } as const;
   const forbid = async (current: TradingSettings) => {
     if (forbidsOrders(current) || (await isLastAllowed('trading', home))) return undefined; // he has chosen meanwhile
     const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand or by an earlier release. None go out until you choose a trading mode in the settings.`;
     ownerNoticeLog(home).tellOwner('config.trading_older', message);
-    return { ...current, mode: 'readonly' as const };
+    return { ...current, ...readonly };
   };
-  return updateSection('trading', forbid, home);
+  return updateSection('trading', forbid, home).catch(() => ({ ...stored, ...readonly })); // a full disk keeps no system from starting
 }
 
 /** False also while the proof can't be opened: then the owner is asked anew. */
