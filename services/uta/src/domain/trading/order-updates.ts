@@ -7,7 +7,7 @@ import type { OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/l
 import type { AccountReader } from './account-reader.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
-import { lateNewsMs, type EndedOrder } from './git/ledger-orders.ts';
+import type { EndedOrder } from './git/ledger-orders.ts';
 import { forgetsFill, isUnpriced, newestOf } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
@@ -24,21 +24,21 @@ const minute = 60_000;
 
 /** For so long a list may still hold an order that has ended. */
 const listLagMs = minute;
-/** After the first look at an order that has ended, the pause is as long as its end lies back, up to this. It doubles with each look. */
+/** After the first look at an order that has ended, the pause is as long as its end lies back, within these limits. It doubles with each look. */
+const minPauseAfterFirstLookMs = 5000;
 const maxPauseAfterFirstLookMs = 60 * minute;
-const minPauseAfterLookMs = 5000;
-/** So many orders that have ended are asked for at once, beside those whose fill has been missing for a short while. */
-const maxEndedLooks = 5;
-/** A broker that is busy, or back from maintenance, may not tell a fill at the first look after the computer has slept. */
-const maxLateLooks = 3;
+/** When the next look would come later than this, the broker has told all. It tells of some fills hours late. */
+const maxPauseMs = 12 * 60 * minute;
+/** So many orders that have ended are asked for at once. */
+const maxEndedLooks = 10;
 
 /** Finds in the broker's answers what the ledger doesn't have yet of its orders, but for states that will not last. */
 export class OrderUpdateFinder {
   readonly #options: OrderUpdatesOptions;
   /** Of orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
   readonly #absences: Absences;
-  /** When orders that have ended are asked for again, how long the pause is until then, and how often they were asked for a day later. */
-  readonly #endedLooks = new Map<string, { dueAt: number; pauseMs: number; lateLooks: number }>();
+  /** When orders that have ended are asked for again, and how long the pause is until then. */
+  readonly #endedLooks = new Map<string, { dueAt: number; pauseMs: number }>();
 
   constructor(options: OrderUpdatesOptions) {
     this.#options = options;
@@ -65,42 +65,29 @@ export class OrderUpdateFinder {
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
   }
 
-  /** The ended orders that are due. Each is asked for again once it has ended twice as long ago. */
+  /** The ended orders that are due. Where there are many, those that ended last come first. */
   endedOrdersToAsk(): EndedOrder[] {
     const { git, clock } = this.#options;
     const now = clock.elapsed();
     const ended = git.orders.endedOrders();
-    const due = ended.filter((order) => now >= (this.#endedLooks.get(endKeyOf(order))?.dueAt ?? -Infinity));
-    const isUrgent = (order: EndedOrder) => isUnpriced(order.result) && !this.#isLate(order);
-    const orders = [...due.filter(isUrgent), ...due.filter((order) => !isUrgent(order)).slice(0, maxEndedLooks)];
     const names = new Set(ended.map(endKeyOf));
     for (const name of this.#endedLooks.keys()) if (!names.has(name)) this.#endedLooks.delete(name);
-    for (const order of orders) {
-      const { pauseMs: before, lateLooks = 0 } = this.#endedLooks.get(endKeyOf(order)) ?? {};
-      const pauseMs = Math.max(
-        before === undefined ? Math.min(ageOf(order, clock), maxPauseAfterFirstLookMs) : 2 * before,
-        minPauseAfterLookMs,
-      );
-      this.#endedLooks.set(endKeyOf(order), { dueAt: now + pauseMs, pauseMs, lateLooks });
+    const due = ended.filter((order) => now >= (this.#endedLooks.get(endKeyOf(order))?.dueAt ?? -Infinity)).slice(-maxEndedLooks);
+    for (const order of due) {
+      const before = this.#endedLooks.get(endKeyOf(order));
+      const firstPauseMs = Math.max(minPauseAfterFirstLookMs, Math.min(ageOf(order, clock), maxPauseAfterFirstLookMs));
+      const pauseMs = before ? 2 * before.pauseMs : firstPauseMs;
+      this.#endedLooks.set(endKeyOf(order), { dueAt: now + pauseMs, pauseMs });
     }
-    return orders;
+    return due;
   }
 
-  /**
-   * Like `lateUpdateOf`. A day after its end, an order of which nothing is new is settled in the ledger and asked for no more: at once when its
-   * fill is final, else at the third call.
-   */
+  /** Like `lateUpdateOf`. After the last look, the order is settled in the ledger and asked for no more. */
   lateUpdateOrSettle(ended: EndedOrder, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
     const update = order && this.lateUpdateOf(ended, order);
-    const look = this.#endedLooks.get(endKeyOf(ended));
-    if (update || !look || !this.#isLate(ended)) return update;
-    look.lateLooks += 1;
-    if ((order && finalFill(order)) || look.lateLooks === maxLateLooks) this.#options.git.orders.settleEnded(ended.orderId);
-    return undefined;
-  }
-
-  #isLate({ endedAt }: EndedOrder): boolean {
-    return this.#options.clock.now() - Date.parse(endedAt) > lateNewsMs;
+    const { pauseMs = 0 } = this.#endedLooks.get(endKeyOf(ended)) ?? {};
+    if (!update && pauseMs > maxPauseMs) this.#options.git.orders.settleEnded(ended.orderId);
+    return update;
   }
 
   /** What the broker tells of an order after its end in the ledger: a fill that was missing there, or that the order works after all. */

@@ -28,8 +28,8 @@ import {
  * tell the fill.
  */
 export const mayHaveUncountedFillMs = 10 * 60_000;
-/** For so long a broker may tell more of an order that has ended. Once it was asked after that, it has told all. */
-export const lateNewsMs = 24 * 60 * 60_000;
+/** For so long a broker may tell more of an order that has ended. */
+const lateNewsMs = 24 * 60 * 60_000;
 
 export interface EndedOrder extends PendingOrderRef {
   /** When the ledger heard of it; empty once the broker has told all that it can. */
