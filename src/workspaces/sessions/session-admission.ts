@@ -15,7 +15,7 @@ const fileSchema = z.strictObject({
   version: z.literal(1),
   cooldownSeconds: cooldownSecondsSchema.default(600),
   blocks: z.array(launchBlockSchema),
-  /** Executions that failed in a row, by Session. */
+  /** Executions that failed in a row, by Session, since it was last blocked for that. */
   failures: z.record(z.string(), z.int().nonnegative()),
 });
 
@@ -47,8 +47,8 @@ export type SessionAdmission = Awaited<ReturnType<typeof openSessionAdmission>>;
 export async function openSessionAdmission({ path, log, clock, lostConversation, fingerprintOf }: AdmissionOptions) {
   const none: z.infer<typeof fileSchema> = { version: 1, cooldownSeconds: 600, blocks: [], failures: {} };
   const state = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? none;
-  // Older releases kept a zero for each Session that ever ran.
-  const failures = new Map(Object.entries(state.failures).filter(([, count]) => count > 0));
+  // Older releases kept a zero for each Session that ever ran, and went on counting for those that they had blocked.
+  const failures = new Map(Object.entries(state.failures).filter(([, count]) => count > 0 && count < FAILURES_TO_BLOCK));
   const isSlimmer = failures.size < Object.keys(state.failures).length;
   const file = new SnapshotFile(path, () => JSON.stringify({ ...state, failures: Object.fromEntries(failures) }, null, 2), {
     mode: 0o600,
@@ -61,24 +61,13 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
   const isProgramReplaced = ({ program }: SessionLaunchBlock): boolean =>
     program !== undefined && fingerprintOf?.(program.agent) !== program.fingerprint;
 
+  /** What a program has refused to start goes on with another version by itself. */
   const activeBlocks = (resumeId: string, at = clock.now()): SessionLaunchBlock[] =>
     structuredClone(
       state.blocks.filter(
         (block) => block.resumeId === resumeId && isActive(block, at) && !(block.program?.refused && isProgramReplaced(block)),
       ),
     );
-
-  /** What a program has refused to start goes on with another version by itself. */
-  function releaseOutdatedBlocks(resumeId: string): void {
-    const releasedAt = clock.now();
-    const updated = state.blocks.filter(
-      (block) => block.resumeId === resumeId && block.program?.refused && block.releasedAt === undefined && isProgramReplaced(block),
-    );
-    if (updated.length === 0) return;
-    for (const block of updated) block.releasedAt = releasedAt;
-    failures.delete(resumeId);
-    file.save().catch(() => undefined); // the next start finds the same
-  }
 
   const faultBlock = (resumeId: string, executionId: string, entry: string, reason: string): SessionLaunchBlock => ({
     id: randomUUID(),
@@ -116,7 +105,6 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
     for (const released of new Set([block, ...sameCause.filter(({ releasedAt }) => releasedAt === undefined)])) {
       released.releasedAt = clock.now();
       released.releasedBy = user;
-      if (released.kind === 'execution-fault') failures.delete(released.resumeId);
     }
     await file.save();
   }
@@ -129,7 +117,6 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
 
     assertAllowed(resumeId: string): void {
       updateLostConversationBlock(resumeId);
-      releaseOutdatedBlocks(resumeId);
       const blocks = activeBlocks(resumeId);
       if (blocks.length > 0) throw new SessionAdmissionError(blocks);
     },
@@ -171,8 +158,9 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
         return;
       }
       const count = (failures.get(resumeId) ?? 0) + 1;
-      failures.set(resumeId, count);
-      if (count >= FAILURES_TO_BLOCK && !activeBlocks(resumeId).some(({ kind }) => kind === 'execution-fault')) {
+      if (count < FAILURES_TO_BLOCK) failures.set(resumeId, count);
+      else {
+        failures.delete(resumeId);
         const blockReason = `Three consecutive executions failed. Review the failure before allowing another start (${reason}).`;
         const program = misfit && { agent, fingerprint: fingerprintOf?.(agent), refused: misfit === 'refused' };
         state.blocks.push({ ...faultBlock(resumeId, executionId, FAILURE_POLICY, blockReason), ...(program && { program }) });
