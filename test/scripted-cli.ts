@@ -11,23 +11,27 @@ export function scriptedChild(steps: readonly CliStep[]) {
   const events = new EventEmitter();
   const [stdin, stdout, stderr] = [new PassThrough(), new PassThrough(), new PassThrough()];
   const received: Line[] = [];
-  let ended = false;
+  let hasEnded = false;
+  const ended = Promise.withResolvers<void>();
   const end = (how: number | NodeJS.Signals) => {
-    if (ended) return;
-    ended = true;
+    if (hasEnded) return;
+    hasEnded = true;
     stdout.end();
     stderr.end();
     // What it has written arrives first.
-    setImmediate(() => events.emit('exit', ...(typeof how === 'number' ? [how, null] : [null, how])));
+    setImmediate(() => {
+      events.emit('exit', ...(typeof how === 'number' ? [how, null] : [null, how]));
+      ended.resolve();
+    });
   };
   const child: WebSessionProcess = {
     stdin,
     stdout,
     stderr,
     on: events.on.bind(events),
-    kill: (signal) => {
-      end(signal);
-      return true;
+    async terminateTree() {
+      end('SIGTERM');
+      await ended.promise;
     },
   };
   const act = (what: CliAct) => {

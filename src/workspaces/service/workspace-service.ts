@@ -371,7 +371,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     web: {
       get: (recordId: string, seen?: number) => webHost.get(recordId, seen),
       requests: () => webHost.requests(),
-      has: (recordId: string) => webHost.has(recordId),
       abort: (recordId: string) => webHost.abort(recordId),
       prompt: interactive.prompt,
       respond: interactive.respond,

@@ -65,8 +65,8 @@ function partner() {
       );
       app.connect(stream);
       setImmediate(() => events.emit('spawn'));
-      const kill = (signal: NodeJS.Signals) => events.emit('exit', null, signal);
-      return { stdin, stdout, stderr, on: events.on.bind(events), kill };
+      const terminateTree = async () => void events.emit('exit', null, 'SIGTERM');
+      return { stdin, stdout, stderr, on: events.on.bind(events), terminateTree };
     },
   };
 }

@@ -73,10 +73,8 @@ export class AcpTransport implements WebSessionTransport {
     state.setPhase('idle');
   }
 
-  async prompt(message: string): Promise<void> {
+  async prompt(text: string): Promise<void> {
     const { input, state } = this.#context;
-    const text = message.trim();
-    if (text === '') throw new Error('prompt cannot be empty');
     if (this.#agentSessionId === null) throw new Error('ACP session is not established');
     if (this.#turn !== 'none') throw new Error(`${input.agent} is still working on the previous prompt`);
     this.#turn = 'active';

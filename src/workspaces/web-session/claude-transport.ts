@@ -47,10 +47,8 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     this.#showPhase();
   }
 
-  async prompt(message: string): Promise<void> {
+  async prompt(text: string): Promise<void> {
     const { state, channel } = this.#context;
-    const text = message.trim();
-    if (text === '') throw new Error('prompt cannot be empty');
     if (this.#turn !== 'none') throw new Error('Claude is still working on the previous prompt');
     this.#turn = 'prompted';
     state.error = null;

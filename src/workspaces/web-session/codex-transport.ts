@@ -61,10 +61,8 @@ export class CodexTransport implements WebSessionTransport {
     this.#context.state.setPhase('idle');
   }
 
-  async prompt(message: string): Promise<void> {
+  async prompt(text: string): Promise<void> {
     const { state } = this.#context;
-    const text = message.trim();
-    if (text === '') throw new Error('prompt cannot be empty');
     if (this.#threadId === null) throw new Error('Codex thread is not established');
     if (this.#turn !== null) throw new Error('Codex is still working on the previous prompt');
     const turn: { id?: string } = {};

@@ -12,14 +12,7 @@ import { ErrorOutput } from './error-output.ts';
 import { JsonLinesChannel } from './json-lines-channel.ts';
 import type { WebSessionRequest } from './web-message.ts';
 import { WebSessionState } from './web-session-state.ts';
-import type {
-  WebSessionExit,
-  WebSessionInput,
-  WebSessionProcess,
-  WebSessionSnapshot,
-  WebSessionTransport,
-  WebTransportFactory,
-} from './web-transport.ts';
+import type { WebSessionInput, WebSessionProcess, WebSessionSnapshot, WebSessionTransport, WebTransportFactory } from './web-transport.ts';
 
 const STOP_LIMIT_MS = 2000;
 /** How long what an agent leaves behind may hold its output open. */
@@ -36,7 +29,6 @@ export interface LiveWebSessionOptions {
   revision: number;
   clock: Clock;
   log: StructuredLogger;
-  onExit: (exit: WebSessionExit) => void;
   /** Told when the agent names another conversation than the one it was started with. */
   onNativeSessionId: (id: string) => void;
 }
@@ -57,7 +49,6 @@ export class LiveWebSession {
   /** The process is gone. */
   #exited = false;
   #stopped = false;
-  #started = false;
 
   constructor(options: LiveWebSessionOptions) {
     const { input, child, createTransport, revision, clock, log, onNativeSessionId } = options;
@@ -113,7 +104,6 @@ export class LiveWebSession {
     });
     if (this.#exited || this.#stopped) throw this.#endedError('Web session process exited during startup');
     if (this.#state.phase === 'starting') this.#state.setPhase('idle');
-    this.#started = true;
   }
 
   /** With `sinceRevision`, the messages that are unchanged since then are left out. */
@@ -141,6 +131,11 @@ export class LiveWebSession {
     };
   }
 
+  /** Its end was asked for, and is to be confirmed by `stop`. */
+  get isStopped(): boolean {
+    return this.#stopped;
+  }
+
   get requests(): readonly WebSessionRequest[] {
     return this.#exited ? [] : this.#state.requests;
   }
@@ -151,7 +146,9 @@ export class LiveWebSession {
 
   async prompt(message: string): Promise<void> {
     this.#assertRunning();
-    await this.#transport.prompt(message);
+    const text = message.trim();
+    if (text === '') throw new Error('prompt cannot be empty');
+    await this.#transport.prompt(text);
   }
 
   async abort(): Promise<void> {
@@ -178,17 +175,7 @@ export class LiveWebSession {
       this.#dispose();
       this.#channel.close();
     }
-    if (child.terminateTree !== undefined) await child.terminateTree();
-    else if (!this.#exited) await this.#endWithSignals();
-  }
-
-  async #endWithSignals(): Promise<void> {
-    for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
-      this.#options.child.kill(signal);
-      await endsWithin(this.#exit.promise, STOP_LIMIT_MS, this.#options.clock);
-      if (this.#exited) return;
-    }
-    throw new Error('Web process did not exit; background handoff was not started');
+    await child.terminateTree();
   }
 
   /** An agent that has closed its output can never answer. One that has ended does so a moment before its exit is told. */
@@ -197,7 +184,7 @@ export class LiveWebSession {
     if (this.#exited || this.#stopped) return;
     const { input, child, log } = this.#options;
     this.#state.error = `${input.agent} has closed its connection`;
-    await child.terminateTree?.().catch((error: unknown) => log.warn('web_session.silent_not_ended', { error }));
+    await child.terminateTree().catch((error: unknown) => log.warn('web_session.silent_not_ended', { error }));
   }
 
   async #end(code: number | null, signal: NodeJS.Signals | null, outputRead: Promise<unknown>): Promise<void> {
@@ -207,7 +194,7 @@ export class LiveWebSession {
     // Its last lines may say more than its exit code.
     await endsWithin(outputRead, OUTPUT_GRACE_MS, this.#options.clock);
 
-    const { input, log, onExit } = this.#options;
+    const { input, log } = this.#options;
     const state = this.#state;
     const intentional = this.#stopped;
     this.#channel.close();
@@ -225,12 +212,11 @@ export class LiveWebSession {
     const words = failed && errorDetail && `: ${errorDetail.slice(-REASON_CHARS)}`; // the conversation is over and can't be asked for its error later
     const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}${words || ''}`, failed };
     this.#outcome.resolve(signal === null || intentional ? outcome : this.#endRemainingProcesses(outcome));
-    onExit({ code, signal, intentional, startupFailed: !this.#started });
   }
 
   /** What was killed leaves its commands at work, or was only the launcher of the agent. */
   async #endRemainingProcesses(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
-    await endProcesses(async () => this.#options.child.terminateTree?.());
+    await endProcesses(() => this.#options.child.terminateTree());
     return outcome;
   }
 

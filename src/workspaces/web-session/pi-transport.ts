@@ -40,10 +40,8 @@ export class PiRpcTransport implements WebSessionTransport {
     await this.#refresh(START_LIMIT_MS);
   }
 
-  async prompt(message: string): Promise<void> {
+  async prompt(text: string): Promise<void> {
     const { state, channel } = this.#context;
-    const text = message.trim();
-    if (text === '') throw new Error('prompt cannot be empty');
     if (text.length > MAX_PROMPT_CHARS) throw new Error(`prompt exceeds ${MAX_PROMPT_CHARS} characters`);
     state.error = null;
     this.#setPhase('working');

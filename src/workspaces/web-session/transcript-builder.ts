@@ -90,10 +90,6 @@ export class TranscriptBuilder {
     this.#state.append({ role: 'notice', text, timestamp: this.#clock.now() });
   }
 
-  hasOpenToolCall(id: string): boolean {
-    return this.#open.has(id);
-  }
-
   /** Whatever is still open gets no result any more. */
   endTurn(): void {
     for (const id of this.#open) this.toolResult(id, UNFINISHED_CALL_TEXT, true);

@@ -70,12 +70,9 @@ test.for<[reason: string, steps: CliStep[]]>([
   ['no login', [{ answer: { failure: 'no login' } }, { exit: 1 }]],
   ['no login', [{ answer: { failure: 'no login' } }]],
 ])('a start that fails says "%s", and leaves nothing behind', async ([reason, steps]) => {
-  const exits: unknown[] = [];
-  const host = { transports, onExit: (_recordId: string, exit: unknown) => exits.push(exit) };
-  const conversation = webConversation(steps, { wire: 'acp', host });
+  const conversation = webConversation(steps, options);
   await expect(conversation.start()).rejects.toThrow(new Error(reason));
   expect(conversation.host.has('row')).toBe(false);
-  await expect.poll(() => exits).toMatchObject([{ startupFailed: true }]);
 });
 
 test('a typed answer reaches only a question that takes one', async () => {
@@ -191,21 +188,4 @@ test('an agent that can no longer answer is ended, and why is told', async () =>
   await host.start({ ...input, command: [...command] });
   await expect.poll(() => host.has('row')).toBe(false);
   expect(taken().at(-1)).toMatchObject({ msg: 'web_session.exited', error: 'agent has closed its connection' });
-});
-
-test('a process that survives being killed is not taken for gone', async () => {
-  const clock = manualClock();
-  const signals: string[] = [];
-  const { child } = scriptedChild([ready]);
-  const on = (event: string, listener: (...told: never[]) => void) => event !== 'exit' && child.on(event as 'spawn', listener);
-  const spawn = () => ({ ...child, on, kill: (signal: string) => signals.push(signal) > 0 });
-  const conversation = webConversation([], { wire: 'acp', clock, host: { transports, spawn } });
-  await conversation.start();
-  const stopping = conversation.host.stop('row');
-  const refused = expect(stopping).rejects.toThrow('Web process did not exit; background handoff was not started');
-  await clock.advance(2000);
-  expect(signals).toEqual(['SIGTERM', 'SIGKILL']);
-  await clock.advance(2000);
-  await refused;
-  expect(conversation.host.has('row')).toBe(true);
 });

@@ -4,7 +4,7 @@ import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { LiveWebSession } from './live-web-session.ts';
 import { spawnWebAgent } from './spawn-web-agent.ts';
 import type { WebSessionRequest } from './web-message.ts';
-import type { WebSessionExit, WebSessionInput, WebSessionProcess, WebSessionSnapshot } from './web-transport.ts';
+import type { WebSessionInput, WebSessionProcess, WebSessionSnapshot } from './web-transport.ts';
 import { WEB_TRANSPORTS } from './web-transports.ts';
 
 export interface WebSessionHostOptions {
@@ -12,7 +12,6 @@ export interface WebSessionHostOptions {
   clock?: Clock;
   spawn?: (input: WebSessionInput) => WebSessionProcess;
   transports?: typeof WEB_TRANSPORTS;
-  onExit?: (recordId: string, exit: WebSessionExit) => void;
   /** Told when the agent of a Session's live conversation names its own id of it. */
   onNativeSessionId?: (recordId: string, id: string) => void;
 }
@@ -53,7 +52,7 @@ export class WebSessionHost {
 
   /** Settles once the conversation is open. `launched` gets the process as soon as there is one, since that may take minutes. */
   async start(input: WebSessionInput, launched?: (process: LaunchedWebSession) => void): Promise<WebSessionSnapshot> {
-    const { log, spawn = spawnWebAgent, transports = WEB_TRANSPORTS, onExit, onNativeSessionId } = this.#options;
+    const { log, spawn = spawnWebAgent, transports = WEB_TRANSPORTS, onNativeSessionId } = this.#options;
     const { recordId, wsId, wire } = input;
     if (this.#live.has(recordId)) throw new Error('Session already owns a Web process');
     const createTransport = transports[wire];
@@ -67,16 +66,6 @@ export class WebSessionHost {
       revision: Math.max(this.#lastRevision + 1, this.#clock.now()),
       clock: this.#clock,
       log: log.child({ scope: 'web-session', wsId, recordId, wire }),
-      onExit: (exit) => {
-        // After a failed start or a stop, `start` and `stop` themselves end what it left behind.
-        if (!exit.intentional && !exit.startupFailed) {
-          session.completed.then(
-            () => this.#forget(recordId, session),
-            () => undefined, // it may still run: the row stays for another try
-          );
-        }
-        onExit?.(recordId, exit);
-      },
       onNativeSessionId: (id) => {
         if (this.#live.get(recordId) === session) onNativeSessionId?.(recordId, id);
       },
@@ -91,6 +80,10 @@ export class WebSessionHost {
       });
       throw error;
     }
+    session.completed.then(
+      () => session.isStopped || this.#forget(recordId, session),
+      () => undefined, // it may still run: the row stays for another try
+    );
     return session.snapshot();
   }
 

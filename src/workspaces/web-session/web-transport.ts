@@ -45,15 +45,7 @@ export interface WebSessionSnapshot
   stderrTail: string;
 }
 
-export interface WebSessionExit {
-  code: number | null;
-  signal: NodeJS.Signals | null;
-  /** The conversation was stopped. */
-  intentional: boolean;
-  startupFailed: boolean;
-}
-
-/** The agent's process, as `spawnChild` gives it. */
+/** The agent's process, as `spawnWebAgent` gives it. */
 export interface WebSessionProcess {
   readonly pid?: number | undefined;
   readonly stdin: Writable;
@@ -62,9 +54,8 @@ export interface WebSessionProcess {
   on(event: 'spawn', listener: () => void): unknown;
   on(event: 'exit', listener: (code: number | null, signal: NodeJS.Signals | null) => void): unknown;
   on(event: 'error', listener: (error: Error) => void): unknown;
-  kill(signal: NodeJS.Signals): boolean;
   /** Ends the process with all that it started; throws while that cannot be confirmed. */
-  terminateTree?: (() => Promise<void>) | undefined;
+  terminateTree(): Promise<void>;
 }
 
 /** The agent's standard input and output, a JSON object a line. */
@@ -89,8 +80,8 @@ export interface WebSessionTransportContext {
 export interface WebSessionTransport {
   /** Opens the conversation or opens it again. Fails with a sentence for the owner. */
   start(): Promise<void>;
-  /** Begins a turn. Settles when the agent has the text; how the turn goes on shows in the state. */
-  prompt(message: string): Promise<void>;
+  /** Begins a turn with a text that says something. Settles when the agent has it; how the turn goes on shows in the state. */
+  prompt(text: string): Promise<void>;
   /** Asks the agent to end its turn. */
   abort(): Promise<void>;
   /** Answers a pending request with one of its options, or with a text where it takes one. */
