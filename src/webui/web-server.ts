@@ -119,9 +119,8 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
         routes,
         cli: localCliOnWeb ? tools.cli : undefined,
       });
-      // Hashing a first token takes a while. The start need not wait for it: no login can come before the owner has read the token.
-      const hasToken = bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text, home)) }, home);
-
+      // Before the first page is served: the launcher then prints the address, which belongs below both notices.
+      await bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text, home)) }, home);
       const unconfirmed = await unconfirmedPermissionSince(home);
       if (unconfirmed !== undefined) process.stdout.write(tradingPermissionNotice(unconfirmed));
 
@@ -151,7 +150,6 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
         answerUpgrades(server, { surfaces, runtime: [terminals] });
         console.log(`web plugin listening on ${httpOrigin(settings.bindHost, port)}`);
       }
-      await hasToken;
     },
   };
 }

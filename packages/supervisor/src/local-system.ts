@@ -21,10 +21,7 @@ import { openServerSockets } from './server-sockets.ts';
 export const READY_TIMEOUT_MS = 30_000;
 
 /** How the owner's pages reach the runtime: over HTTP from a browser, or over IPC from a window. */
-export interface PageConnectionOptions extends Pick<
-  ServerChildrenOptions,
-  'output' | 'onRuntimeLine' | 'onRuntimeError' | 'onRuntimeMessage'
-> {
+export interface PageConnectionOptions extends Pick<ServerChildrenOptions, 'output' | 'onRuntimeError' | 'onRuntimeMessage'> {
   transport: 'http' | 'ipc';
   /** The variables that name the proxy of the operating system to the servers. */
   proxyEnv: () => Promise<Record<string, string | undefined>> | Record<string, string | undefined>;

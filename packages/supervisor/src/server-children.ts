@@ -15,8 +15,7 @@ export interface ServerChildrenOptions {
   shared: SharedEnvironment;
   /** Where all that the servers print goes, line by line; to this process's own two outputs without it. */
   output?: Pick<Writable, 'write'>;
-  /** Called with each line of the runtime's two outputs. */
-  onRuntimeLine?: (line: string) => void;
+  /** Called with each line of the runtime's error output. */
   onRuntimeError?: (line: string) => void;
   /** Called with what the runtime sends where it is reached over a message channel. */
   onRuntimeMessage?: (message: unknown) => void;
@@ -28,14 +27,7 @@ export interface ServerChildren {
   lastLines: (name: ServerName) => readonly string[];
 }
 
-export function serverChildren({
-  programOf,
-  shared,
-  output,
-  onRuntimeLine,
-  onRuntimeError,
-  onRuntimeMessage,
-}: ServerChildrenOptions): ServerChildren {
+export function serverChildren({ programOf, shared, output, onRuntimeError, onRuntimeMessage }: ServerChildrenOptions): ServerChildren {
   const last: Record<ServerName, string[]> = { uta: [], connector: [], nerith: [] };
   const spawnServer = (name: ServerName) => () => {
     last[name].length = 0;
@@ -57,15 +49,10 @@ export function serverChildren({
     });
     page?.close(); // this process's own end
     const prefix = `${name.padEnd(9)} | `;
-    const isRuntime = name === 'nerith';
     const { stdout, stderr } = child;
-    if (stdout) prefixLines(stdout, output ?? process.stdout, prefix, { ...(isRuntime && onRuntimeLine && { onLine: onRuntimeLine }) });
-    if (stderr) {
-      prefixLines(stderr, output ?? process.stderr, prefix, {
-        last: last[name],
-        ...(isRuntime && onRuntimeError && { onLine: onRuntimeError }),
-      });
-    }
+    const onLine = name === 'nerith' && onRuntimeError;
+    if (stdout) prefixLines(stdout, output ?? process.stdout, prefix);
+    if (stderr) prefixLines(stderr, output ?? process.stderr, prefix, { last: last[name], ...(onLine && { onLine }) });
     if (hasChannel && onRuntimeMessage) child.on('message', onRuntimeMessage);
     return child;
   };

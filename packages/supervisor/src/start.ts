@@ -1,6 +1,5 @@
 // `npm start`: runs the whole system for an owner who reaches it with a browser.
 import { resolve } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { surviveLostOutput } from '@corvask/base/lost-output.ts';
@@ -34,8 +33,6 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   if (isDetached) console.log = console.error;
   else console.log('Brivora is starting ...');
 
-  /** By then the owner has been told the first token, which belongs above the address. */
-  const runtimeStarted = Promise.withResolvers<void>();
   const system = localSystem({
     home,
     launcherRoot: resolve(env['VD_LAUNCHER_ROOT']?.trim() || resolve(home, 'workspaces')),
@@ -55,12 +52,10 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       transport: 'http',
       proxyEnv: () => proxyEnvFromRules('', env),
       output,
-      onRuntimeLine: (line) => line === 'engine: started' && runtimeStarted.resolve(),
       async untilReady({ servers }) {
         const url = system.url()!;
-        if (!(await servers.waitForNerith(url, READY_TIMEOUT_MS)))
-          throw new Error(`[guardian] Nerith did not answer at ${url} within ${READY_TIMEOUT_MS / 1000}s`);
-        await Promise.race([runtimeStarted.promise, delay(READY_TIMEOUT_MS, undefined, { ref: false })]);
+        if (await servers.waitForNerith(url, READY_TIMEOUT_MS)) return;
+        throw new Error(`[guardian] Nerith did not answer at ${url} within ${READY_TIMEOUT_MS / 1000}s`);
       },
     },
     onOwnershipLost(error) {
