@@ -14,7 +14,7 @@ export interface OptionalCarrierProbe<Health> {
   latencyMs: number;
   phase: 'disabled' | 'degraded' | 'healthy';
   /** A service that is "unreachable" may be about to start; one that has "stopped" was killed. */
-  reason?: 'not_configured' | 'http_error' | 'invalid_response' | 'timeout' | 'unreachable' | 'stopped';
+  reason?: 'http_error' | 'invalid_response' | 'timeout' | 'unreachable' | 'stopped';
   detail?: string;
   body?: Health;
 }
@@ -44,7 +44,6 @@ export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<
     result({ phase: 'degraded', reason, detail });
 
   if (!enabled) return result({ phase: 'disabled' });
-  if (address.baseUrl === '') return degraded('not_configured', 'Carrier URL is not configured.');
   const signal = AbortSignal.timeout(timeoutMs);
   let answer: LoopbackAnswer;
   try {

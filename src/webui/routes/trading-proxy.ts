@@ -44,7 +44,6 @@ export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIM
       // Checked in the form in which the service will read the path, however it was encoded.
       const changesVenue = isVenueWrite(c.req.method, getPath(new Request(url)));
       assertAllowed((await getPolicy()).mode, changesVenue);
-      if (uta.baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachableText });
       return forwardToTrading(c, uta, url.pathname + url.search, changesVenue, changesVenue ? undefined : timeoutMs);
     });
 }
@@ -102,7 +101,6 @@ async function readStatus(uta: ServerAddress, { mode, source: modeSource, envLoc
   const policy = { mode, modeSource, envLocked, hasUTAConfig };
   const unavailable = { available: false, state: 'unavailable', ...policy };
   if (mode === 'lite') return { ...unavailable, reason: 'lite_mode', hint: describeTradingMode(mode) };
-  if (uta.baseUrl === '') return { ...unavailable, reason: 'not_configured', hint: 'Trading service is not configured.' };
   const { body, reason, detail } = await probeUTA(uta, probeMs);
   if (body !== undefined) {
     const { startedAt, utas } = body;
