@@ -78,6 +78,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
       'contract' in operation && decidedLately([account], by, operation.contract.symbol).catch(() => undefined),
     ]);
     return {
+      source: account.id,
       ...compactStageResult(result),
       ownerReads: ownerReads.slice(-1),
       ...(earlier.length > 0 ? { draftsBefore: ownerReads.slice(0, -1), allComeTo: comesTo } : { comesTo }),
@@ -158,10 +159,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
         }),
       execute: async ({ source, commitMessage: message, ...order }, call) => {
         const account = await accountFor(source, order.nerithId);
-        return {
-          source: account.id,
-          ...(await stageAndMaybeCommit(account, (request) => account.stagePlaceOrder(order, request), message, call)),
-        };
+        return stageAndMaybeCommit(account, (request) => account.stagePlaceOrder(order, request), message, call);
       },
     }),
 
@@ -184,10 +182,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
         .meta({ examples: [{ source: 'alpaca-paper', orderId: '1', lmtPrice: '150' }] }),
       execute: async ({ source, commitMessage: message, ...changes }, call) => {
         const account = await manager.resolveOne(source);
-        return {
-          source: account.id,
-          ...(await stageAndMaybeCommit(account, (request) => account.stageModifyOrder(changes, request), message, call)),
-        };
+        return stageAndMaybeCommit(account, (request) => account.stageModifyOrder(changes, request), message, call);
       },
     }),
 
@@ -205,10 +200,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
         .meta({ examples: [{ nerithId: 'alpaca-paper|AAPL', commitMessage: 'Exit: thesis invalidated' }] }),
       execute: async ({ source, commitMessage: message, ...close }, call) => {
         const account = await accountFor(source, close.nerithId);
-        return {
-          source: account.id,
-          ...(await stageAndMaybeCommit(account, (request) => account.stageClosePosition(close, request), message, call)),
-        };
+        return stageAndMaybeCommit(account, (request) => account.stageClosePosition(close, request), message, call);
       },
     }),
 
@@ -219,10 +211,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
         .meta({ examples: [{ source: 'alpaca-paper', orderId: '1', commitMessage: 'Cancel: stale level' }] }),
       execute: async ({ source, commitMessage: message, orderId }, call) => {
         const account = await manager.resolveOne(source);
-        return {
-          source: account.id,
-          ...(await stageAndMaybeCommit(account, (request) => account.stageCancelOrder({ orderId }, request), message, call)),
-        };
+        return stageAndMaybeCommit(account, (request) => account.stageCancelOrder({ orderId }, request), message, call);
       },
     }),
   };
