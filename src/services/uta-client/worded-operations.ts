@@ -5,7 +5,7 @@ import { turn } from '@corvask/base/turns.ts';
 import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import { failedReading } from '@corvask/uta-protocol/reading.ts';
-import { weighWithPauses, type Weighed } from '@corvask/uta-protocol/weigh.ts';
+import { Weighing, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { moneyWords, failedReadingWords } from '@corvask/uta-protocol/weighed-words.ts';
 import type { UTAAccountSDK } from './uta-account-sdk.ts';
 
@@ -19,12 +19,12 @@ export async function weighOperations(
 ): Promise<Weighed> {
   const readings = await account.getOperationReadings(operations, weighedBefore).catch(() => unreadAccount(operations, failedReading));
   const own = { limits: account.guards, isPaper: account.simulated, now: systemClock.now() };
-  const steps = weighWithPauses(operations, { ...readings, ...own });
-  for (;;) {
-    const { done, value } = steps.next();
-    if (done) return value;
+  const weighing = new Weighing(operations, { ...readings, ...own });
+  for (const _ of operations) {
+    weighing.weighNext();
     await turn();
   }
+  return weighing.result();
 }
 
 const unclearNote = ' [unclear: the account shows no such order or position, or could not be read]';
