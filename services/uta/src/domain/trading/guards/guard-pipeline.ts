@@ -2,43 +2,41 @@ import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import { limits, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
+import { assertLimit, limits, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CommitContext } from '../git/operation-sending.ts';
 import { LimitGuard, type GuardContext } from './limit-guard.ts';
 
 export type Dispatch = (operation: Operation, context?: CommitContext) => Promise<unknown>;
 
-/** Builds an account's guards in their configured order. Options that a guard cannot work with fail the whole list. */
+/** Builds what carries out an account's limits, in their configured order. Fails on options that one of them cannot work with. */
 export function resolveGuards(
   configs: readonly LimitSetting[],
   { clock = systemClock, warn = console.warn }: { clock?: Pick<Clock, 'now' | 'elapsed'>; warn?: (line: string) => void } = {},
-): LimitGuard[] {
-  return configs.flatMap(({ type, options = {} }) => {
-    const known = limits.find((limit) => limit.type === type);
-    if (known !== undefined) return [new LimitGuard(known.type, options, clock)];
-    warn(`guard: unknown type "${type}", skipped`);
-    return [];
+): LimitGuard {
+  const known = configs.filter(({ type, options }) => {
+    const limit = limits.find((one) => one.type === type);
+    if (limit) assertLimit(limit.type, options);
+    else warn(`guard: unknown type "${type}", skipped`);
+    return limit !== undefined;
   });
+  return new LimitGuard(known, clock);
 }
 
-/** Puts the guards before a dispatcher. The first one that objects ends the operation, with a result instead of a failure. */
+/** Puts the limits before a dispatcher. The first one that objects ends the operation, with a result instead of a failure. */
 export function createGuardPipeline(
   dispatch: Dispatch,
   broker: GuardContext['broker'],
-  guards: readonly LimitGuard[],
+  guard: LimitGuard,
   {
     clock = systemClock,
     ...ledger
   }: Pick<GuardContext, 'fx' | 'msSinceOrder' | 'pendingEntryOrderId'> & { clock?: Pick<Clock, 'elapsed'> } = {},
 ): Dispatch {
-  if (guards.length === 0) return dispatch;
   let last: { fill: GuardContext['lastFill']; at: number } | undefined;
   return async (operation, context) => {
     const lastFill = last && clock.elapsed() - last.at < fillLagMs ? last.fill : undefined;
-    for (const guard of guards) {
-      const refusal = await guard.check({ operation, broker, lastFill, ...ledger });
-      if (refusal !== undefined) return { success: false, error: `[guard:${guard.name}] ${refusal}` };
-    }
+    const refusal = await guard.check({ operation, broker, lastFill, ...ledger });
+    if (refusal !== undefined) return { success: false, error: refusal };
     const answer = await dispatch(operation, context);
     const quantity = isRecord(answer) ? decimalIfSet(String(answer['filledQty'])) : undefined;
     last = { fill: quantity?.gt(0) ? { operation, quantity } : undefined, at: clock.elapsed() };

@@ -4,7 +4,7 @@ import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { positionOf, signedSize, situationAfter, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
-import { assertLimit, numberLimit, type LimitType } from '@corvask/uta-protocol/limits.ts';
+import { numberLimit, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import { readingOf, readingWith, valueOf, type Reading } from '@corvask/uta-protocol/reading.ts';
 import { currenciesIn, instrumentsToPrice, type AccountReadings, type BrokerOrder } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
@@ -27,25 +27,21 @@ export interface GuardContext {
   lastFill?: { operation: Operation; quantity: Decimal } | undefined;
 }
 
-/** Carries out a limit as the owner reads it beside his orders. It sees every operation of a push before the broker does. */
+/** Carries out the account's limits as the owner reads them beside his orders. It sees every operation of a push before the broker does. */
 export class LimitGuard {
-  readonly name: LimitType;
-  readonly #options: Record<string, unknown>;
+  readonly #limits: readonly LimitSetting[];
   readonly #clock: Pick<Clock, 'now' | 'elapsed'>;
-  /** For each symbol, when this limit last let an order pass, whatever the broker said to it. The ledger knows of those from before its time. */
+  /** For each symbol, when the pause after an order last let one pass, whatever became of it. The ledger knows of those from before its time. */
   readonly #lastAllowedAt = new Map<string, number>();
 
-  /** Fails on options that the limit cannot work with. */
-  constructor(type: LimitType, options: Record<string, unknown>, clock: Pick<Clock, 'now' | 'elapsed'>) {
-    assertLimit(type, options);
-    this.name = type;
-    this.#options = options;
+  constructor(limits: readonly LimitSetting[], clock: Pick<Clock, 'now' | 'elapsed'>) {
+    this.#limits = limits;
     this.#clock = clock;
   }
 
   /**
-   * The reason to refuse the operation, or nothing to let it pass. Reads of the account only what the answer still needs. What can't be
-   * read by then doesn't count as allowed.
+   * Why the first limit that objects refuses the operation, or nothing to let it pass. Reads of the account only what the answers still need.
+   * What can't be read by then doesn't count as allowed.
    */
   async check(context: GuardContext): Promise<string | undefined> {
     const operation = jsonOf(context, projectOperation(context.operation)) as JsonForm<Operation>;
@@ -57,27 +53,34 @@ export class LimitGuard {
       rates: { state: 'coming' },
       quotes: [],
       quantitySteps: [],
-      limits: [{ type: this.name, options: this.#options }],
-      cooldownSecondsBySymbol: this.#cooldownSecondsBySymbol(context),
+      limits: [],
+      cooldownSecondsBySymbol: [],
       isPaper: false,
       now: this.#clock.now(),
     };
     const steps = [readPositionsAndOrders, readAccountInfo, readQuotes];
-    for (;;) {
-      const { verdict } = weigh([operation], readings).operations[0]!;
-      const read = steps.shift();
-      if (verdict.says === 'no' || (verdict.says === 'unknown' && read === undefined)) return verdict.reason;
-      if (verdict.says === 'yes' || read === undefined) break;
-      readings = { ...readings, ...(await read(context, operation, readings)) };
+    for (const limit of this.#limits) {
+      const cooldownSecondsBySymbol = this.#cooldownSecondsBySymbol(limit, context);
+      for (;;) {
+        const { verdict } = weigh([operation], { ...readings, limits: [limit], cooldownSecondsBySymbol }).operations[0]!;
+        if (verdict.says === 'yes') break;
+        const read = verdict.says === 'unknown' ? steps.shift() : undefined;
+        if (read === undefined) return `[guard:${limit.type}] ${verdict.reason}`;
+        readings = { ...readings, ...(await read(context, operation, readings)) };
+      }
+      if (limit.type === 'cooldown' && operation.action === 'placeOrder')
+        this.#lastAllowedAt.set(getOperationSymbol(operation), this.#clock.elapsed());
     }
-    if (operation.action === 'placeOrder') this.#lastAllowedAt.set(getOperationSymbol(operation), this.#clock.elapsed());
     return undefined;
   }
 
-  #cooldownSecondsBySymbol({ operation, msSinceOrder }: GuardContext): [symbol: string, seconds: number][] {
-    if (this.name !== 'cooldown') return [];
+  #cooldownSecondsBySymbol(
+    { type, options }: LimitSetting,
+    { operation, msSinceOrder }: GuardContext,
+  ): [symbol: string, seconds: number][] {
+    if (type !== 'cooldown') return [];
     const symbol = getOperationSymbol(operation);
-    const pause = numberLimit(this.name, this.#options).toNumber();
+    const pause = numberLimit(type, options).toNumber();
     const lastAllowedAt = this.#lastAllowedAt.get(symbol);
     const since = lastAllowedAt === undefined ? msSinceOrder?.(symbol, pause) : this.#clock.elapsed() - lastAllowedAt;
     const left = since === undefined ? 0 : pause - since;
@@ -103,7 +106,7 @@ function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm
 }
 
 /** Only those in what the operation trades, and in the coin that pays for it. */
-const readPositionsAndOrders: ReadAccountPart = async (context, operation, { limits }) => {
+const readPositionsAndOrders: ReadAccountPart = async (context, operation) => {
   const { broker } = context;
   const named: Reading<BrokerOrder[]> =
     'orderId' in operation
@@ -121,8 +124,7 @@ const readPositionsAndOrders: ReadAccountPart = async (context, operation, { lim
         )
       : readingWith([]),
   ]);
-  const isSizeLimited = limits.some(({ type }) => type === 'max-position-size'); // it counts what the broker tells, no more
-  return { namedOrders: named, positions: isSizeLimited ? positions : withLastFill(context, positions), openOrders };
+  return { namedOrders: named, positions: withLastFill(context, positions), openOrders };
 };
 
 /** The positions, with at least what the order before has just filled. */
