@@ -1,6 +1,7 @@
 import { Hono } from 'hono';
 import { refusal } from '../../core/http-error.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
+import { projectTurnProgress } from '../../workspaces/headless/run-progress.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
 import { runFinding } from '../../workspaces/issues/run-finding.ts';
 import { readStoredOutput } from '../../workspaces/headless/stored-output.ts';
@@ -29,10 +30,11 @@ function briefTask(task: HeadlessTaskRecord) {
 
 /** The recorded runs of agents. Mounted at `/api/headless`. */
 export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessCapacity, resumeRegistry, adapters }: HeadlessTaskService) {
-  const publicTask = ({ agentSessionId: _kept, ...task }: HeadlessTaskRecord) => ({
-    ...task,
-    resumable: resumeObstacle(resumeRegistry.get(task.resumeId)) === undefined,
-  });
+  const publicTask = ({ agentSessionId: _kept, ...task }: HeadlessTaskRecord) => {
+    const output = headlessTasks.liveOutput(task.taskId);
+    const resumable = resumeObstacle(resumeRegistry.get(task.resumeId)) === undefined;
+    return { ...task, ...(output && { progress: projectTurnProgress(output) }), resumable };
+  };
   const requireTask = (taskId: string): HeadlessTaskRecord => {
     const task = headlessTasks.get(taskId);
     if (task === null) throw refusal(404, 'not_found');

@@ -6,6 +6,7 @@ import type { InboxStore } from '../../core/inbox-store.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { ConversationAskInput, WorkspaceConversationControl } from '../../workspaces/conversation-control.ts';
 import type { ConversationTarget } from '../../workspaces/conversation.ts';
+import { projectTurnProgress } from '../../workspaces/headless/run-progress.ts';
 import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
 import type { TurnReply } from '../../workspaces/headless/turn-reply.ts';
 import { inquiryRelations, issueInquiryTarget } from '../../workspaces/issues/issue-inquiry.ts';
@@ -39,7 +40,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
     const known = replies.get(taskId);
     if (known !== undefined) return known;
     const live = headlessTasks.liveOutput(taskId);
-    if (live !== undefined) return { assistantText: live.assistantText, progress: undefined };
+    if (live !== undefined) return { assistantText: live.assistantText, progress: projectTurnProgress(live) };
     const { structured } = headlessLogPaths(service.headlessLogsDir, taskId);
     const reply = await foreignWork('readTurnReply', structured).catch((): TurnReply => ({ assistantText: null, progress: undefined }));
     if (status !== 'running') replies.set(taskId, reply);
@@ -67,8 +68,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
       durationMs,
       error,
       inquiry,
-      assistantText: reply.assistantText ?? task.progress?.assistantText ?? null,
-      progress: task.progress ?? reply.progress,
+      ...reply,
     };
   }
 

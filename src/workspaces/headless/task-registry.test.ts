@@ -47,14 +47,11 @@ test('a run is recorded from its creation to its end', async () => {
   expect([task.status, task.timeoutMs, registry.runningCount()]).toEqual(['running', null, 1]);
 
   await registry.setAgentSessionId(task.taskId, 'native');
-  registry.setProgress(task.taskId, progressOf('half'));
   await registry.complete(task.taskId, { durationMs: 3 });
-  expect(task.progress?.assistantText).toBe('half');
   await registry.complete(task.taskId, { status: 'failed', durationMs: undefined, error: 'bad key: sk-abcdefghijklmnop' });
   await registry.setTerminalDelivery(task.taskId, { message: { text: 'done' }, state: 'pending' });
   await registry.complete('run-unknown', { status: 'done' });
   expect(task).toMatchObject({ status: 'failed', error: 'bad key: [REDACTED]', agentSessionId: 'native' });
-  expect(task.progress).toBeUndefined();
 
   expect((await HeadlessTaskRegistry.load(path, logger)).get(task.taskId)).toEqual(task);
   await expect(registry.create({ ...input, communication: { ...communication, version: 2 as 1 } })).rejects.toThrow('version');
@@ -149,13 +146,12 @@ test('runs are listed newest first by what they belong to', async () => {
   ]);
 });
 
-test('what is no news is not written, and neither is progress', async () => {
+test('what is no news is not written', async () => {
   await using home = await tempHome();
   const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
   const { taskId } = await registry.create(input);
   await registry.setAgentSessionId(taskId, 'n');
   const before = await readFile(home.path('t.jsonl'), 'utf8');
-  registry.setProgress(taskId, progressOf('a'));
   await registry.setAgentSessionId(taskId, 'n');
   expect(await readFile(home.path('t.jsonl'), 'utf8')).toBe(before);
 });

@@ -11,7 +11,6 @@ import {
   type IssueRunTrigger,
 } from '../dispatch-communication.ts';
 import { issueKey, type IssueName } from '../issues/issue-key.ts';
-import { progressChanged, type HeadlessTurnProgress } from './run-progress.ts';
 import type { HeadlessStructuredOutput } from './structured-output.ts';
 
 export type HeadlessTaskStatus = 'running' | 'done' | 'failed' | 'interrupted';
@@ -66,8 +65,6 @@ export interface HeadlessTaskRecord extends HeadlessTaskInput, HeadlessCompletio
   status: HeadlessTaskStatus;
   /** The agent's own id of the conversation. */
   agentSessionId?: string | undefined;
-  /** Only while the run goes on. */
-  progress?: HeadlessTurnProgress | undefined;
   terminalDelivery?: TerminalDelivery | undefined;
 }
 
@@ -130,13 +127,12 @@ export class HeadlessTaskRegistry {
       log: logger,
       onProgress,
     });
-    const convert = (row: unknown) => (isTask(row) ? withValidCommunication(row, logger) : undefined);
+    const convert = (row: unknown) => (isTask(row) ? taskOfOlderRelease(row, logger) : undefined);
     await importOlderList({ path, key: 'tasks', convert, into: tasks, log: logger, onProgress });
     const registry = new HeadlessTaskRegistry(tasks, logger);
     const cutOff = [...tasks.each(listNames.status('running'))]; // by the end of the last runtime
     for (const task of cutOff) {
       await onCutOff?.(task);
-      delete task.progress; // older releases wrote it
       task.status = 'interrupted';
       task.finishedAt ??= task.startedAt;
       await registry.#saveTask(task);
@@ -173,7 +169,6 @@ export class HeadlessTaskRegistry {
     await this.#changeTask(taskId, (task) => {
       Object.assign(task, completion);
       if (completion.error !== undefined) task.error = redact(completion.error);
-      if (task.status !== 'running') delete task.progress;
     });
     this.#liveOutputs.delete(taskId);
   }
@@ -182,12 +177,6 @@ export class HeadlessTaskRegistry {
     await this.#changeTask(taskId, (task) => {
       task.terminalDelivery = delivery;
     });
-  }
-
-  /** It is of use only while the run goes on, and never written. */
-  setProgress(taskId: string, progress: HeadlessTurnProgress): void {
-    const task = this.#inMemory.get(taskId);
-    if (task?.status === 'running' && progressChanged(task.progress, progress)) task.progress = progress;
   }
 
   setLiveOutput(taskId: string, output: () => HeadlessStructuredOutput): void {
@@ -290,9 +279,8 @@ export class HeadlessTaskRegistry {
   }
 
   async #saveTask(task: HeadlessTaskRecord): Promise<void> {
-    const { progress: _, ...storedFields } = task;
     if (task.status !== 'running') this.#keepInMemory(task);
-    await this.#tasks.put(storedFields).catch((err: unknown) => this.#logger.warn('headless_registry.flush_failed', { err }));
+    await this.#tasks.put({ ...task }).catch((err: unknown) => this.#logger.warn('headless_registry.flush_failed', { err }));
   }
 
   #keepInMemory(task: HeadlessTaskRecord): void {
@@ -352,7 +340,8 @@ function listsOfFilter({ wsId, issue, inquiry, isQuestion, status, isIssueWork }
 const isTask = (row: unknown): row is HeadlessTaskRecord =>
   typeof row === 'object' && row !== null && 'taskId' in row && typeof row.taskId === 'string';
 
-function withValidCommunication(task: HeadlessTaskRecord, logger: StructuredLogger): HeadlessTaskRecord {
+function taskOfOlderRelease(row: HeadlessTaskRecord & { progress?: unknown }, logger: StructuredLogger): HeadlessTaskRecord {
+  const { progress: _, ...task } = row; // of a run that is over by now
   if (task.communication === undefined) return task;
   const { data } = dispatchCommunicationSchema.safeParse(task.communication);
   const { workspaceId, resumeId, agent } = data?.target ?? {};

@@ -232,7 +232,6 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
 
   async function publishProgress(task: HeadlessTaskRecord, progress: HeadlessTurnProgress): Promise<void> {
     const { taskId, communication } = task;
-    headlessTasks.setProgress(taskId, progress);
     const reply = communication?.reply;
     const dir = reply?.kind === 'issue-comment' ? registry.get(reply.workspaceId)?.dir : undefined;
     if (reply?.kind === 'issue-comment' && dir !== undefined) {
