@@ -79,7 +79,7 @@ export async function createSessionRuntimeBinding({
 }): Promise<ResolvedSessionRuntime> {
   requireProjection(adapter);
   const { credentialSource, credentialSlug, model, reasoningEffort } = selection;
-  if (!credentialSlug) return createNativeSessionRuntimeBinding({ adapter, selection });
+  if (!credentialSlug) return withNativeLogin({ ...nativeLogin, model: model || undefined, reasoningEffort });
   if (credentialSource === 'native') {
     throw new SessionRuntimeBindingError(
       'credential_selection_conflict',
@@ -99,29 +99,20 @@ export async function createSessionRuntimeBinding({
   };
 }
 
-/** A binding to the agent's own login. */
-export function createNativeSessionRuntimeBinding({
-  adapter,
-  selection: { model, reasoningEffort } = {},
-}: {
-  adapter: CliAdapter;
-  selection?: SessionRuntimeSelection;
-}): ResolvedSessionRuntime {
-  requireProjection(adapter);
-  return withNativeLogin({ version: 1, credential: { source: 'native' }, model: model || undefined, reasoningEffort });
-}
+/** What a Session has that was never given an AI access. */
+export const nativeLogin: SessionRuntimeBinding = { version: 1, credential: { source: 'native' } };
 
 /** What a stored binding stands for now; the binding itself stays as it is. */
 export async function resolveSessionRuntimeBinding({
   adapter,
   cwd,
-  binding,
+  binding = nativeLogin,
   home,
   credentials,
 }: {
   adapter: CliAdapter;
   cwd: string;
-  binding: SessionRuntimeBinding;
+  binding: SessionRuntimeBinding | undefined;
   home: string;
   credentials?: Credentials;
 }): Promise<ResolvedSessionRuntime> {

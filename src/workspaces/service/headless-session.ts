@@ -2,9 +2,9 @@ import type { CliAdapter, ResumeIntent } from '../cli-adapter.ts';
 import {
   createSessionRuntimeBinding,
   mergeSessionRuntimeSelection,
+  nativeLogin,
   resolveSessionRuntimeBinding,
   type ResolvedSessionRuntime,
-  type SessionRuntimeBinding,
   type SessionRuntimeSelection,
 } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
@@ -99,10 +99,7 @@ export function createHeadlessSessions({
   /** The access of the Session's next turn; `isChosen` when the request chooses it. Changes nothing; throws why there can be no such turn. */
   async function resolveAccess(resumeId: string, { mayChangeAccess: mayChoose, ...request }: TurnRequest) {
     const { workspace, adapter, selection = {} } = request;
-    const binding: SessionRuntimeBinding = requireResumable(resumeId, request).runtimeBinding ?? {
-      version: 1,
-      credential: { source: 'native' },
-    };
+    const binding = requireResumable(resumeId, request).runtimeBinding;
     const isChosen = Object.values(selection).some(Boolean);
     if (isChosen && !mayChoose) {
       throw new HeadlessResumeError(
@@ -111,7 +108,7 @@ export function createHeadlessSessions({
       );
     }
     const runtime = isChosen
-      ? await createSessionRuntimeBinding({ adapter, home, selection: mergeSessionRuntimeSelection(binding, selection) })
+      ? await createSessionRuntimeBinding({ adapter, home, selection: mergeSessionRuntimeSelection(binding ?? nativeLogin, selection) })
       : await resolveSessionRuntimeBinding({ adapter, cwd: workspace.dir, binding, home });
     return { runtime, isChosen };
   }

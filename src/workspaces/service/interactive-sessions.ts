@@ -6,7 +6,6 @@ import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { WorkspaceServiceConfig } from '../config.ts';
 import {
-  createNativeSessionRuntimeBinding,
   createSessionRuntimeBinding,
   resolveSessionRuntimeBinding,
   type ResolvedSessionRuntime,
@@ -245,9 +244,8 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   async function runtimeOf({ dir: cwd }: WorkspaceMeta, record: SessionRecord, adapter: CliAdapter): Promise<ResolvedSessionRuntime> {
     const { wsId, agent, resumeId } = record;
     const binding = resumeRegistry.get(resumeId)?.runtimeBinding;
-    if (binding !== undefined) return resolveSessionRuntimeBinding({ adapter, cwd, binding, home });
-    const runtime = createNativeSessionRuntimeBinding({ adapter });
-    await resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: runtime.binding });
+    const runtime = await resolveSessionRuntimeBinding({ adapter, cwd, binding, home });
+    if (binding === undefined) await resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: runtime.binding });
     return runtime;
   }
 

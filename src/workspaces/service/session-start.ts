@@ -8,7 +8,6 @@ import type { CliAdapter } from '../cli-adapter.ts';
 import type { WorkspaceServiceConfig } from '../config.ts';
 import type { SessionConversations } from '../conversations/session-conversations.ts';
 import {
-  createNativeSessionRuntimeBinding,
   createSessionRuntimeBinding,
   resolveSessionRuntimeBinding,
   SessionRuntimeBindingError,
@@ -188,15 +187,10 @@ export function createSessionStart(needs: SessionStartNeeds) {
     identity: Pick<ResumeIdentityRecord, 'runtimeBinding'> | undefined,
   ): Promise<ResolvedSessionRuntime | undefined> {
     if (!isAgentRuntime(adapter)) return undefined;
-    const binding = identity?.runtimeBinding;
-    return asStartError(() =>
-      binding === undefined
-        ? createNativeSessionRuntimeBinding({ adapter })
-        : resolveSessionRuntimeBinding({ adapter, cwd, binding, home }),
-    );
+    return asStartError(() => resolveSessionRuntimeBinding({ adapter, cwd, binding: identity?.runtimeBinding, home }));
   }
 
-  async function asStartError<T>(resolve: () => T | Promise<T>): Promise<T> {
+  async function asStartError<T>(resolve: () => Promise<T>): Promise<T> {
     try {
       return await resolve();
     } catch (err) {

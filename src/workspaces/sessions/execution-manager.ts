@@ -239,12 +239,12 @@ export class SessionExecutionManager {
   }
 
   /** Ends the Session's live execution; false when there was none. While the end cannot be confirmed, it throws and can be tried again. */
-  async stop(resumeId: string, reason: string, outcome: 'ended' | 'interrupted' = 'ended'): Promise<boolean> {
+  async stop(resumeId: string, reason: string): Promise<boolean> {
     const reasonText = toRecordText(reason);
     if (reasonText === undefined) throw new ExecutionError('stop_reason_required');
     const live = this.#live.get(resumeId);
     if (live === undefined) return false;
-    live.stopping ??= this.#stop(live, reasonText, outcome).finally(() => (live.stopping = undefined));
+    live.stopping ??= this.#stop(live, reasonText).finally(() => (live.stopping = undefined));
     await live.stopping;
     return true;
   }
@@ -269,7 +269,7 @@ export class SessionExecutionManager {
     record.reason = record.interruption.reason;
     const cooldown = by.kind === 'user' ? this.admission.addCooldown(resumeId, executionId, by) : undefined;
     const canceled = this.takeovers.cancel(resumeId).catch(nothing); // the waiting callers were rejected before the write, and the next write includes it
-    const [cooled, stopped] = await Promise.allSettled([cooldown, this.stop(resumeId, record.reason, 'interrupted'), canceled]);
+    const [cooled, stopped] = await Promise.allSettled([cooldown, this.stop(resumeId, record.reason), canceled]);
     if (cooled.status === 'rejected') throw cooled.reason;
     if (stopped.status === 'rejected') throw stopped.reason;
     // Pausing a Session leaves the servers that its agent has started. An interruption ends them too.
@@ -426,7 +426,7 @@ export class SessionExecutionManager {
     }
   }
 
-  async #stop(live: LiveExecution, reason: string, outcome: 'ended' | 'interrupted'): Promise<void> {
+  async #stop(live: LiveExecution, reason: string): Promise<void> {
     const { record } = live;
     this.#setPhase(record, 'stopping', reason).catch(nothing); // the process is stopped all the same, and the last step reports a failure to write
     live.stopped.reject(new ExecutionError('startup_interrupted'));
@@ -440,7 +440,7 @@ export class SessionExecutionManager {
     }
     delete record.stopError;
     try {
-      await this.#finish(live, record.interruption === undefined ? outcome : 'interrupted', { reason: record.reason ?? reason }, true);
+      await this.#finish(live, record.interruption === undefined ? 'ended' : 'interrupted', { reason: record.reason ?? reason }, true);
     } catch (cause) {
       throw new ExecutionError('stop_not_recorded', { cause });
     }
