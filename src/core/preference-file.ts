@@ -6,7 +6,7 @@ import { inFileQueue } from '@corvask/base/write-queue.ts';
 import { foreignChangeListener, readStored, ownerNoticeLog } from './stored-file.ts';
 
 /**
- * A small file in a home's `data` that is read at each use and replaced whole. `inPlaceOfDamaged` is stored when the file can't be
+ * A small file in a home's `data` or `state` that is read at each use and replaced whole. `inPlaceOfDamaged` is stored when the file can't be
  * used; without it, such a file counts as missing.
  */
 export function preferenceFile<T>(path: string, parse: (content: unknown) => T, inPlaceOfDamaged?: T) {

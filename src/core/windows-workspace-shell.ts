@@ -1,9 +1,8 @@
 // The bash that the owner has pinned for workspaces on Windows. Launches get it through the environment alone.
 import { existsSync } from 'node:fs';
 import { resolve, win32 } from 'node:path';
-import { readJson, writeJson } from '@corvask/base/json-file.ts';
-import { inFileQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
+import { preferenceFile } from './preference-file.ts';
 
 export const OVERRIDE_ENV = 'BRIVORA_WORKSPACE_SHELL_PATH';
 
@@ -23,9 +22,10 @@ export class InvalidWindowsWorkspaceShellPathError extends Error {
 
 export const windowsWorkspaceShellPreferencePath = (home: string): string => resolve(home, 'state/workspace-shell.json');
 
-/** Never fails: a file that cannot be used reads as no preference. */
-export const readWindowsWorkspaceShellPreference = (file: string): Promise<WorkspaceShellPreference> =>
-  readJson(file, workspaceShellPreferenceSchema, DEFAULT_PREFERENCE).catch(() => DEFAULT_PREFERENCE);
+const preferenceIn = (file: string) => preferenceFile(file, (content) => workspaceShellPreferenceSchema.parse(content));
+
+export const readWindowsWorkspaceShellPreference = async (file: string): Promise<WorkspaceShellPreference> =>
+  (await preferenceIn(file).read()) ?? DEFAULT_PREFERENCE;
 
 export function applyWindowsWorkspaceShellPreference({ customPath }: WorkspaceShellPreference, env: NodeJS.ProcessEnv): void {
   if (customPath === null) delete env[OVERRIDE_ENV];
@@ -57,11 +57,9 @@ export async function saveWindowsWorkspaceShellPreference(
     customPath === null
       ? DEFAULT_PREFERENCE
       : { version: 1, mode: 'custom', customPath: validateWindowsWorkspaceShellPath(customPath, fileExists) };
-  return inFileQueue(file, async () => {
-    await writeJson(file, preference, { mode: 0o600 });
-    applyWindowsWorkspaceShellPreference(preference, env);
-    return preference;
-  });
+  await preferenceIn(file).change(() => preference);
+  applyWindowsWorkspaceShellPreference(preference, env);
+  return preference;
 }
 
 function validateWindowsWorkspaceShellPath(raw: string, fileExists: (path: string) => boolean): string {
