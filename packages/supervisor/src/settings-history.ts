@@ -52,7 +52,7 @@ const TOKEN_FILE = 'data/config/auth.json';
 const [MISSING, UNREADABLE] = ['missing', 'unreadable'];
 const MAX_BYTES = 1 << 24;
 const MAX_VERSIONS = 100;
-const LOOK_MS = 60_000;
+const LOOK_MS = 10_000;
 
 const historySchema = z.object({
   /** What each file has held, by hashes of the content, the newest last. */
