@@ -1,7 +1,6 @@
 import { resolve } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
-import type { DirectoryLock } from '@corvask/base/directory-lock.ts';
-import { acquireRuntimeLock, lockOptionsFromEnv, RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { DirectoryLockedError, withDirectoryLock } from '@corvask/base/directory-lock.ts';
+import { lockDetails, lockOptionsFromEnv, runtimeOwner } from '@corvask/guardian-runtime/runtime-lock.ts';
 
 export interface BootstrapLockOptions {
   lockDir: string;
@@ -13,35 +12,18 @@ export interface BootstrapLockOptions {
 export const bootstrapLockDir = (home: string): string => resolve(home, 'data/state/config-bootstrap.lock');
 
 /** Runs `run` while no other load of this home's configuration runs, in this process or another. Must not be nested. */
-export async function withConfigBootstrapLock<T>(run: () => Promise<T>, options: BootstrapLockOptions): Promise<T> {
-  const lock = await acquire(options);
-  try {
-    return await run();
-  } finally {
-    await lock.release();
-  }
-}
-
-async function acquire({ lockDir, env, waitMs = 120_000, pollMs = 25 }: BootstrapLockOptions): Promise<DirectoryLock> {
-  const deadline = performance.now() + waitMs;
+export async function withConfigBootstrapLock<T>(
+  run: () => Promise<T>,
+  { lockDir, env, waitMs = 120_000, pollMs = 25 }: BootstrapLockOptions,
+): Promise<T> {
   const { launcher, ...guardian } = lockOptionsFromEnv(env);
-  for (;;) {
-    try {
-      return await acquireRuntimeLock(lockDir, { launcher: `${launcher}-config-bootstrap`, ...guardian });
-    } catch (error) {
-      if (!(error instanceof RuntimeAlreadyRunningError)) throw error;
-      const left = deadline - performance.now();
-      if (left <= 0) throw timedOut(lockDir, error);
-      await delay(Math.min(pollMs, Math.max(1, left)));
-    }
+  const details = lockDetails({ launcher: `${launcher}-config-bootstrap`, ...guardian });
+  try {
+    return await withDirectoryLock(lockDir, run, { waitMs, pollMs, details });
+  } catch (error) {
+    if (!(error instanceof DirectoryLockedError) || error.directory !== lockDir) throw error;
+    const owner = error.owner && runtimeOwner(error.owner);
+    const holder = owner === undefined ? `lock at ${lockDir}: its holder cannot be told` : `owned by ${owner.launcher} pid=${owner.pid}`;
+    throw new Error(`Timed out waiting for config bootstrap ${holder}`, { cause: error });
   }
-}
-
-function timedOut(lockDir: string, cause: RuntimeAlreadyRunningError): Error {
-  const { owner, reason } = cause.inspection;
-  const message =
-    owner === undefined
-      ? `Timed out waiting for config bootstrap lock at ${lockDir}: ${reason}`
-      : `Timed out waiting for config bootstrap owned by ${owner.launcher} pid=${owner.pid}`;
-  return new Error(message, { cause });
 }

@@ -188,17 +188,17 @@ const isOwner = (value: unknown): value is LockOwner => isRecord(value) && typeo
 export async function withDirectoryLock<T>(
   directory: string,
   task: () => Promise<T>,
-  { waitMs = 30_000 }: { waitMs?: number } = {},
+  { waitMs = 30_000, pollMs = 10, details }: { waitMs?: number; pollMs?: number; details?: Record<string, unknown> } = {},
 ): Promise<T> {
   const deadline = performance.now() + waitMs;
   let lock: DirectoryLock;
   for (;;) {
     try {
-      lock = await acquireDirectoryLock(directory);
+      lock = await acquireDirectoryLock(directory, details);
       break;
     } catch (error) {
       if (!(error instanceof DirectoryLockedError) || performance.now() >= deadline) throw error;
-      await delay(10);
+      await delay(pollMs);
     }
   }
   try {

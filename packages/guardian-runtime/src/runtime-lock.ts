@@ -40,14 +40,19 @@ function positiveInteger(text: string | undefined): number | undefined {
   return Number.isSafeInteger(value) && value > 0 ? value : undefined;
 }
 
+/** What a lock tells of its holder from now on. */
+export const lockDetails = ({ launcher = 'standalone', guardianPid, guardianStartedAt }: RuntimeLockOptions) => ({
+  launcher,
+  ...thisComputer(),
+  acquiredAt: new Date().toISOString(),
+  guardianPid,
+  guardianStartedAt,
+});
+
 /** Takes one lock directory for this process. A dead holder does not block it. */
-export async function acquireRuntimeLock(
-  lockDir: string,
-  { launcher = 'standalone', guardianPid, guardianStartedAt }: RuntimeLockOptions = {},
-): Promise<DirectoryLock> {
+export async function acquireRuntimeLock(lockDir: string, options: RuntimeLockOptions = {}): Promise<DirectoryLock> {
   try {
-    const since = { ...thisComputer(), acquiredAt: new Date().toISOString() };
-    return await acquireDirectoryLock(lockDir, { launcher, ...since, guardianPid, guardianStartedAt });
+    return await acquireDirectoryLock(lockDir, lockDetails(options));
   } catch (error) {
     if (!(error instanceof DirectoryLockedError)) throw error;
     throw new RuntimeAlreadyRunningError(lockDir, error.owner && runtimeOwner(error.owner), { cause: error });
