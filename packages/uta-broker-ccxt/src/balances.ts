@@ -3,7 +3,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { Balances, Exchange } from 'ccxt';
 import { Decimal } from 'decimal.js';
 import type { ExchangeClient } from './exchange-client.ts';
-import type { ExchangeFamily, Wallet } from './exchange-family.ts';
+import type { Wallet } from './exchange-family.ts';
 import { decimalOf } from './instruments.ts';
 
 const zero = new Decimal(0);
@@ -33,12 +33,11 @@ function sumOfBalances({ exchange, family }: ExchangeClient, balances: Balances[
     const before = amounts.get(coin) ?? { total: zero, free: zero };
     amounts.set(coin, { total: before.total.add(total), free: before.free.add(free) });
   };
-  const balanceOf: NonNullable<ExchangeFamily['balanceOf']> = family.balanceOf ?? ((coin) => ({ coin, isFree: true }));
   for (const balance of balances) {
     const { total, free } = balance as unknown as Record<'total' | 'free', Record<string, unknown>>;
     for (const [name, given] of Object.entries(total)) {
       const amount = decimalOf(given) ?? zero;
-      const { coin, isFree } = balanceOf(name, (code) => isCoin(exchange, code));
+      const { coin, isFree } = family.balanceOf(name, (code) => isCoin(exchange, code));
       addCoin(coin, amount, isFree ? (decimalOf(free[name]) ?? amount) : zero);
     }
     for (const [coin, debt] of Object.entries(family.debtsByCoin?.(balance) ?? {})) {

@@ -76,7 +76,7 @@ export class CoinPrices {
     const client = this.#client;
     const boughtIn = client.exchange.markets?.[this.#marketBoughtIn(coin) ?? ''] as MarketInterface | undefined;
     if (boughtIn !== undefined && client.isOpen(boughtIn)) return boughtIn;
-    const pairs = [client.dollarCoins, ...bridgeCurrencies.map((bridge) => [bridge])].flatMap(
+    const pairs = [client.family.dollarCoins, ...bridgeCurrencies.map((bridge) => [bridge])].flatMap(
       (moneys) => pairOf(client, coin, moneys) ?? [],
     );
     const pair = pairs.find(({ market }) => client.isOpen(market)) ?? pairs[0];
@@ -85,15 +85,16 @@ export class CoinPrices {
 
   async #readPricesByMarket(exchange: Exchange, coins: string[]): Promise<PricesByMarket> {
     const client = this.#client;
+    const { dollarCoins } = client.family;
     const pricesByMarket: PricesByMarket = new Map();
-    const direct = marketSymbolsOf(client, coins, client.dollarCoins);
+    const direct = marketSymbolsOf(client, coins, dollarCoins);
     await this.#addPrices(exchange, pricesByMarket, direct);
     const missing = coins.filter((coin) => dollarPriceOf(client, pricesByMarket, coin) === undefined);
     const bridged = bridgeCurrencies.flatMap((bridge) => marketSymbolsOf(client, missing, [bridge]));
     const isSilent = direct.length > 0 && pricesByMarket.size === 0;
     // Where nothing was told, the price of bitcoin shows whether the exchange tells any.
     if (bridged.length > 0 || isSilent)
-      await this.#addPrices(exchange, pricesByMarket, [...bridged, ...marketSymbolsOf(client, bridgeCurrencies, client.dollarCoins)]);
+      await this.#addPrices(exchange, pricesByMarket, [...bridged, ...marketSymbolsOf(client, bridgeCurrencies, dollarCoins)]);
     if (pricesByMarket.size > 0 || direct.length + bridged.length === 0) return pricesByMarket;
     throw new BrokerError('NETWORK', `${exchange.name} tells no price of ${coins.join(', ')}`);
   }
@@ -161,10 +162,10 @@ function dollarPriceOf(client: ExchangeClient, pricesByMarket: PricesByMarket, c
     const price = pair && pricesByMarket.get(pair.market.symbol);
     return price && pair?.isPaidWith ? new Decimal(1).div(price) : price;
   };
-  const direct = priceFor(coin, client.dollarCoins);
+  const direct = priceFor(coin, client.family.dollarCoins);
   if (direct !== undefined) return direct;
   for (const bridge of bridgeCurrencies) {
-    const [price, rate] = [priceFor(coin, [bridge]), priceFor(bridge, client.dollarCoins)];
+    const [price, rate] = [priceFor(coin, [bridge]), priceFor(bridge, client.family.dollarCoins)];
     if (price !== undefined && rate !== undefined) return price.mul(rate);
   }
   return undefined;

@@ -17,7 +17,7 @@ import { familyNameOf, familyOf } from './exchange-families.ts';
 import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
 import { refuseHalfAnswers } from './half-answers.ts';
-import { orderRequestSupportOf, type OrderRequestSupport } from './order-requests.ts';
+import { orderTermsOfUntried } from './order-requests.ts';
 import { requestTurns } from './request-turns.ts';
 
 type Fetch = typeof globalThis.fetch;
@@ -33,6 +33,12 @@ const maxClockJumpMs = 1000;
 export class ExchangeClient {
   readonly exchange: Exchange;
   readonly family: ExchangeFamily;
+  /** What is carried out here. This and the next two are known once the account has connected, at exchanges that were never tried. */
+  abilities: readonly OrderAbility[];
+  /** Whether open orders are listed for one market at a time. */
+  listsByMarket: boolean;
+  /** How many open orders an answer lists at most. At an untried exchange it isn't known how to ask for more. */
+  ordersPerPage: number | undefined;
   /** Why something failed, in the exchange's words and without a key. */
   readonly reasonOf: (error: unknown) => string;
   readonly #runningReads = new Map<string, Promise<unknown>>();
@@ -46,8 +52,6 @@ export class ExchangeClient {
   readonly #clock: Clock;
   /** As `#clockStart` was when the exchange's time was last compared with ours. */
   #measuredClockStart = NaN;
-  /** Known once the account has connected, at exchanges that were never tried. */
-  #orderRequestSupport: OrderRequestSupport | undefined;
   /** Set while an order is sent, also for what the library does on the way. */
   readonly #changeContext = new AsyncLocalStorage<{ requestCount: number }>();
 
@@ -75,6 +79,9 @@ export class ExchangeClient {
       options: { warnOnFetchOpenOrdersWithoutSymbol: false, ...this.family.options },
     });
     this.exchange = exchange;
+    this.abilities = abilitiesOf(exchange);
+    this.listsByMarket = this.family.listsByMarket === true;
+    this.ordersPerPage = this.family.ordersPerPage;
     // Coinbase calls its secret a private key.
     const { secret, privateKey } = exchange.requiredCredentials;
     if (secret && !privateKey && !keyless) exchange.secret ||= keys.privateKey ?? '';
@@ -95,30 +102,8 @@ export class ExchangeClient {
     await this.#ask(async () => {
       await this.measureClock();
       if (this.exchange.markets === undefined) await this.exchange.loadMarkets(true);
-      if (familyNameOf(this.exchange.id) === undefined) this.#orderRequestSupport = await orderRequestSupportOf(this.exchange);
+      if (familyNameOf(this.exchange.id) === undefined) Object.assign(this, await orderTermsOfUntried(this.exchange));
     });
-  }
-
-  /** Whether open orders are listed for one market at a time. */
-  get listsByMarket(): boolean {
-    return this.family.listsByMarket === true || this.#orderRequestSupport?.listsByMarket === true;
-  }
-
-  /** How many open orders an answer lists at most. At an untried exchange it isn't known how to ask for more. */
-  get ordersPerPage(): number | undefined {
-    if (this.#orderRequestSupport === undefined) return this.family.ordersPerPage;
-    return Number(this.exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'limit')) || undefined;
-  }
-
-  /** What coins are sold for, the usual money first. Each counts as one dollar. */
-  get dollarCoins(): readonly string[] {
-    return this.family.dollarCoins ?? ['USDT', 'USDC', 'USD'];
-  }
-
-  /** What is carried out here. Where an order couldn't be followed afterwards, none is. */
-  get abilities(): readonly OrderAbility[] {
-    const { isComplete = true, takesMarketOrders = true } = this.#orderRequestSupport ?? {};
-    return isComplete ? abilitiesOf(this.exchange).filter(({ orderTypes }) => takesMarketOrders || !orderTypes.includes('MKT')) : [];
   }
 
   wallets(): Promise<Wallet[]> {

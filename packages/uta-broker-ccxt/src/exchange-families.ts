@@ -37,8 +37,8 @@ const families = {
   bitvavo,
 } satisfies Record<string, ExchangeFamily>;
 
-/** Many that have no row number their requests. */
-const untriedFamily: ExchangeFamily = { ...defaultFamily, numbersRequests: true };
+/** Many that have no row number their requests. What the library makes of their stops was never held against their documents. */
+const untriedFamily: ExchangeFamily = { ...defaultFamily, numbersRequests: true, stopParams: undefined };
 
 export type FamilyName = keyof typeof families;
 

@@ -35,15 +35,15 @@ export interface ExchangeFamily {
   wallets: (exchange: Exchange) => Promise<Wallet[]>;
   /** Balances include what open positions have won and lost. */
   balancesIncludeProfit?: true;
-  /** What coins are sold for, the usual money first, where that isn't Tether. */
-  dollarCoins?: readonly string[];
+  /** What coins are sold for, the usual money first. Each counts as one dollar. */
+  dollarCoins: readonly string[];
   /** What the account may trade, by the answer that tells its balances. */
   tradeableMarkets?: (balance: Balances) => (market: MarketInterface) => boolean;
   /**
    * What a name among the balances stands for, where it is no coin of its own, such as what earns interest; `isCoin` knows the names of
    * coins. What isn't free counts to the account's worth only.
    */
-  balanceOf?: (name: string, isCoin: (name: string) => boolean) => { coin: string; isFree: boolean };
+  balanceOf: (name: string, isCoin: (name: string) => boolean) => { coin: string; isFree: boolean };
   /** What is owed of each coin, where the total holds it as if it were the owner's. */
   debtsByCoin?: (balance: Balances) => Record<string, unknown>;
 
@@ -68,12 +68,13 @@ export interface ExchangeFamily {
   fetchByClientId: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
   /** How a new order carries our id, which has 32 hexadecimal digits. */
   clientIdParams: (id: string, isConditional: boolean) => Params;
-  /** Stops aren't offered there, but one that was cancelled for a sale can be placed again: `stopParams` form it as documented. */
-  returnsStops?: true;
   /** Of a stop that it has cancelled it tells nothing more: its answer to the cancellation has to do. */
   forgetsStops?: true;
-  /** How an order waits for a price. `returning` is the one that it takes the place of, where that was cancelled for a sale. */
-  stopParams: (triggerPrice: string, side: 'buy' | 'sell', market: MarketInterface, returning?: Order) => Params;
+  /**
+   * How an order waits for a price, where that is documented. Also where stops aren't offered, one that was cancelled for a sale is placed
+   * again by this: `returning` is the one that it takes the place of.
+   */
+  stopParams: ((triggerPrice: string, side: 'buy' | 'sell', market: MarketInterface, returning?: Order) => Params) | undefined;
   /** What an order whose stop follows the price says beside the distance. Where nothing is set here, such a stop doesn't return. */
   trailParams?: Params;
   /** How an order carries its exits. */
@@ -177,6 +178,8 @@ export const unknownOrderCodes =
 /** What every exchange is taken for that has no family here. */
 export const defaultFamily: ExchangeFamily = {
   wallets: async () => oneWallet([]),
+  dollarCoins: ['USDT', 'USDC', 'USD'],
+  balanceOf: (coin) => ({ coin, isFree: true }),
   openOrderListParams: [{}],
   clientIdParams: (id) => ({ clientOrderId: id }),
   stopParams: (triggerPrice) => ({ triggerPrice }),

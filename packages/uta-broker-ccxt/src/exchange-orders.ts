@@ -87,7 +87,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   /** What may come back although no such order is offered there, as the exchange told of it. */
   const cancelledStops = new Map<string, LibraryOrder>();
   const canReturn = ({ orderType }: Order) =>
-    family.returnsStops === true && (orderType.startsWith('STP') || (orderType === 'TRAIL' && family.trailParams !== undefined));
+    family.stopParams !== undefined && (orderType.startsWith('STP') || (orderType === 'TRAIL' && family.trailParams !== undefined));
 
   /** Where an order of this type is kept once it was sent. */
   const idKindOf = ({ orderType }: Order) =>
@@ -187,7 +187,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       throw new OrderRefused('Exits and trailing orders cannot be changed: cancel the order and place another');
     }
     const market = await readMarket(key);
-    const changedTo = changedOrder(exchange, record.openOrder, changes);
+    const changedTo = changedOrder(client, record.openOrder, changes);
     assertExact(client, market, changedTo);
     const { orderType, auxPrice } = changedTo;
     const wasSetOff = kind === undefined && parseOrderId(orderId)?.kind !== undefined;

@@ -33,7 +33,7 @@ export async function readPerpetuals(client: ExchangeClient, walletId?: string):
 
 export async function readHoldings(client: ExchangeClient, prices: CoinPrices, walletId?: string): Promise<Holdings> {
   const [amounts, perpetuals] = await Promise.all([readBalances(client, walletId), readPerpetuals(client, walletId)]);
-  const { dollarCoins } = client;
+  const { dollarCoins } = client.family;
   const coins = [...amounts].filter(([code, { total }]) => !dollarCoins.includes(code) && !total.isZero());
   const priced = await prices.read(coins.map(([code]) => code));
   const sum = (kind: 'total' | 'free') => dollarCoins.reduce((total, code) => total.add(amounts.get(code)?.[kind] ?? 0), zero);

@@ -72,14 +72,14 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     // The library may call it by the id of the conditional one, which names nothing any more.
     if (successorId && order) {
       return {
-        openOrder: openOrderOf(exchange, await withFillPrice(order), { kind, first }),
+        openOrder: openOrderOf(client, await withFillPrice(order), { kind, first }),
         currentId: { id: successorId, key },
         libraryOrder: order,
       };
     }
     const isPlain = kind === undefined || family.becamePlain?.(first) === true;
     return {
-      openOrder: openOrderOf(exchange, await withFillPrice(first), { kind }),
+      openOrder: openOrderOf(client, await withFillPrice(first), { kind }),
       currentId: { id, key, ...(!isPlain && { kind }) },
       libraryOrder: first,
     };
@@ -122,7 +122,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const hasEnd = parent.status === 'canceled' || parent.status === 'rejected';
     const turned = { side: parent.side === 'buy' ? 'sell' : 'buy', type: conditionalKind, status: hasEnd ? 'canceled' : 'open' };
     const promised = { ...parent, ...turned, price: undefined, filled: undefined, average: undefined } as never;
-    const open = openOrderOf(exchange, promised, { kind: conditionalKind });
+    const open = openOrderOf(client, promised, { kind: conditionalKind });
     return {
       openOrder: { ...open, orderState: { status: hasEnd ? 'Cancelled' : 'PreSubmitted' } },
       currentId: { id: exitsId, key, kind: exitsKind },
@@ -181,7 +181,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const kind = isConditional || family.isConditional?.(order) ? conditionalKind : undefined;
     const { exitsId } = family.idsIfExits?.(order) ?? {};
     const firstId = exitsId ?? (kind === undefined ? family.predecessorId?.(order) : undefined);
-    const open = openOrderOf(exchange, order, { kind });
+    const open = openOrderOf(client, order, { kind });
     if (firstId === undefined) return open;
     return { ...open, orderId: orderIdOf({ id: firstId, key: order.symbol, kind: exitsId === undefined ? conditionalKind : exitsKind }) };
   }

@@ -2,25 +2,20 @@
 // to read orders where it can't, and knows nothing of what a cancellation wants.
 import type { Exchange, MarketInterface } from 'ccxt';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-
-export interface OrderRequestSupport {
-  /** Placing, listing, reading and cancelling by id. Without any of them an order could be lost. */
-  isComplete: boolean;
-  /** Some exchanges have limit orders only. */
-  takesMarketOrders: boolean;
-  /** Open orders are listed for one market at a time. */
-  listsByMarket: boolean;
-}
+import { abilitiesOf } from './exchange-abilities.ts';
+import type { ExchangeClient } from './exchange-client.ts';
 
 /** Enough for the least order of every market. */
 const amount = 1_000_000;
 
 /** Needs the markets. Sends nothing: a second instance of the library forms each request, and none gets out. */
-export async function orderRequestSupportOf(exchange: Exchange): Promise<OrderRequestSupport> {
+export async function orderTermsOfUntried(
+  exchange: Exchange,
+): Promise<Partial<Pick<ExchangeClient, 'abilities' | 'listsByMarket' | 'ordersPerPage'>>> {
   const markets = Object.values(exchange.markets ?? {}) as MarketInterface[];
   const coins = markets.filter(({ spot }) => spot === true);
   const market = coins.find(({ active }) => active !== false) ?? coins[0]; // none is active during a maintenance
-  if (market === undefined) return { isComplete: true, takesMarketOrders: true, listsByMarket: false }; // nothing that could be ordered
+  if (market === undefined) return {}; // nothing that could be ordered
   const credentials = Object.keys(exchange.requiredCredentials).map((name) => [name, exchange[name as keyof Exchange]]);
   const Library = exchange.constructor as new (settings: object) => Exchange;
   const isPossible = async (
@@ -46,5 +41,13 @@ export async function orderRequestSupportOf(exchange: Exchange): Promise<OrderRe
     isPossible((library) => library.cancelOrder('1', market.symbol)),
   ]);
   const wantsMarket = exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'symbolRequired') === true;
-  return { isComplete: others.every(Boolean), takesMarketOrders, listsByMarket: !lists || wantsMarket };
+  // Placing, listing, reading and cancelling by id: without any of them an order could be lost. Some exchanges have limit orders only.
+  const abilities = others.every(Boolean)
+    ? abilitiesOf(exchange).filter(({ orderTypes }) => takesMarketOrders || !orderTypes.includes('MKT'))
+    : [];
+  return {
+    abilities,
+    listsByMarket: !lists || wantsMarket,
+    ordersPerPage: Number(exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'limit')) || undefined,
+  };
 }

@@ -17,7 +17,6 @@ export const binance: ExchangeFamily = {
       return !permissions || !permissionSets?.some((set) => set.length > 0 && !set.some((one) => permissions.includes(one)));
     };
   },
-  returnsStops: true,
   trailParams: { stopLossOrTakeProfit: 'stopLoss' },
   missingTerms(order) {
     const { type, price, trailingDelta } = rawOrder(order);

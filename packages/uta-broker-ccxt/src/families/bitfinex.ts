@@ -17,7 +17,6 @@ export const bitfinex: ExchangeFamily = {
   readsNoCurrencies: true,
   dollarCoins: ['USD', 'USDT', 'USDC'],
   numbersRequests: true,
-  returnsStops: true,
   trailParams: {},
   missingTerms(order) {
     const [type, distance] = [8, 18].map((place) => (order.info as unknown[])[place]);

@@ -113,7 +113,6 @@ export const bitget: ExchangeFamily = {
     isConditional
       ? fetchPlanned(exchange, symbol, { clientOid: id }, (order) => order.clientOrderId === id)
       : askByClientId(exchange, id, symbol, isConditional),
-  returnsStops: true,
   // Placed again it watches the same price as before. A unified account would take the usual name for an order at the market.
   stopParams(price, _side, { spot }, returning) {
     const { triggerType, slTriggerBy } = returning ? rawOrder(returning) : {};

@@ -13,7 +13,6 @@ export const bitvavo: ExchangeFamily = {
     // A request that comes too late by the clocks. The library takes it for a wrong key.
     (exchange.exceptions as { exact: Record<string, unknown> }).exact['304'] = errors.InvalidNonce;
   },
-  returnsStops: true,
   missingTerms: ({ type }) => ({ takesProfit: type?.startsWith('takeProfit') === true }),
   clientIdParams: (id) => ({ clientOrderId: bitvavoId(id) }),
   fetchByClientId: (exchange, id, symbol, isConditional) => askByClientId(exchange, bitvavoId(id), symbol, isConditional),

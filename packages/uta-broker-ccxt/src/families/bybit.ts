@@ -56,9 +56,8 @@ export const bybit: ExchangeFamily = {
     return Object.fromEntries(coins.map(({ coin, spotBorrow }) => [coin, spotBorrow]));
   },
   changesInPlace: true,
-  returnsStops: true,
   remembersForMs: 24 * 60 * 60_000,
-  fetchOldOrder: fetchOldOrder,
+  fetchOldOrder,
   openOrderListParams: orderKinds.flatMap((kind) => marketLists.map((list) => ({ ...list, ...kind }))),
   ordersPerPage: 50,
   nextPageParams: nextPageByCursor('nextPageCursor'),

@@ -17,7 +17,6 @@ export const coinbase: ExchangeFamily = {
   // The library sends an id of its own under the usual name.
   clientIdParams: (id) => ({ client_order_id: id }),
   correctLibrary: giveStopsLimits, // the exchange gives that of a "bracket" as much room itself, which is only remembered
-  returnsStops: true,
   stopParams: (stopLossPrice) => ({ stopLossPrice }), // under the usual name the library takes it for a take profit
   // A "bracket" is both exits in one order, of which the library tells neither a price nor the amount. Its fields are only remembered.
   missingTerms(order) {

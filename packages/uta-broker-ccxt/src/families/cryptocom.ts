@@ -12,7 +12,6 @@ export const cryptocom: ExchangeFamily = {
     library.createOrderRequest = (...order) => exchange.omit(form(...order), 'broker_id') as Params;
   },
   clientIdParams: (id) => ({ client_oid: id }), // the library drops it under the usual name
-  returnsStops: true,
   stopParams: (stopLossPrice) => ({ stopLossPrice }), // under the usual name the library takes it for a take profit
   missingTerms(order) {
     const { ref_price: trigger, order_type: type } = rawOrder(order);

@@ -32,7 +32,6 @@ export const gate: ExchangeFamily = {
   },
   // Stops aren't placed here, but may have been at Gate itself.
   openOrderListParams: [{}, { trigger: true }],
-  returnsStops: true,
   // Without a time it would wait for a day only.
   stopParams: (stopLossPrice, _side, _market, returning) => ({ stopLossPrice, expiration: returning && triggerOf(returning).expiration }),
   missingTerms: (order) => ({ takesProfit: triggerOf(order).rule === (order.side === 'sell' ? '>=' : '<=') }),

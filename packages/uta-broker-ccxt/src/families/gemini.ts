@@ -29,7 +29,6 @@ export const gemini: ExchangeFamily = {
     const { precision, limits, active } = library.parseMarket(await library.publicGetV1SymbolsDetailsSymbol({ symbol: id }));
     return { precision, limits, active };
   },
-  returnsStops: true,
   missingTerms: (order) => ({ trigger: positivePrice(rawOrder(order)['stop_price']) }),
   async fetchByClientId(exchange, id) {
     const library = exchange as Gemini;

@@ -17,7 +17,6 @@ export const htx: ExchangeFamily = {
     return next && { ...next, direct: 'next' };
   },
   fetchByClientId: askByClientId,
-  returnsStops: true,
   missingTerms(order) {
     const { type, operator } = rawOrder(order);
     return { isQuantityMoney: type === 'buy-market', takesProfit: operator === (order.side === 'sell' ? 'gte' : 'lte') };

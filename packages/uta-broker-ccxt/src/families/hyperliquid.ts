@@ -67,7 +67,6 @@ export const hyperliquid: ExchangeFamily = {
       { id: 'derivatives', balanceParams: [{ type: 'swap' }], positionParams: [{}] },
     ];
   },
-  returnsStops: true,
   clientIdParams: (id) => ({ clientOrderId: `0x${id}` }),
   fetchByClientId: (exchange, id, symbol) => exchange.fetchOrder(undefined as never, symbol, { clientOrderId: `0x${id}` }),
   fetchOrder: (exchange, id, symbol) => exchange.fetchOrder(id, symbol),

@@ -25,7 +25,6 @@ export const kraken: ExchangeFamily = {
     return { coin: coin === 'ETH2' ? 'ETH' : coin, isFree: ending === undefined ? base !== 'ETH2' : ending === 'F' };
   },
   numbersRequests: true,
-  returnsStops: true,
   trailParams: {},
   stopParams: (stopLossPrice) => ({ stopLossPrice }), // under the usual name the library drops it
   dollarCoins: ['USD', 'USDC', 'USDT'],

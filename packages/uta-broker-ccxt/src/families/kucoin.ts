@@ -23,7 +23,6 @@ export const kucoin: ExchangeFamily = {
     library.fetchUtaOrdersByStatus = async (...asked) => (asked[4]?.['trigger'] === true ? [] : listUnified(...asked));
   },
   openOrderListParams: [{}, { trigger: true }],
-  returnsStops: true,
   forgetsStops: true,
   stopParams: (stopLossPrice) => ({ stopLossPrice }), // under the usual name it waits for the price to rise or to fall as KuCoin likes
   missingTerms(order) {

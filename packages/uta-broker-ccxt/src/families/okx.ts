@@ -28,7 +28,6 @@ export const okx: ExchangeFamily = {
   wallets: async () => oneWallet([{}]),
   balancesIncludeProfit: true,
   changesInPlace: true,
-  returnsStops: true,
   trailParams: {},
   remembersForMs: 2 * 60 * 60_000,
   ordersPerPage,
