@@ -48,6 +48,6 @@ const server = createServer((request, response) => void answer(request, response
 const sessions = { validateAndTouch: () => Promise.resolve(null) };
 answerUpgrades(server, {
   surfaces: [],
-  runtime: [attachWorkspacesWS({ project: 'own', home, workspaces, settings: readWebSettings(env), sessions, log })],
+  runtime: [attachWorkspacesWS({ project: 'own', workspaces, settings: readWebSettings(env), sessions, log })],
 });
 server.listen(Number(env['PORT']), '127.0.0.1', () => console.log('listening'));

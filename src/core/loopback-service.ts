@@ -37,7 +37,7 @@ export async function loopbackService({ name, home, port, socket, stops }: Loopb
   if (socket) closings.push(closingOf(await listen(keyHoldersOnly(name, later, socket.key), { path: socket.path })));
   const ownersApp = ownerOnly(
     name,
-    new Hono().use(refuseAgentChanges(home)).all('*', (c) => later.fetch(c.req.raw, c.env)),
+    new Hono().use(refuseAgentChanges).all('*', (c) => later.fetch(c.req.raw, c.env)),
   );
   const atPort = await (socket ? listenIfFree : listen)(ownersApp, { host: '127.0.0.1', port });
   if (atPort) closings.push(closingOf(atPort));

@@ -24,12 +24,10 @@ export const keyHoldersOnly = (name: string, app: Served, key: string): Served =
 });
 
 /** Lets no program of an agent change what is behind it: agents have tools of their own, which ask whether they may. */
-export const refuseAgentChanges =
-  (home: string): MiddlewareHandler =>
-  async (c, next) => {
-    const refusal = isMutation(c.req) ? await refusalOfChange((c.env as HttpBindings).incoming, home) : undefined;
-    return refusal === undefined ? next() : c.json({ error: refusal }, 403);
-  };
+export const refuseAgentChanges: MiddlewareHandler = async (c, next) => {
+  const refusal = isMutation(c.req) ? await refusalOfChange((c.env as HttpBindings).incoming) : undefined;
+  return refusal === undefined ? next() : c.json({ error: refusal }, 403);
+};
 
 /** Refuses what was meant for the system of another home. */
 export const ownHomeOnly =

@@ -31,9 +31,7 @@ async function openEndpoint({ env = {}, stopping = false } = {}) {
   const workspaces = { ...terminals, isShuttingDown: () => stopping };
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const runtime = [
-    attachWorkspacesWS({ project: 'own', home: home.root, workspaces, settings: readWebSettings(env), sessions, log: logger }),
-  ];
+  const runtime = [attachWorkspacesWS({ project: 'own', workspaces, settings: readWebSettings(env), sessions, log: logger })];
   answerUpgrades(server, { surfaces: [], runtime });
   const { port } = server.address() as AddressInfo;
   return {

@@ -21,7 +21,6 @@ type Caller = Record<'origin' | 'host' | 'remoteAddress', string | null>;
 interface TerminalEndpoint {
   /** The id of this system's home. */
   project: string;
-  home: string;
   settings: WebSettings;
   sessions: Pick<LoginSessions, 'validateAndTouch'>;
   workspaces: {
@@ -33,7 +32,7 @@ interface TerminalEndpoint {
 }
 
 /** Takes the WebSockets with which browsers watch and drive terminals. */
-export function attachWorkspacesWS({ project, home, settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeHandler {
+export function attachWorkspacesWS({ project, settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeHandler {
   const sockets = new WebSocketServer({
     noServer: true,
     clientTracking: false,
@@ -59,7 +58,7 @@ export function attachWorkspacesWS({ project, home, settings, sessions, workspac
       return '401 Unauthorized';
     }
     // What is typed into a terminal counts as the owner's word, for his shell and for an agent.
-    const refusal = await refusalOfChange(request, home);
+    const refusal = await refusalOfChange(request);
     if (refusal === undefined) return undefined;
     log.warn('upgrade.agent_rejected', { refusal });
     return '403 Forbidden';

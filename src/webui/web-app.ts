@@ -68,7 +68,7 @@ export function createWebApp({ settings, sessions, home, interfaceBundle, worksp
     for (const path of repeatedLists) app.get(`/api/${path}`, revalidated);
     for (const path of repeatedBriefLists) app.get(`/api/${path}`, revalidatedInBrief);
     for (const [path, mayChange, router] of rows) {
-      if (mayChange === 'owner') app.use(`${path}/*`, refuseAgentChanges(home));
+      if (mayChange === 'owner') app.use(`${path}/*`, refuseAgentChanges);
       app.route(path, router);
     }
     app.notFound((c) => pages.fetch(c.req.raw, c.env));

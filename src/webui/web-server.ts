@@ -146,7 +146,7 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
       if (server === undefined) {
         console.log('web plugin listening over the desktop channel');
       } else {
-        const terminals = attachWorkspacesWS({ project: project.id, home, workspaces, settings, sessions, log });
+        const terminals = attachWorkspacesWS({ project: project.id, workspaces, settings, sessions, log });
         answerUpgrades(server, { surfaces, runtime: [terminals] });
         console.log(`web plugin listening on ${httpOrigin(settings.bindHost, port)}`);
       }

@@ -17,13 +17,12 @@ const unknownProgramMessage =
   'It could not be found out which program asked for this, so nothing was changed. Ask again, and keep the connection open until the answer is there.';
 
 /**
- * Why the program that sends a request may change nothing, if so: it was started for a Session of this home, or of any home, or it
- * can't be found out. Only Linux tells, and one that hides where it comes from is not found: this keeps agents from what they do in good
- * faith.
+ * Why the program that sends a request may change nothing, if so: it was started for a Session, of this home or another, or it can't be found
+ * out. Only Linux tells, and one that hides where it comes from is not found: this keeps agents from what they do in good faith.
  */
-export async function refusalOfChange(request: Pick<RequestSource, 'headers' | 'socket'>, home?: string): Promise<string | undefined> {
+export async function refusalOfChange(request: Pick<RequestSource, 'headers' | 'socket'>): Promise<string | undefined> {
   try {
-    if (await isFromAgent(request, home)) return ownerOnlyMessage;
+    if (await isFromAgent(request)) return ownerOnlyMessage;
     // A program that has ended meanwhile was not among those of the agents.
     return (await otherEndNow(request.socket)) === 'closed' ? unknownProgramMessage : undefined;
   } catch {
@@ -42,13 +41,11 @@ const isOwnPage = ({ origin, upgrade, ...headers }: RequestSource['headers']): b
  * A browser that an agent's program has opened, for a login or to show a page, is the owner's all the same, and he may have no other. One
  * that is remote-controlled stays the agent's.
  */
-async function isFromAgent({ headers, socket }: Pick<RequestSource, 'headers' | 'socket'>, home: string | undefined): Promise<boolean> {
+async function isFromAgent({ headers, socket }: Pick<RequestSource, 'headers' | 'socket'>): Promise<boolean> {
   if (agentFreeConnections.has(socket)) return false;
   const end = await otherEndOf(socket);
   if (typeof end === 'string') return false;
-  const reading = agentFileReadings.get(home) ?? sharedReading(() => filesOfAgents(home));
-  agentFileReadings.set(home, reading);
-  const pid = (await reading()).get(`socket:[${end.file}]`);
+  const pid = (await filesOfAgents()).get(`socket:[${end.file}]`);
   if (pid === undefined) {
     await waitForEndingProcesses();
     agentFreeConnections.add(socket);
@@ -59,14 +56,12 @@ async function isFromAgent({ headers, socket }: Pick<RequestSource, 'headers' | 
 /** Connections of programs that no agent has started. A page keeps its own, and each look goes over all processes. */
 const agentFreeConnections = new WeakSet<Connection>();
 
-const agentFileReadings = new Map<string | undefined, () => Promise<ReadonlyMap<string | undefined, number>>>();
-
 /** A program may hold a million open, and the owner waits for the answer. */
 const MAX_OPEN_FILES = 5000;
 
 /** What agents and the programs below them hold open, and which of them does. */
-async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<string | undefined, number>> {
-  const agents = new Set(await pidsStartedForHome(home, (session) => session !== undefined));
+const filesOfAgents = sharedReading(async (): Promise<ReadonlyMap<string | undefined, number>> => {
+  const agents = new Set(await pidsStartedForHome(undefined, (session) => session !== undefined));
   const files = new Map<string | undefined, number>();
   const otherProcesses = new Set([0, 1]);
   const isAgent = (pid: number): boolean => {
@@ -88,7 +83,7 @@ async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<stri
     }
   }
   return files;
-}
+});
 
 /** A program that hangs while it ends holds up no change for longer. */
 const ENDING_MS = 500;
