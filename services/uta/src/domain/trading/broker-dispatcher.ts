@@ -94,7 +94,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   /** One attempt: the last checks, the call, and what its answer says. */
   const attempt = async (
     operation: Operation,
-    { laterOperations = [], successors = [], lateProblem }: Partial<CommitContext> = {},
+    { laterOperations = [], successors = [], lateProblem }: CommitContext = {},
   ): Promise<Partial<PlaceOrderResult>> => {
     const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (needsPosition) assertFitsPosition(broker, operation, await readPositions());

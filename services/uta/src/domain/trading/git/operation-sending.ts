@@ -9,18 +9,18 @@ import { isAccepted, parseOperationResult, failedResult } from './operation-resu
 import type { LedgerOrder } from './order-record.ts';
 import type { PushJournal } from './push-journal.ts';
 import { stopsToReturn } from './returned-stops.ts';
-import { isHalfDone, replacesCancelledExit, Replacements, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
+import { isHalfDone, replacesCancelledExit, ReplacementRule, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
 
 /** What an operation has to know of its commit. */
 export interface CommitContext {
   /** What goes out after it. */
-  laterOperations: readonly Operation[];
+  laterOperations?: readonly Operation[];
   /** Those of them that are to end or protect a position in the place of the order that it cancels. */
-  successors: readonly Operation[];
+  successors?: readonly Operation[];
   /** It is to end or protect a position, and the order that did so before was cancelled for it. */
-  replacesCancelledExit: boolean;
+  replacesCancelledExit?: boolean;
   /** Asked right before it goes out: why it may not any more, if so. */
-  lateProblem: () => Promise<string | undefined>;
+  lateProblem?: () => Promise<string | undefined>;
 }
 
 export interface SendingConfig extends ReplacementReadings {
@@ -65,14 +65,14 @@ export async function sendOperations(
   config: SendingConfig,
   approved: ApprovedOperations,
 ): Promise<{ operations: Operation[]; results: OperationResult[] }> {
-  const { hash, operations } = approved;
+  const { hash, operations, replacements } = approved;
   const { journal } = config;
-  const replacements = new Replacements(config, operations, approved.replacements);
+  const replacementRule = new ReplacementRule(config, operations, replacements);
   const results: OperationResult[] = [];
   let late: string | undefined;
   const lateProblem = async (index: number): Promise<string | undefined> => {
     late ??= await approved.lateProblem();
-    return late === undefined || isHalfDone(index, results, approved.replacements) ? undefined : `Not sent: ${late}.`;
+    return late === undefined || isHalfDone(index, results, replacements) ? undefined : `Not sent: ${late}.`;
   };
   let diskError: string | undefined;
   /** Has the disk know that an operation is about to go out. Says why it must not where that fails, for the later ones as well. */
@@ -88,7 +88,7 @@ export async function sendOperations(
     const isOvertaken = 'contract' in operation && approved.wasTradedByOwner(holdingKey(operation.contract));
     return (
       (await lateProblem(index)) ??
-      (isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacements.problemOf(index, results)) ??
+      (isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacementRule.problemOf(index, results)) ??
       (await recordSending(index))
     );
   };
@@ -97,32 +97,28 @@ export async function sendOperations(
     const problem = await problemOf(operation, index);
     const context: CommitContext = {
       laterOperations: operations.slice(index + 1),
-      successors: approved.replacements
+      successors: replacements
         .filter(({ bothAreExits, cancelledIndex, placedIndex }) => bothAreExits && cancelledIndex === index && placedIndex > index)
         .flatMap(({ placedIndex }) => operations[placedIndex] ?? []),
-      replacesCancelledExit: replacesCancelledExit(index, results, approved.replacements),
+      replacesCancelledExit: replacesCancelledExit(index, results, replacements),
       lateProblem: () => lateProblem(index),
     };
     const result = problem === undefined ? await sendOperation(config, operation, context) : failedResult(operation.action, problem);
     journal?.noteResult(hash, index, result);
     results.push(result);
-    if (operation.action === 'cancelOrder' && problem === undefined) await replacements.noteCancelled(index, result);
+    if (operation.action === 'cancelOrder' && problem === undefined) await replacementRule.noteCancelled(index, result);
   }
   const stops = await stopsToReturn(approved, results, config);
-  const returned = new Map<number, OperationResult>();
-  const returning: CommitContext = { laterOperations: [], successors: [], replacesCancelledExit: true, lateProblem: async () => undefined };
-  for (const [index, stop] of stops) {
-    const place = operations.length + returned.size;
-    await journal?.noteSending(hash, place, projectOperation(stop)).catch(() => undefined); // the position needs it also while the disk is full
-    const result = await sendOperation(config, stop, returning);
-    journal?.noteResult(hash, place, result);
-    returned.set(index, result);
+  const returned = new Set<number>();
+  for (const [cancelledIndex, stop] of stops) {
+    const index = results.length;
+    await journal?.noteSending(hash, index, projectOperation(stop)).catch(() => undefined); // the position needs it also while the disk is full
+    const result = await sendOperation(config, stop, { replacesCancelledExit: true });
+    journal?.noteResult(hash, index, result);
+    results.push(result);
+    if (isAccepted(result)) returned.add(cancelledIndex);
   }
-  const waiting = new Set([...returned].flatMap(([index, result]) => (isAccepted(result) ? [index] : [])));
-  return {
-    operations: [...operations, ...stops.values()],
-    results: [...withLostExitWarnings(results, approved.replacements, waiting), ...returned.values()],
-  };
+  return { operations: [...operations, ...stops.values()], results: withLostExitWarnings(results, replacements, returned) };
 }
 
 export async function sendOperation(config: SendingConfig, operation: Operation, context?: CommitContext): Promise<OperationResult> {

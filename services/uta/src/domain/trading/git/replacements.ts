@@ -12,7 +12,7 @@ export interface ReplacementReadings {
   readOrder(orderId: string): Promise<OpenOrder | undefined>;
 }
 
-export class Replacements {
+export class ReplacementRule {
   readonly #readings: ReplacementReadings;
   readonly #operations: readonly Operation[];
   readonly #replacements: readonly Replacement[];
