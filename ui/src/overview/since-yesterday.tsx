@@ -32,41 +32,21 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
   const { data: accounts = [], isSuccess } = useAccounts();
   /** A day can bring thousands of lines, which are fetched only when they are asked for. */
   const [isWhole, setWhole] = useState(false);
-  const limit = isWhole ? 500 : 50;
-  const dayQuery = <T,>(name: string, read: (before?: string) => Promise<ListPart<T>>, timeOf: (item: T) => number) => ({
-    queryKey: [name, 'day', isWhole],
-    queryFn: () => readDay(read, timeOf, isWhole),
-    refetchInterval: every(isWhole ? 60_000 : LATER),
+  const dayQuery = <T,>(queryKey: readonly string[], read: ReadPart<T>, timeOf: (item: T) => number, isAll = isWhole) => ({
+    queryKey: [...queryKey, 'day', isAll],
+    queryFn: () => readDay(read, timeOf, isAll),
+    refetchInterval: every(isAll ? 60_000 : LATER),
     placeholderData: (before: ListPart<T> | undefined) => before,
   });
   const trades = useQueries({
-    queries: accounts.map(({ id }) => ({
-      ...dayQuery(
-        'trading',
-        (before) => readTrades(id, limit, before),
-        ({ timestamp }) => Date.parse(timestamp),
-      ),
-      queryKey: ['trading', 'day', id, isWhole],
-    })),
+    queries: accounts.map(({ id }) => {
+      const read: ReadPart<TradeHistoryEntry> = ({ before, limit }) => readTrades(id, limit, before);
+      return dayQuery(['trading', id], read, ({ timestamp }) => Date.parse(timestamp));
+    }),
   });
-  const reports = useQuery(
-    dayQuery(
-      'inbox',
-      (before) => readReports({ before, limit }),
-      ({ ts }) => ts,
-    ),
-  );
+  const reports = useQuery(dayQuery(['inbox'], readReports, ({ ts }) => ts));
   // All of them at once: an Issue that runs every few minutes is one line.
-  const runs = useQuery({
-    queryKey: ['runs', 'day'],
-    queryFn: () =>
-      readDay(
-        (before) => readIssueRuns({ before, limit: MAX_PART_SIZE }),
-        ({ startedAt }) => startedAt,
-        true,
-      ),
-    refetchInterval: every(60_000),
-  });
+  const runs = useQuery(dayQuery(['runs'], readIssueRuns, ({ startedAt }) => startedAt, true));
   const isKnown = isSuccess && [...trades, reports, runs].every(({ data }) => data !== undefined);
   const isLate = useLate();
   const isTradingOff = useIsTradingOff();
@@ -200,14 +180,13 @@ function issueLines(runs: readonly IssueRun[], issues: readonly IssueWithWorkspa
 /** What an account held from the beginning is none. */
 const isNews = ({ isFirstReading }: TradeHistoryEntry): boolean => isFirstReading !== true;
 
+type ReadPart<T> = (part: { before?: string | undefined; limit: number }) => Promise<ListPart<T>>;
+
 /** Of a list with the newest first, what has happened since yesterday: all of it, or what the first part has of it. */
-async function readDay<T>(
-  read: (before?: string) => Promise<ListPart<T>>,
-  timeOf: (item: T) => number,
-  isWhole: boolean,
-): Promise<ListPart<T>> {
+async function readDay<T>(read: ReadPart<T>, timeOf: (item: T) => number, isWhole: boolean): Promise<ListPart<T>> {
+  const limit = isWhole ? MAX_PART_SIZE : 50;
   const items: T[] = [];
-  for (let part = await read(); ; part = await read(part.before)) {
+  for (let part = await read({ limit }); ; part = await read({ before: part.before, limit })) {
     const ofDay = part.items.filter((item) => timeOf(item) > Date.now() - DAY_MS);
     items.push(...ofDay);
     if (part.before === undefined || ofDay.length < part.items.length) return { items };
