@@ -59,6 +59,7 @@ function settingOf(name: string, stored: UTAConfig | undefined, presets: Preset[
 }
 
 interface RunningAccounts {
+  /** Real money first: all that the page tells of accounts and their orders follows this. */
   utas: Account[];
   /** Why accounts are not in service although the owner uses them, by their ids. */
   startFailures: Record<string, string>;
@@ -81,7 +82,7 @@ async function readAccounts(): Promise<RunningAccounts> {
   if (before.some(({ id }) => running.utas.some((account) => account.id === id && !hasTrouble(account)))) {
     void queryClient.invalidateQueries({ queryKey: equityKey });
   }
-  return running;
+  return { ...running, utas: running.utas.toSorted((a, b) => Number(b.isReal) - Number(a.isReal)) };
 }
 
 export const accountsQuery = { queryKey: accountsKey, queryFn: readAccounts, refetchInterval: every(SOON) };

@@ -41,8 +41,6 @@ const useDecidedCommits = () => useQuery<DecidedCommits>({ queryKey: decidedKey,
 /** Each of them costs a request for its outcome, and an agent may replace its commit again and again. */
 const maxCommitsOnPage = 10;
 
-const compareRealFirst = (a: Account, b: Account) => Number(b.isReal) - Number(a.isReal);
-
 interface OrderCardsProps {
   /** Of this account only. */
   accountId?: string;
@@ -57,10 +55,9 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
   const stopped = useStoppedCommits();
   // The commits that this page has shown. When one is decided in another window or in a chat, its outcome appears here as well.
   const commitsOnPage = useRef<DecidedCommits>([]);
-  const [first] = sortRealFirst(wallets.filter(({ wallet }) => awaitsDecision(wallet)));
+  const [first] = wallets.filter(({ wallet }) => awaitsDecision(wallet));
   return accounts
     .filter(({ id }) => accountId === undefined || id === accountId)
-    .toSorted(compareRealFirst)
     .map((account) => {
       const wallet = wallets.find((one) => one.account.id === account.id)?.wallet;
       const { pendingHash: hash = null, sending } = wallet ?? {};
@@ -87,14 +84,10 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
     });
 }
 
-const sortRealFirst = (pending: readonly WaitingWallet[]) => pending.toSorted((a, b) => compareRealFirst(a.account, b.account));
-
 /** A line for each commit that waits behind the first one. */
 export function OtherOrders() {
   const { data: pending = [] } = usePendingCommits();
-  return sortRealFirst(pending)
-    .slice(1)
-    .map((commit) => <CommitLine key={commit.wallet.pendingHash} {...commit} />);
+  return pending.slice(1).map((commit) => <CommitLine key={commit.wallet.pendingHash} {...commit} />);
 }
 
 /** A commit in a few words, with its total. */
@@ -122,8 +115,7 @@ function CommitLine(commit: WaitingWallet) {
 
 /** One line that leads to what waits, on pages about other things. */
 export function WaitingNote() {
-  const { data: pending = [] } = usePendingCommits();
-  const [first, ...others] = sortRealFirst(pending);
+  const [first, ...others] = usePendingCommits().data ?? [];
   return first === undefined ? null : <FirstWaitingCommit first={first} others={others.length} />;
 }
 

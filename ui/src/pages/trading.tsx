@@ -65,11 +65,9 @@ function AllAccounts() {
 function AccountCards({ accounts, missing }: { accounts: readonly Account[]; missing: Worth['missing'] }) {
   return (
     <>
-      {accounts
-        .toSorted((a, b) => Number(b.isReal) - Number(a.isReal))
-        .map((account) => (
-          <AccountCard key={account.id} account={account} lastWorth={missing.find((one) => one.account.id === account.id)?.last} />
-        ))}
+      {accounts.map((account) => (
+        <AccountCard key={account.id} account={account} lastWorth={missing.find((one) => one.account.id === account.id)?.last} />
+      ))}
       <IdleAccounts running={accounts}>
         <FirstAccount />
       </IdleAccounts>
