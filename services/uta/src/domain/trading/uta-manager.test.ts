@@ -188,7 +188,7 @@ test('an account that the system refused its files is taken in once it can have 
 
 test('an older, damaged or missing ledger is told to the owner, who puts the right one back', async () => {
   await using opened = await open();
-  const { manager, start, store, home, ledger } = opened;
+  const { manager, start, store, home, ledger, clock } = opened;
   await store(accountConfig('a'));
   const path = home.path('data/trading/a/commit.json');
   const copies: string[] = [];
@@ -224,6 +224,10 @@ test('an older, damaged or missing ledger is told to the owner, who puts the rig
   const wrongType = whole.replace('"operations": [', '"operations": 5, "x": [');
   expect(await startWith(wrongType)).toEqual([false, [expect.stringContaining(`${path} holds no ledger, or a damaged one. Put it back`)]]);
   expect(await startWith(undefined)).toEqual([false, [expect.stringContaining('Its ledger is missing')]]);
+  await ownerNotices(home.root).clear(); // he has read it, and looks for the right one
+  await clock.advance(30_000);
+  await eventually(() => expect(clock.waiting()).toEqual([30_000])); // it was tried again meanwhile
+  expect(await ownerNotices(home.root).list()).toEqual([]);
   await manager.reconnectUTA('a'); // it is in no list: the owner has removed it
   expect(await ownerNotices(home.root).list()).toEqual([]);
   expect(await startWith(whole)).toEqual([true, []]);

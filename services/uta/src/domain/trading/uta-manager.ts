@@ -116,7 +116,7 @@ export class UTAManager {
         log: this.#log,
       });
       this.add(account);
-      await this.#withdrawNotice(id);
+      await this.#forgetStartProblem(id);
       return account;
     } catch (error) {
       const closing = Promise.resolve(broker?.close());
@@ -127,6 +127,7 @@ export class UTAManager {
         await ownerNotices(this.#home).tell(`${notStartedText(id)} ${error.message}`);
       }
       if (isMissing) this.#missingLedgers.add(id);
+      else this.#missingLedgers.delete(id);
       if (isSystemError(error) || isMissing) this.#retryLater(config);
       throw error;
     } finally {
@@ -261,12 +262,11 @@ export class UTAManager {
     this.#reconnectingIds.add(id);
     this.#cancelRetry(id);
     this.#startFailures.delete(id);
-    this.#missingLedgers.delete(id);
     try {
       const config = (await readUTAsConfig(this.#home)).find((account) => account.id === id) ?? unlisted;
       await this.removeUTA(id).catch(() => undefined);
       if (!config?.enabled) {
-        await this.#withdrawNotice(id);
+        await this.#forgetStartProblem(id);
         return { success: true, message: `UTA "${id}" not found in config (removed or disabled)` };
       }
       const account = await this.initUTA(config, { beginAnew: beginAnew === true });
@@ -286,7 +286,8 @@ export class UTAManager {
     }
   }
 
-  #withdrawNotice(id: string): Promise<void> {
+  #forgetStartProblem(id: string): Promise<void> {
+    this.#missingLedgers.delete(id);
     return ownerNotices(this.#home).withdraw((text) => text.startsWith(notStartedText(id)));
   }
 
