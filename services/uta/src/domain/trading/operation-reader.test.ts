@@ -15,8 +15,8 @@ function open() {
   const reader = new OperationReader({
     reader: { getAccount: async () => ({}), getOrders: async () => [], getPositions: () => broker.positions() } as never,
     market: { getQuote: () => ((quotes += 1), broker.price()), getContractDetails: async () => null } as never,
-    git: { getPendingOrderIds: () => [], msSinceOrder: () => undefined },
-    limits: [],
+    git: { getPendingOrderIds: () => [] },
+    guard: { cooldownSecondsBySymbol: () => [] },
     fx: undefined,
     clock,
   });

@@ -15,19 +15,19 @@ import {
   type OperationReadings,
 } from '@corvask/uta-protocol/account-readings.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import { numberLimit, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import { failedReading, readingWith, type Reading } from '@corvask/uta-protocol/reading.ts';
 import type { AccountReader } from './account-reader.ts';
 import type { BrokerMarket } from './broker-market.ts';
 import { readDollarRates, type RateSource } from './currency-worth.ts';
 import { jsonFormOf } from './git/commit-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
+import type { LimitGuard } from './guards/limit-guard.ts';
 
 export interface OperationReaderOptions {
   reader: Pick<AccountReader, 'getAccount' | 'getOrders' | 'getPositions'>;
   market: Pick<BrokerMarket, 'getContractDetails' | 'getQuote'>;
-  git: Pick<TradingGit, 'getPendingOrderIds' | 'msSinceOrder'>;
-  limits: readonly LimitSetting[];
+  git: Pick<TradingGit, 'getPendingOrderIds'>;
+  guard: Pick<LimitGuard, 'cooldownSecondsBySymbol'>;
   fx: RateSource | undefined;
   clock: Clock;
 }
@@ -67,7 +67,7 @@ export class OperationReader {
 
   /** Reads only what the operations need: a commit that merely cancels orders doesn't wait for the positions. */
   async read(operations: readonly JsonOperation[], { once = false, weighedBefore = 0 }: ReadingOptions = {}): Promise<OperationReadings> {
-    const { reader, market, git, fx, clock } = this.#options;
+    const { reader, market, git, guard, fx, clock } = this.#options;
     const until = clock.elapsed() + (once ? maxOnlyWaitMs : maxWaitMs);
     const ask = async <T>(name: string, question: () => Promise<T>, maxAgeMs = 0): Promise<Reading<JsonForm<T>>> => {
       const reading = await this.#ask(name, question, { until, maxAgeMs });
@@ -101,15 +101,8 @@ export class OperationReader {
     const currencies = currenciesIn(operations, { ...orders, positions, accountInfo });
     const rates =
       currencies.length === 0 ? readingWith({}) : await ask(`rates ${currencies.join()}`, () => readDollarRates(currencies, fx));
-    const cooldownSecondsBySymbol = Array.from(symbols, (symbol) => this.#cooldownOf(symbol)).filter(([, seconds]) => seconds > 0);
+    const cooldownSecondsBySymbol = guard.cooldownSecondsBySymbol([...symbols]);
     return { ...orders, positions, accountInfo, quotes, quantitySteps, rates, cooldownSecondsBySymbol };
-  }
-
-  #cooldownOf(symbol: string): [symbol: string, seconds: number] {
-    const { git, limits } = this.#options;
-    const setting = limits.find(({ type }) => type === 'cooldown');
-    const pause = setting ? numberLimit('cooldown', setting.options).toNumber() : 0;
-    return [symbol, Math.ceil((pause - (git.msSinceOrder(symbol, pause) ?? pause)) / 1000)];
   }
 
   /**

@@ -148,14 +148,14 @@ export class UnifiedTradingAccount {
         if (this.git.hasGivenUpFile) throw new Error('Not sent: the account was closed before its turn.');
       },
     });
+    const guard = resolveGuards(guards, { clock, warn, msSinceOrder: (symbol, withinMs) => this.git.msSinceOrder(symbol, withinMs) });
     const ledger = {
       ...file,
       clock,
       ...(options.sendingBan && { sendingBan: options.sendingBan }),
-      executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), {
+      executeOperation: createGuardPipeline(dispatch, broker, guard, {
         clock,
         fx: options.fx,
-        msSinceOrder: (symbol, withinMs) => this.git.msSinceOrder(symbol, withinMs),
         pendingEntryOrderId: (orderId) => this.git.orders.pendingEntryOrderId(orderId),
       }),
       getGitState: () => this.reader.getState(),
@@ -189,7 +189,7 @@ export class UnifiedTradingAccount {
     this.market = new BrokerMarket(parts);
     this.reader = new AccountReader(parts);
     this.orderSync = new OrderSync({ ...parts, reader: this.reader, warn });
-    this.operationReader = new OperationReader({ ...parts, reader: this.reader, market: this.market, limits: guards, fx: options.fx });
+    this.operationReader = new OperationReader({ ...parts, reader: this.reader, market: this.market, guard, fx: options.fx });
     void this.connection.connect();
   }
 

@@ -4,14 +4,18 @@ import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { assertLimit, limits, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CommitContext } from '../git/operation-sending.ts';
-import { LimitGuard, type GuardContext } from './limit-guard.ts';
+import { LimitGuard, type GuardContext, type LimitGuardOptions } from './limit-guard.ts';
 
 export type Dispatch = (operation: Operation, context?: CommitContext) => Promise<unknown>;
 
 /** Builds what carries out an account's limits, in their configured order. Fails on options that one of them cannot work with. */
 export function resolveGuards(
   configs: readonly LimitSetting[],
-  { clock = systemClock, warn = console.warn }: { clock?: Pick<Clock, 'now' | 'elapsed'>; warn?: (line: string) => void } = {},
+  {
+    clock = systemClock,
+    msSinceOrder = () => undefined,
+    warn = console.warn,
+  }: Partial<LimitGuardOptions> & { warn?: (line: string) => void } = {},
 ): LimitGuard {
   const known = configs.filter(({ type, options }) => {
     const limit = limits.find((one) => one.type === type);
@@ -19,7 +23,7 @@ export function resolveGuards(
     else warn(`guard: unknown type "${type}", skipped`);
     return limit !== undefined;
   });
-  return new LimitGuard(known, clock);
+  return new LimitGuard(known, { clock, msSinceOrder });
 }
 
 /** Puts the limits before a dispatcher. The first one that objects ends the operation, with a result instead of a failure. */
@@ -27,10 +31,7 @@ export function createGuardPipeline(
   dispatch: Dispatch,
   broker: GuardContext['broker'],
   guard: LimitGuard,
-  {
-    clock = systemClock,
-    ...ledger
-  }: Pick<GuardContext, 'fx' | 'msSinceOrder' | 'pendingEntryOrderId'> & { clock?: Pick<Clock, 'elapsed'> } = {},
+  { clock = systemClock, ...ledger }: Pick<GuardContext, 'fx' | 'pendingEntryOrderId'> & { clock?: Pick<Clock, 'elapsed'> } = {},
 ): Dispatch {
   let last: { fill: GuardContext['lastFill']; at: number } | undefined;
   return async (operation, context) => {

@@ -21,22 +21,26 @@ export interface GuardContext {
   fx?: RateSource | undefined;
   /** The order that has to fill before this one does anything: the ledger knows it where the broker doesn't tell. */
   pendingEntryOrderId?: ((orderId: string) => string | undefined) | undefined;
-  /** How long ago the ledger has an order for a symbol, if that was within so many milliseconds. */
-  msSinceOrder?: ((symbol: string, withinMs: number) => number | undefined) | undefined;
   /** What the order before it has filled a moment ago. The broker may not count it among the positions yet. */
   lastFill?: { operation: Operation; quantity: Decimal } | undefined;
+}
+
+export interface LimitGuardOptions {
+  clock: Pick<Clock, 'now' | 'elapsed'>;
+  /** How long ago the ledger has an order for a symbol, if that was within so many milliseconds. */
+  msSinceOrder: (symbol: string, withinMs: number) => number | undefined;
 }
 
 /** Carries out the account's limits as the owner reads them beside his orders. It sees every operation of a push before the broker does. */
 export class LimitGuard {
   readonly #limits: readonly LimitSetting[];
-  readonly #clock: Pick<Clock, 'now' | 'elapsed'>;
+  readonly #options: LimitGuardOptions;
   /** For each symbol, when the pause after an order last let one pass, whatever became of it. The ledger knows of those from before its time. */
   readonly #lastAllowedAt = new Map<string, number>();
 
-  constructor(limits: readonly LimitSetting[], clock: Pick<Clock, 'now' | 'elapsed'>) {
+  constructor(limits: readonly LimitSetting[], options: LimitGuardOptions) {
     this.#limits = limits;
-    this.#clock = clock;
+    this.#options = options;
   }
 
   /**
@@ -44,7 +48,9 @@ export class LimitGuard {
    * What can't be read by then doesn't count as allowed.
    */
   async check(context: GuardContext): Promise<string | undefined> {
+    const { clock } = this.#options;
     const operation = jsonOf(context, projectOperation(context.operation)) as JsonForm<Operation>;
+    const symbol = getOperationSymbol(operation);
     let readings: AccountReadings = {
       positions: { state: 'coming' },
       openOrders: { state: 'coming' },
@@ -54,37 +60,37 @@ export class LimitGuard {
       quotes: [],
       quantitySteps: [],
       limits: [],
-      cooldownSecondsBySymbol: [],
+      cooldownSecondsBySymbol: this.cooldownSecondsBySymbol([symbol]),
       isPaper: false,
-      now: this.#clock.now(),
+      now: clock.now(),
     };
     const steps = [readPositionsAndOrders, readAccountInfo, readQuotes];
     for (const limit of this.#limits) {
-      const cooldownSecondsBySymbol = this.#cooldownSecondsBySymbol(limit, context);
       for (;;) {
-        const { verdict } = weigh([operation], { ...readings, limits: [limit], cooldownSecondsBySymbol }).operations[0]!;
+        const { verdict } = weigh([operation], { ...readings, limits: [limit] }).operations[0]!;
         if (verdict.says === 'yes') break;
         const read = verdict.says === 'unknown' ? steps.shift() : undefined;
         if (read === undefined) return `[guard:${limit.type}] ${verdict.reason}`;
         readings = { ...readings, ...(await read(context, operation, readings)) };
       }
-      if (limit.type === 'cooldown' && operation.action === 'placeOrder')
-        this.#lastAllowedAt.set(getOperationSymbol(operation), this.#clock.elapsed());
+      if (limit.type === 'cooldown' && operation.action === 'placeOrder') this.#lastAllowedAt.set(symbol, clock.elapsed());
     }
     return undefined;
   }
 
-  #cooldownSecondsBySymbol(
-    { type, options }: LimitSetting,
-    { operation, msSinceOrder }: GuardContext,
-  ): [symbol: string, seconds: number][] {
-    if (type !== 'cooldown') return [];
-    const symbol = getOperationSymbol(operation);
-    const pause = numberLimit(type, options).toNumber();
-    const lastAllowedAt = this.#lastAllowedAt.get(symbol);
-    const since = lastAllowedAt === undefined ? msSinceOrder?.(symbol, pause) : this.#clock.elapsed() - lastAllowedAt;
-    const left = since === undefined ? 0 : pause - since;
-    return left > 0 ? [[symbol, Math.ceil(left / 1000)]] : [];
+  /** Which of these symbols rest after an order, and how many seconds more. */
+  cooldownSecondsBySymbol(symbols: readonly string[]): [symbol: string, seconds: number][] {
+    const { clock, msSinceOrder } = this.#options;
+    const pause = Math.max(
+      0,
+      ...this.#limits.map(({ type, options }) => (type === 'cooldown' ? numberLimit(type, options).toNumber() : 0)),
+    );
+    return symbols.flatMap((symbol) => {
+      const lastAllowedAt = this.#lastAllowedAt.get(symbol);
+      const since = lastAllowedAt === undefined ? msSinceOrder(symbol, pause) : clock.elapsed() - lastAllowedAt;
+      const seconds = since === undefined ? 0 : Math.ceil((pause - since) / 1000);
+      return seconds > 0 ? [[symbol, seconds] as [string, number]] : [];
+    });
   }
 }
 
