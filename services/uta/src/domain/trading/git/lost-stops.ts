@@ -42,7 +42,7 @@ export class LostStops {
   /** Stops that have ended, until their position is guarded again or gone. */
   readonly #lost = new Set<OrderRecord>();
   /** How much of a position no stop guards after the newest commit, once it was asked for. */
-  readonly #unguarded = new Map<Position, Decimal | undefined>();
+  readonly #unguarded = new WeakMap<Position, Decimal | undefined>();
   /** The newest commit that tells the whole account. */
   #last: GitCommit<WireOrder> | undefined;
   /** By holding, what it has become: a split or a merger gives shares another number or name. */
@@ -61,7 +61,6 @@ export class LostStops {
   /** `orders` has the commit before it comes here. */
   addCommit(commit: GitCommit<WireOrder>): void {
     const isWhole = tellsAccount(commit);
-    this.#unguarded.clear();
     if (isWhole) {
       this.#noteSuccessors(commit);
       this.#last = commit;
@@ -76,7 +75,7 @@ export class LostStops {
     // Many brokers end the exits of a position together, and a cancellation names only one.
     for (const { contract } of this.#cancellationsIn(commit)) {
       for (const order of this.#orders.waitingOrders()) {
-        if (isFor(order, contract) && this.#positionGuardedBy(order) && !this.#orders.waitsNow(order)) this.#lost.add(order);
+        if (isFor(order, contract) && !this.#orders.waitsNow(order)) this.#lost.add(order);
       }
     }
     for (const order of this.#lost) if (this.#lost.size > maxLostStops || !this.#unguardedBy(order)) this.#lost.delete(order);
