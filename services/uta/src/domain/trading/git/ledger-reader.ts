@@ -32,7 +32,6 @@ const maxRefusedCommits = 5;
 export class LedgerReader {
   protected readonly history: LedgerHistory;
   protected readonly clock: Clock;
-  protected head: string | null = null;
 
   constructor(history: LedgerHistory, clock: Clock) {
     this.history = history;
@@ -42,6 +41,10 @@ export class LedgerReader {
   /** Grows with every commit: what was read from the broker before it changed is stale. */
   get commitCount(): number {
     return this.history.commits.length;
+  }
+
+  protected get head(): string | null {
+    return this.history.commits.at(-1)?.hash ?? null;
   }
 
   /** Every order that the ledger tells of. */

@@ -120,7 +120,6 @@ export class TradingGit extends LedgerReader {
   static restore(state: GitExportState, config: TradingGitConfig): TradingGit {
     const git = new TradingGit(config);
     if (config.history === undefined) for (const commit of state.commits) git.history.addCommit(reviveCommit(commit));
-    git.head = state.head;
     // The computer may have been off since then for as long as the owner likes.
     const lastHeard = Date.parse(state.commits.at(-1)?.timestamp ?? '');
     if (lastHeard) git.history.ledgerOrders.settleEndedBefore(lastHeard);
@@ -458,7 +457,6 @@ export class TradingGit extends LedgerReader {
       for (const result of [results[index], commit.results[index]])
         if (result) result.orderState = { status: 'Cancelled', ...result.orderState, warningText: text };
     }
-    this.head = hash;
     if (hash === this.#sending?.hash) this.#sending = undefined;
     if (hash === this.#pending?.hash) this.#pending = undefined;
     if (isDecision(commit)) this.#dropped = this.#cutOff = undefined;
