@@ -1,7 +1,5 @@
 // Markdown turned into the dialect that every Telegram reads: there each sign that could mean something needs a backslash unless it
 // does.
-import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
-import { layOutInboxNotification } from '../core/inbox-message.ts';
 import { withTablesAsCode } from './markdown-table.ts';
 import { plainOf, readInline, type Inline } from './telegram-markdown.ts';
 
@@ -26,14 +24,6 @@ export function toTelegramMarkdownV2(text: string): string {
     done = end + fence.length;
   }
 }
-
-export const formatTelegramInboxMarkdownV2 = (notification: InboxNotification): string =>
-  layOutInboxNotification(notification, {
-    title: (text) => `*${escapeTelegramMarkdownV2(text)}*`,
-    label: escapeTelegramMarkdownV2,
-    body: toTelegramMarkdownV2,
-    link: escapeTelegramMarkdownV2,
-  });
 
 /** What stands on the first line names the language, unless it is all that there is. */
 function convertBlock(content: string): string {

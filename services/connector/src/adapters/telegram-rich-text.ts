@@ -16,7 +16,6 @@ export interface OwnerTelegram {
 export interface RichText {
   markdown: string;
   plain?: string;
-  markdownV2?: string;
 }
 
 /**
@@ -25,11 +24,16 @@ export interface RichText {
 export const withoutLinkPreview = { link_preview_options: { is_disabled: true } };
 
 /** Settles once it is sent. Only a text that Telegram has refused is sent again in another form. */
-export async function sendTelegramRichText(text: RichText, callPlatform: CallPlatform<OwnerTelegram>): Promise<void> {
-  const { markdown, plain = markdown, markdownV2 = toTelegramMarkdownV2(markdown) } = text;
+export async function sendTelegramRichText(
+  { markdown, plain = markdown }: RichText,
+  callPlatform: CallPlatform<OwnerTelegram>,
+): Promise<void> {
   const forms: [name: string, send: (chat: OwnerTelegram) => Promise<unknown>][] = [
     ['rich message', ({ api, chatId }) => api.sendRichMessage(chatId, toRichMessage(markdown))],
-    ['MarkdownV2', ({ api, chatId }) => api.sendMessage(chatId, markdownV2, { ...withoutLinkPreview, parse_mode: 'MarkdownV2' })],
+    [
+      'MarkdownV2',
+      ({ api, chatId }) => api.sendMessage(chatId, toTelegramMarkdownV2(markdown), { ...withoutLinkPreview, parse_mode: 'MarkdownV2' }),
+    ],
   ];
   for (const [name, send] of forms) {
     try {

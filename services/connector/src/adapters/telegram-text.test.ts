@@ -2,8 +2,9 @@ import { readMarkdownV2, readRichMessage } from '@corvask/testing/telegram-text.
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { openTelegramBot, owner } from '../../test/telegram-bot.ts';
+import { formatInboxNotification } from '../core/inbox-message.ts';
 import { toRichMessage } from './telegram-blocks.ts';
-import { formatTelegramInboxMarkdownV2, toTelegramMarkdownV2 } from './telegram-markdown-v2.ts';
+import { toTelegramMarkdownV2 } from './telegram-markdown-v2.ts';
 import { splitTelegramPlainText } from './telegram-rich-text.ts';
 
 test.for([
@@ -70,7 +71,7 @@ test.for(['[', '*a', '_ ', '`', '```', '#', ' ', '> ', '[](', '__a', '***', '1',
 );
 
 test('a report has its title in bold and nothing unreadable', () => {
-  const text = formatTelegramInboxMarkdownV2({
+  const report = formatInboxNotification({
     id: 'e',
     createdAt: '2030-01-01T00:00:00Z',
     workspaceId: 'w.1',
@@ -79,6 +80,7 @@ test('a report has its title in bold and nothing unreadable', () => {
     href: 'http://a.b/inbox',
     provenance: { actorLabel: 'codex', resumeId: 'r-1' },
   });
+  const text = toTelegramMarkdownV2(report);
   expect(text).toBe(`*Up 2%\\!*\nWorkspace: w\\.1\nFrom: codex · @r\\-1\n\n*x* ${'y'.repeat(1593)}…\n\nhttp://a\\.b/inbox`);
   expect(readMarkdownV2(text)).toHaveProperty('text');
 });

@@ -30,7 +30,6 @@ import { TelegramChat, type LinkedTelegram } from './telegram-chat.ts';
 import { parseTelegramControl } from './telegram-controls.ts';
 import { TelegramDrafts } from './telegram-drafts.ts';
 import { TelegramInboxPages } from './telegram-inbox-pages.ts';
-import { formatTelegramInboxMarkdownV2 } from './telegram-markdown-v2.ts';
 import { readTelegramMessage } from './telegram-message.ts';
 import { TelegramModelControls } from './telegram-model.ts';
 import { TelegramUpdates } from './telegram-updates.ts';
@@ -219,11 +218,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   isConnected = (): boolean => this.#queue.isConnected;
 
   deliver: ConnectorAdapter['deliver'] = (notification, haste = 'report') =>
-    this.#sendText(haste, {
-      markdown: formatInboxNotification(notification),
-      plain: formatPlainInboxNotification(notification),
-      markdownV2: formatTelegramInboxMarkdownV2(notification),
-    });
+    this.#sendText(haste, { markdown: formatInboxNotification(notification), plain: formatPlainInboxNotification(notification) });
 
   sendOwnerText = (text: string, haste: Haste = 'now'): Promise<void> => this.#sendText(haste, { markdown: text });
 

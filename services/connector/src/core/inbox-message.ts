@@ -17,37 +17,20 @@ export function formatInboxProvenance({ provenance }: InboxNotification): string
   return [actor, resumeId && `@${resumeId}`].filter(Boolean).join(' · ') || undefined;
 }
 
-/** How each part of a notification is written. */
-interface InboxWriting {
-  title: (text: string) => string;
-  /** For names. */
-  label: (text: string) => string;
-  /** For the Markdown of the body, and for the address of the Inbox. */
-  body: (text: string) => string;
-  link: (text: string) => string;
-}
-
-const asItIs = (text: string): string => text;
-
 /** As Markdown. */
 export const formatInboxNotification = (notification: InboxNotification): string =>
-  layOutInboxNotification(notification, {
-    title: (text) => `**${escapeMarkdown(text)}**`,
-    label: escapeMarkdown,
-    body: asItIs,
-    link: asItIs,
-  });
+  layOut(notification, { title: (text) => `**${escapeMarkdown(text)}**`, name: escapeMarkdown });
 
 export const formatPlainInboxNotification = (notification: InboxNotification): string =>
-  layOutInboxNotification(notification, { title: asItIs, label: asItIs, body: asItIs, link: asItIs });
+  layOut(notification, { title: (text) => text, name: (text) => text });
 
-export function layOutInboxNotification(notification: InboxNotification, write: InboxWriting): string {
+function layOut(notification: InboxNotification, write: Record<'title' | 'name', (text: string) => string>): string {
   const { title, workspaceId, workspaceLabel, href } = notification;
   const provenance = formatInboxProvenance(notification);
   const body = truncate(notification.body.trim(), bodyMax).toWellFormed();
-  const lines = [write.title(title), `Workspace: ${write.label(workspaceLabel || workspaceId)}`];
-  if (provenance !== undefined) lines.push(`From: ${write.label(provenance)}`);
-  if (body !== '') lines.push('', write.body(body));
-  if (href) lines.push('', write.link(href));
+  const lines = [write.title(title), `Workspace: ${write.name(workspaceLabel || workspaceId)}`];
+  if (provenance !== undefined) lines.push(`From: ${write.name(provenance)}`);
+  if (body !== '') lines.push('', body);
+  if (href) lines.push('', href);
   return lines.join('\n');
 }
