@@ -23,10 +23,7 @@ async function desks(...existing: WorkspaceMeta[]) {
   const home = await tempHome();
   const { logger: log } = recordedLogger();
   const { registry, catalog } = await openWorkspaceLists({ launcherRoot: home.root, hasSessions: () => true, log });
-  for (const each of existing) {
-    await registry.add(each);
-    await catalog.recordCreated(each);
-  }
+  for (const each of existing) await catalog.recordCreated(each);
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const refused = new Map<string, WorkspaceCreateResult | Error>();
   const create = async ({ tag, template }: WorkspaceRequest): Promise<WorkspaceCreateResult> => {
@@ -34,7 +31,7 @@ async function desks(...existing: WorkspaceMeta[]) {
     if (answer instanceof Error) throw answer;
     if (answer !== undefined) return answer;
     const made = { ...workspace(`${template}-${registry.list().length}`, template), tag };
-    await registry.add(made);
+    await catalog.recordCreated(made);
     return { ok: true, workspace: made };
   };
   const resolver = (kind: 'chat' | 'verdane' | 'auto-prediction') =>
@@ -110,7 +107,6 @@ test('a workspace that the owner has sent away stays away', async () => {
   await using its = await desks(workspace('desk'), workspace('old', 'verdane-v2'));
   await rememberRecentChatWorkspace('desk', its.preferences);
   await rememberVerdaneDefaultWorkspace('desk', its.preferences); // of another kind
-  await its.registry.remove('desk');
   await its.catalog.markDeparted('desk');
   await writeFile(its.home.path('workspace-setup.json'), '{"schemaVersion":1,"pending":["chat"],"errors":{"chat":"x"}}');
   await its.project.prepare();

@@ -9,7 +9,7 @@ import {
 } from '#src/core/preferences.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { WorkspaceCreateResult, WorkspaceCreator } from './workspace-creator.ts';
-import type { WorkspaceMeta, WorkspaceRegistry } from './workspace-registry.ts';
+import { freeTag, type WorkspaceMeta, type WorkspaceRegistry } from './workspace-registry.ts';
 
 interface DefaultWorkspace {
   template: string;
@@ -44,7 +44,7 @@ export type DefaultWorkspaceKind = keyof typeof defaultWorkspaces;
 export type WorkspaceResolution = WorkspaceCreateResult | { ok: false; code: 'create_failed'; message: string };
 
 interface ResolverOptions {
-  registry: Pick<WorkspaceRegistry, 'get' | 'list' | 'hasTag'>;
+  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   sessionRegistry: Pick<SessionRegistry, 'listFor'>;
   creator: Pick<WorkspaceCreator, 'create'>;
 }
@@ -69,13 +69,6 @@ export function createWorkspaceResolver(kind: DefaultWorkspaceKind, { registry, 
     return active.toSorted((a, b) => b.at - a.at)[0]?.workspace;
   }
 
-  function freeTag(): string {
-    for (let number = 1; ; number += 1) {
-      const tag = number === 1 ? starterTag : `${starterTag}-${number}`;
-      if (!registry.hasTag(tag)) return tag;
-    }
-  }
-
   return {
     resolveOrCreate: (preferredId?: string | null, sourceVersion?: string): Promise<WorkspaceResolution> =>
       calls.run(async () => {
@@ -83,7 +76,7 @@ export function createWorkspaceResolver(kind: DefaultWorkspaceKind, { registry, 
         const existing = preferred?.template === template ? preferred : await mostRecent();
         if (existing !== undefined) return { ok: true, workspace: existing };
         const created = await creator
-          .create({ tag: freeTag(), template, sourceVersion })
+          .create({ tag: freeTag(starterTag, registry.list()), template, sourceVersion })
           .catch((error: unknown) => ({ ok: false as const, code: 'create_failed' as const, message: errorMessage(error) }));
         if (created.ok || (created.code !== 'tag_in_use' && created.code !== 'create_failed')) return created;
         const appeared = await mostRecent();

@@ -61,7 +61,6 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
     await git.run(['init', '-q'], dir);
     await commitAll(git, dir, { message: 'begin' });
     const workspace = { id, tag: `tag-${id}`, dir, createdAt: `2030-${id}`, template: 'chat' };
-    await registry.add(workspace);
     await catalog.recordCreated(workspace);
     return workspace;
   }

@@ -1,8 +1,9 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import type { WorkspaceMeta } from './workspace-registry.ts';
+import { freeTag, hasTag, type WorkspaceMeta } from './workspace-registry.ts';
 
 /** What an offboarded workspace leaves to the Sessions that continue its work. */
 export interface WorkspaceHandoff {
@@ -59,13 +60,21 @@ type Changes = Partial<WorkspaceCatalogRecord> & Pick<WorkspaceCatalogRecord, 'l
  */
 export class WorkspaceCatalog {
   readonly #file: OwnFile;
+  readonly #saveActive: (workspaces: WorkspaceMeta[]) => Promise<void>;
   readonly #writes = new WriteQueue();
   #records: Records;
+  #active: ReadonlyMap<string, WorkspaceMeta>;
 
-  /** For `openWorkspaceLists`. */
-  constructor(file: OwnFile, records: readonly WorkspaceCatalogRecord[]) {
+  /** For `openWorkspaceLists`. `saveActive` gets the active workspaces whenever they have changed, and never fails. */
+  constructor(file: OwnFile, records: readonly WorkspaceCatalogRecord[], saveActive: (workspaces: WorkspaceMeta[]) => Promise<void>) {
     this.#file = file;
+    this.#saveActive = saveActive;
     this.#records = byId(records);
+    this.#active = activeOf(records);
+  }
+
+  get active(): ReadonlyMap<string, WorkspaceMeta> {
+    return this.#active;
   }
 
   get(id: string): WorkspaceCatalogRecord | null {
@@ -87,6 +96,7 @@ export class WorkspaceCatalog {
   recordCreated(workspace: WorkspaceMeta): Promise<WorkspaceCatalogRecord> {
     return this.#writes.run(async () => {
       if (this.hasId(workspace.id)) throw new Error(`workspace id is permanently reserved: ${workspace.id}`);
+      if (hasTag(this.#active.values(), workspace.tag)) throw new Error(`workspace tag already in use: ${workspace.tag}`);
       return this.#put(recordFromMeta(workspace));
     });
   }
@@ -123,7 +133,7 @@ export class WorkspaceCatalog {
     return this.#change(id, { lifecycle: 'restoring' });
   }
 
-  /** A workspace that comes back, as the registry has it now, stands on its own again, also one that had been absorbed. */
+  /** A workspace that comes back stands on its own again, also one that had been absorbed. */
   markActive({ id, tag, dir }: Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'>, at = now()): Promise<WorkspaceCatalogRecord> {
     return this.#change(id, { tag, activeDir: dir, lifecycle: 'active', restoredAt: at, ...notAbsorbed, updatedAt: at });
   }
@@ -144,15 +154,18 @@ export class WorkspaceCatalog {
     });
   }
 
+  /** While a workspace is away, another one may have got its tag. */
   async #put(changed: WorkspaceCatalogRecord): Promise<WorkspaceCatalogRecord> {
-    const record = recordSchema.parse(changed); // its fields in their order
-    await this.#replace([...new Map(this.#records).set(record.id, record).values()]);
-    return record;
-  }
-
-  async #replace(workspaces: readonly WorkspaceCatalogRecord[]): Promise<void> {
+    const others = [...this.#active.values()].filter(({ id }) => id !== changed.id);
+    const tag = changed.lifecycle === 'active' ? freeTag(changed.tag, others) : changed.tag;
+    const record = recordSchema.parse({ ...changed, tag }); // its fields in their order
+    const workspaces = [...new Map(this.#records).set(record.id, record).values()];
     await this.#file.replace(JSON.stringify({ version: 1, workspaces }, null, 2));
+    const before = this.#active;
     this.#records = byId(workspaces);
+    this.#active = activeOf(workspaces);
+    if (!isDeepStrictEqual(this.#active, before)) await this.#saveActive([...this.#active.values()]);
+    return record;
   }
 }
 
@@ -162,6 +175,9 @@ export const notAbsorbed = { absorbedIntoWorkspaceId: undefined, absorbedAt: und
 const now = (): string => new Date().toISOString();
 
 const byId = (records: readonly WorkspaceCatalogRecord[]): Records => new Map(records.map((record) => [record.id, record]));
+
+export const activeOf = (records: Iterable<WorkspaceCatalogRecord>): ReadonlyMap<string, WorkspaceMeta> =>
+  new Map([...records].filter(({ lifecycle }) => lifecycle === 'active').map((record) => [record.id, catalogRecordToMeta(record)]));
 
 export const recordFromMeta = ({ id, tag, dir, createdAt, template, spawnedFromVersion }: WorkspaceMeta): WorkspaceCatalogRecord => ({
   id,
@@ -174,7 +190,6 @@ export const recordFromMeta = ({ id, tag, dir, createdAt, template, spawnedFromV
   updatedAt: now(),
 });
 
-/** The registry's entry for a workspace that is active again. */
 export const catalogRecordToMeta = (record: WorkspaceCatalogRecord): WorkspaceMeta => {
   const { id, tag, activeDir, createdAt, template, spawnedFromVersion } = record;
   return { id, tag, dir: activeDir, createdAt, template, spawnedFromVersion };

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -156,7 +156,7 @@ test.for([
   [{ template: 'source', sourceVersion: '2' }, 'unknown_source_version'],
 ] as const)('%j is refused as %s', async ([request, code]) => {
   await using its = await desk();
-  await its.registry.add({ id: 'x', tag: 'taken', dir: '/x', createdAt: '' });
+  await its.catalog.recordCreated({ id: 'x', tag: 'taken', dir: '/x', createdAt: '' });
   expect(await its.creator.create({ tag: 'a', template: 'chat', ...request })).toMatchObject({ ok: false, code });
   expect(existsSync(its.home.path('workspaces/workspaces'))).toBe(false);
 });
@@ -214,26 +214,6 @@ test('of two requests for one tag, one gets it', async () => {
   expect(both.filter(({ ok }) => ok)).toHaveLength(1);
   expect(both.find(({ ok }) => !ok)).toMatchObject({ message: 'workspace registry update failed: workspace tag already in use: a' });
   expect(await its.left()).toHaveLength(1);
-});
-
-test('a workspace that cannot be taken off the registry again stays whole', async () => {
-  const files = { registry: '' };
-  await using its = await desk(bootstrap(), {
-    catalog: {
-      hasId: () => false,
-      async recordCreated() {
-        await rm(files.registry);
-        await mkdir(`${files.registry}/in the way`, { recursive: true });
-        throw new Error('broken disk');
-      },
-    },
-  });
-  files.registry = its.home.path('workspaces/workspaces.json');
-  expect(await its.creator.create({ tag: 'a', template: 'chat' })).toMatchObject({
-    ok: false,
-    message: 'workspace catalog update failed: broken disk',
-  });
-  expect(await its.left()).toEqual(its.registry.list().map(({ id }) => id));
 });
 
 test('what a killed process had not finished is cleared away, and nothing else', async () => {

@@ -48,7 +48,7 @@ export interface WorkspaceCreatorOptions {
   bootstrap: { templateDir: string; launcherRepoRoot: string; bootstrapTimeoutMs: number };
   templates: Pick<TemplateRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'get' | 'list'>;
-  registry: WorkspaceRegistry;
+  registry: Pick<WorkspaceRegistry, 'hasTag'>;
   catalog: Pick<WorkspaceCatalog, 'hasId' | 'recordCreated'>;
   git: Git;
   initializeStickers: (workspace: string) => Promise<void>;
@@ -84,7 +84,7 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
     const { ok, availableBytes } = await inspectWorkspaceStorage(root);
     if (!ok) return insufficientStorage(availableBytes);
 
-    const isTaken = (id: string) => usedIds.has(id) || registry.hasId(id) || catalog.hasId(id) || existsSync(join(root, id));
+    const isTaken = (id: string) => usedIds.has(id) || catalog.hasId(id) || existsSync(join(root, id));
     const id = generatePetnameId(name, { isTaken, fallbackPrefix: 'workspace' });
     usedIds.add(id);
     const dir = join(root, id);
@@ -101,8 +101,7 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
       };
       return { ok: true, workspace: await buildWorkspace({ ...options, id, tag, dir, template, agents, sourceEnv, log }) };
     } catch (error) {
-      // When the registry can't be written, the workspace stays registered: it is complete, and the next start keeps it.
-      if (!registry.hasId(id)) await cleanupIncompleteWorkspace(dir, log);
+      await cleanupIncompleteWorkspace(dir, log);
       if (error instanceof CreationError) return error.refusal;
       if (lacksSpace(errorCode(error), errorMessage(error))) return insufficientStorage();
       throw error;
@@ -115,7 +114,7 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
   async function removeUnfinished(): Promise<void> {
     for (const id of await readdir(marks).catch(() => [])) {
       const dir = join(root, id);
-      const isWhole = registry.hasId(id) || catalog.hasId(id);
+      const isWhole = catalog.hasId(id);
       if (!isWhole) await cleanupIncompleteWorkspace(dir, options.log.child({ id, dir }));
       // Its script may have outlived the process and write on: then the next start clears that away.
       const { mtimeMs } = await stat(join(marks, id));
@@ -137,7 +136,7 @@ interface BuildOptions extends WorkspaceCreatorOptions {
 
 /** Makes the files of a workspace, and registers it once they are complete. */
 async function buildWorkspace({ id, tag, dir, template, agents, sourceEnv, log, ...options }: BuildOptions): Promise<WorkspaceMeta> {
-  const { registry, catalog, git, home, appHome, adapters, initializeStickers } = options;
+  const { catalog, git, home, appHome, adapters, initializeStickers } = options;
   const { templateDir, launcherRepoRoot, bootstrapTimeoutMs } = options.bootstrap;
   const step = async (level: 'warn' | 'error', event: string, failure: string, work: Promise<unknown>) => {
     try {
@@ -196,12 +195,7 @@ async function buildWorkspace({ id, tag, dir, template, agents, sourceEnv, log, 
   };
   const state = initializeWorkspaceTemplateState(workspace, template, appHome);
   await step('warn', 'template_state.initialize_failed', 'template baseline initialization failed', state);
-  await step('error', 'registry.register_failed', 'workspace registry update failed', registry.add(workspace));
-  const recorded = catalog.recordCreated(workspace).catch(async (error: unknown) => {
-    await registry.remove(id).catch(() => undefined);
-    throw error;
-  });
-  await step('error', 'catalog.register_failed', 'workspace catalog update failed', recorded);
+  await step('error', 'registry.register_failed', 'workspace registry update failed', catalog.recordCreated(workspace));
   log.info('bootstrap.ok', { stdout: run.stdout.slice(-400) });
   return workspace;
 }

@@ -41,12 +41,15 @@ test('a fresh home gets empty files, and what is added is there after a restart'
   expect(await root.readList(CATALOG)).toEqual({ version: 1, workspaces: [] });
 
   const added = ['a', 'b', 'a', 'c'].map((id, index) =>
-    first.registry.add(workspace(id, `203${index}`)).catch((error: Error) => error.message),
+    first.catalog.recordCreated(workspace(id, `203${index}`)).then(
+      () => undefined,
+      (error: Error) => error.message,
+    ),
   );
-  expect(await Promise.all(added)).toEqual([undefined, undefined, 'workspace id already registered: a', undefined]);
-  await expect(first.registry.add({ ...workspace('d'), tag: 'tag-a' })).rejects.toThrow('workspace tag already in use: tag-a');
-  expect(await first.registry.remove('b')).toMatchObject({ id: 'b' });
-  expect(await first.registry.remove('b')).toBeUndefined();
+  expect(await Promise.all(added)).toEqual([undefined, undefined, 'workspace id is permanently reserved: a', undefined]);
+  await expect(first.catalog.recordCreated({ ...workspace('d'), tag: 'tag-a' })).rejects.toThrow('workspace tag already in use: tag-a');
+  await first.catalog.markDeparted('b');
+  expect((await root.readList(REGISTRY)).workspaces.map(({ id }) => id)).toEqual(['a', 'c']);
 
   const { registry, catalog } = await root.open();
   expect(registry.list().map(({ id }) => id)).toEqual(['c', 'a']);
@@ -129,14 +132,12 @@ test('a workspace goes through its life in the catalogue, in the order of the ch
 test('a change that cannot be written has not happened', async () => {
   await using root = await launcher();
   const { registry, catalog } = await root.open();
-  await registry.add(workspace('a'));
   await catalog.recordCreated(workspace('a'));
   for (const file of [REGISTRY, CATALOG]) {
     await rm(root.home.path(file));
     await mkdir(root.home.path(file, 'in the way'), { recursive: true });
   }
-  await expect(registry.add(workspace('b'))).rejects.toThrow('Could not write');
-  await expect(registry.remove('a')).rejects.toThrow('Could not write');
+  await expect(catalog.recordCreated(workspace('b'))).rejects.toThrow('Could not write');
   await expect(catalog.beginPurging('a')).rejects.toThrow('Could not write');
   expect([registry.hasId('a'), registry.hasId('b'), registry.hasTag('tag-b')]).toEqual([true, false, false]);
   expect(catalog.get('a')?.lifecycle).toBe('active');
@@ -145,8 +146,8 @@ test('a change that cannot be written has not happened', async () => {
 test('a home that was copied names its own directories, not those of the old one', async () => {
   await using root = await launcher({ 'old/workspaces/a/file': '', 'old/departed-workspaces/b/file': '' });
   const old = await root.open(root.home.path('old'));
-  await old.registry.add({ ...workspace('a'), dir: root.home.path('old/workspaces/a') });
-  await old.registry.add({ ...workspace('../a'), dir: '/elsewhere' });
+  await old.catalog.recordCreated({ ...workspace('a'), dir: root.home.path('old/workspaces/a') });
+  await old.catalog.recordCreated({ ...workspace('../a'), dir: '/elsewhere' });
   const meta = { ...workspace('b'), dir: root.home.path('old/workspaces/b') };
   await old.catalog.beginOffboarding({ meta, departedDir: root.home.path('old/departed-workspaces/b'), reason: '', handoff });
 
@@ -156,7 +157,7 @@ test('a home that was copied names its own directories, not those of the old one
     root.home.path('new/workspaces/a'),
     '/elsewhere',
   ]);
-  expect((await root.readList('new/state/workspace-catalog.json')).workspaces[0]).toMatchObject({
+  expect((await root.readList('new/state/workspace-catalog.json')).workspaces.at(-1)).toMatchObject({
     activeDir: root.home.path('new/workspaces/b'),
     departedDir: root.home.path('new/departed-workspaces/b'),
   });
@@ -164,10 +165,10 @@ test('a home that was copied names its own directories, not those of the old one
 
 test('a list from another computer costs none of either, and its new workspaces are there after the next start', async () => {
   await using root = await launcher({ 'workspaces/b/README.md': '' });
-  const { registry } = await root.open();
-  await registry.add(workspace('a'));
+  const { catalog: first } = await root.open();
+  await first.recordCreated(workspace('a'));
   await writeFile(root.home.path(REGISTRY), JSON.stringify({ version: 1, workspaces: ['b', 'left behind'].map((id) => workspace(id)) }));
-  await registry.add(workspace('c'));
+  await first.recordCreated(workspace('c'));
   expect(root.taken().at(-1)?.['message']).toContain('Workspaces that it knows alone appear with the next start.');
   for (let start = 1; start <= 2; start += 1) {
     const { registry: next, catalog } = await root.open();
@@ -183,8 +184,7 @@ test('a list from another computer costs none of either, and its new workspaces 
       ['a', 'b', 'c'],
     ]);
   }
-  const { registry: last, catalog } = await root.open();
-  await last.remove('b');
+  const { catalog } = await root.open();
   await catalog.markDeparted('b');
   await mkdir(root.home.path('departed-workspaces'));
   await rename(root.home.path('workspaces/b'), root.home.path('departed-workspaces/b'));

@@ -1,4 +1,5 @@
-// Which workspaces there are. Two lists tell it, and each can be an older copy, damaged or gone: the directory of a workspace decides.
+// Which workspaces there are. The catalogue tells it, and workspaces.json repeats the active ones for other programs. Each of the two can be an
+// older copy, damaged or gone: the directory of a workspace decides.
 import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -20,7 +21,7 @@ import {
   WorkspaceCatalog,
   type WorkspaceCatalogRecord,
 } from './workspace-catalog.ts';
-import { parseWorkspaces, WorkspaceRegistry, type WorkspaceMeta } from './workspace-registry.ts';
+import { freeTag, hasTag, parseWorkspaces, WorkspaceRegistry, type WorkspaceMeta } from './workspace-registry.ts';
 
 export interface WorkspaceListsOptions {
   launcherRoot: string;
@@ -50,15 +51,17 @@ export async function openWorkspaceLists({ launcherRoot, hasSessions, log }: Wor
       'The lists of workspaces, workspaces.json and state/workspace-catalog.json, did not fit the directories that are there: one is an older copy, damaged or missing. It was put right.';
     log.tellOwner('workspaces.lists_corrected', [reason, ...lists.notices].join(' '));
   }
-  const [workspaces, records] = [[...lists.active.values()], [...lists.records.values()]];
-  await registryFile.save(workspaces);
-  await catalogFile.save(records);
-  log.info('registry.loaded', { path: registryFile.file.path, count: workspaces.length });
+  const records = [...lists.records.values()];
+  const catalog = new WorkspaceCatalog(catalogFile.file, records, registryFile.write);
+  await registryFile.correct([...catalog.active.values()]);
+  await catalogFile.correct(records);
+  log.info('registry.loaded', { path: registryFile.file.path, count: catalog.active.size });
   log.info('workspace_catalog.loaded', { path: catalogFile.file.path, count: records.length });
-  return { registry: new WorkspaceRegistry(registryFile.file, workspaces), catalog: new WorkspaceCatalog(catalogFile.file, records) };
+  return { registry: new WorkspaceRegistry(() => catalog.active), catalog };
 }
 
 interface Lists {
+  /** As workspaces.json has them. */
   active: Map<string, WorkspaceMeta>;
   records: Map<string, WorkspaceCatalogRecord>;
   /** What the owner is to know of the corrections. */
@@ -78,15 +81,19 @@ async function openList<T>(
   const file = new OwnFile(path, onForeignChange);
   /** What is in it is as it was, and comes back with the right to read it. */
   const isUnreadable = stored === undefined && existsSync(path);
+  /** A list that can't be written is corrected by the next start. */
+  const write = (list: readonly T[]): Promise<void> =>
+    file
+      .replace(JSON.stringify({ version: 1, workspaces: list }, null, 2))
+      .catch((err: unknown) => log.warn('workspaces.list_not_written', { path, err }));
   return {
     wasThere,
     stored,
     isUnreadable,
     file,
-    async save(list: readonly T[]): Promise<void> {
-      if (isUnreadable || (stored !== undefined && JSON.stringify(list) === JSON.stringify(stored))) return;
-      const text = JSON.stringify({ version: 1, workspaces: list }, null, 2);
-      await file.replace(text).catch((err: unknown) => log.warn('workspaces.list_not_written', { path, err })); // the next change writes it
+    write,
+    async correct(list: readonly T[]): Promise<void> {
+      if (!isUnreadable && JSON.stringify(list) !== JSON.stringify(stored)) await write(list);
     },
   };
 }
@@ -99,7 +106,7 @@ async function addFromElsewhere(launcherRoot: string, { active, records }: Lists
       .then(parseWorkspaces)
       .catch(() => []);
     for (const workspace of workspaces) {
-      const isListed = active.has(workspace.id) || records.has(workspace.id) || hasTag(active, workspace.tag);
+      const isListed = active.has(workspace.id) || records.has(workspace.id) || hasTag(active.values(), workspace.tag);
       if (!isListed && existingDirectory(workspacesRoot(launcherRoot), workspace.id) !== undefined) active.set(workspace.id, workspace);
     }
   }
@@ -114,9 +121,7 @@ function alignWithDirectories(launcherRoot: string, lists: Lists, { hasCatalog }
   const { active, records, notices } = lists;
   for (const id of new Set([...active.keys(), ...records.keys()])) {
     const [activeDir, departedDir] = [workspacesRoot(launcherRoot), departedRoot(launcherRoot)].map((root) => existingDirectory(root, id));
-    const entry = active.get(id);
-    const listed = entry && { ...entry, dir: activeDir ?? entry.dir };
-    if (listed !== undefined) active.set(id, listed);
+    const listed = active.get(id);
     const known = records.get(id);
     const record = known ?? recordFromMeta(listed!);
     records.set(id, { ...record, ...currentDirectories(launcherRoot, id, record) });
@@ -124,11 +129,11 @@ function alignWithDirectories(launcherRoot: string, lists: Lists, { hasCatalog }
     const isOnlyActive = activeDir !== undefined && departedDir === undefined;
     const isOnlyDeparted = activeDir === undefined && departedDir !== undefined;
     if (isOnlyActive || (record.lifecycle === 'active' && !isOnlyDeparted)) {
-      if (listed !== undefined && (known?.lifecycle === 'active' || (known === undefined && !hasCatalog))) continue;
-      const workspace = listed ?? { ...catalogRecordToMeta(record), tag: freeTag(active, record.tag), dir: activeDir ?? record.activeDir };
-      active.set(id, workspace);
-      records.set(id, { ...records.get(id)!, ...notAbsorbed, tag: workspace.tag, lifecycle: 'active' });
-      notices.push(`“${workspace.tag}” is active.`);
+      const tag = listed?.tag ?? freeTag(record.tag, [...active.values()]);
+      active.set(id, { ...catalogRecordToMeta(record), tag });
+      records.set(id, { ...records.get(id)!, ...notAbsorbed, tag, lifecycle: 'active' });
+      const isAgreed = listed !== undefined && (known?.lifecycle === 'active' || (known === undefined && !hasCatalog));
+      if (!isAgreed) notices.push(`“${tag}” is active.`);
     } else if (isOnlyDeparted) {
       if (listed === undefined && record.lifecycle !== 'active') continue;
       active.delete(id);
@@ -170,7 +175,7 @@ async function addDeparted(launcherRoot: string, { active, records, notices }: L
  */
 async function addActive(
   launcherRoot: string,
-  { active, records, notices }: Lists,
+  { records, notices }: Lists,
   { hasSessions, isLost }: Pick<WorkspaceListsOptions, 'hasSessions'> & { isLost: boolean },
 ): Promise<void> {
   const root = workspacesRoot(launcherRoot);
@@ -182,9 +187,8 @@ async function addActive(
       if (isLost) notices.push(`${dir} was left out: no Session has worked there, so it may be a copy.`);
       continue;
     }
-    const workspace = { id, tag: id, dir, createdAt: (await stat(dir)).birthtime.toISOString(), ...(await templateOf(dir)) };
-    active.set(id, workspace);
-    records.set(id, recordFromMeta(workspace));
+    const createdAt = (await stat(dir)).birthtime.toISOString();
+    records.set(id, recordFromMeta({ id, tag: id, dir, createdAt, ...(await templateOf(dir)) }));
     notices.push(`“${id}” is active.`);
   }
 }
@@ -192,13 +196,4 @@ async function addActive(
 async function templateOf(directory: string): Promise<Pick<WorkspaceMeta, 'template' | 'spawnedFromVersion'>> {
   const state = await readUpgradeState(directory, TEMPLATE_PATHS).catch(() => undefined);
   return state === undefined ? {} : { template: state.template, spawnedFromVersion: state.appliedVersion };
-}
-
-const hasTag = (active: Lists['active'], tag: string): boolean => [...active.values()].some((workspace) => workspace.tag === tag);
-
-function freeTag(active: Lists['active'], tag: string): string {
-  for (let number = 1; ; number += 1) {
-    const numbered = number === 1 ? tag : `${tag}-${number}`;
-    if (!hasTag(active, numbered)) return numbered;
-  }
 }

@@ -1,6 +1,4 @@
 import { isRecord } from '@corvask/base/is-record.ts';
-import type { OwnFile } from '@corvask/base/own-file.ts';
-import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 
 const optionalText = z.string().optional().catch(undefined);
@@ -19,60 +17,43 @@ const workspaceMetaSchema = z.object({
 });
 export type WorkspaceMeta = Readonly<z.infer<typeof workspaceMetaSchema>>;
 
-/** The active workspaces. Lookups answer from memory, which follows the file: a change that cannot be written has not happened. */
+/** The active workspaces, as the catalogue has them at the moment. */
 export class WorkspaceRegistry {
-  readonly #file: OwnFile;
-  readonly #writes = new WriteQueue();
-  #workspaces: ReadonlyMap<string, WorkspaceMeta>;
+  readonly #active: () => ReadonlyMap<string, WorkspaceMeta>;
 
   /** For `openWorkspaceLists`. */
-  constructor(file: OwnFile, workspaces: readonly WorkspaceMeta[]) {
-    this.#file = file;
-    this.#workspaces = byId(workspaces);
+  constructor(active: () => ReadonlyMap<string, WorkspaceMeta>) {
+    this.#active = active;
   }
 
   /** The newest first. */
   list(): WorkspaceMeta[] {
-    return [...this.#workspaces.values()].toSorted((a, b) => Number(a.createdAt < b.createdAt) - Number(a.createdAt > b.createdAt));
+    return [...this.#active().values()].toSorted((a, b) => Number(a.createdAt < b.createdAt) - Number(a.createdAt > b.createdAt));
   }
 
   get(id: string): WorkspaceMeta | undefined {
-    return this.#workspaces.get(id);
+    return this.#active().get(id);
   }
 
   hasId(id: string): boolean {
-    return this.#workspaces.has(id);
+    return this.#active().has(id);
   }
 
   hasTag(tag: string): boolean {
-    return [...this.#workspaces.values()].some((workspace) => workspace.tag === tag);
-  }
-
-  add(workspace: WorkspaceMeta): Promise<void> {
-    return this.#writes.run(async () => {
-      if (this.hasId(workspace.id)) throw new Error(`workspace id already registered: ${workspace.id}`);
-      if (this.hasTag(workspace.tag)) throw new Error(`workspace tag already in use: ${workspace.tag}`);
-      await this.#replace([...this.#workspaces.values(), workspace]);
-    });
-  }
-
-  /** Gives the workspace that was removed, undefined when it was not there. */
-  remove(id: string): Promise<WorkspaceMeta | undefined> {
-    return this.#writes.run(async () => {
-      const removed = this.get(id);
-      if (removed !== undefined) await this.#replace([...this.#workspaces.values()].filter((workspace) => workspace !== removed));
-      return removed;
-    });
-  }
-
-  async #replace(workspaces: readonly WorkspaceMeta[]): Promise<void> {
-    await this.#file.replace(JSON.stringify({ version: 1, workspaces }, null, 2));
-    this.#workspaces = byId(workspaces);
+    return hasTag(this.#active().values(), tag);
   }
 }
 
-const byId = (workspaces: readonly WorkspaceMeta[]): ReadonlyMap<string, WorkspaceMeta> =>
-  new Map(workspaces.map((workspace) => [workspace.id, workspace]));
+export const hasTag = (workspaces: Iterable<Pick<WorkspaceMeta, 'tag'>>, tag: string): boolean =>
+  [...workspaces].some((workspace) => workspace.tag === tag);
+
+/** The tag itself, or numbered when one of the others has it. */
+export function freeTag(tag: string, others: readonly Pick<WorkspaceMeta, 'tag'>[]): string {
+  for (let number = 1; ; number += 1) {
+    const numbered = number === 1 ? tag : `${tag}-${number}`;
+    if (!hasTag(others, numbered)) return numbered;
+  }
+}
 
 export function parseWorkspaces(root: unknown): WorkspaceMeta[] {
   if (typeof root !== 'object' || root === null) throw new Error('workspaces.json: root must be an object');
@@ -85,5 +66,5 @@ export function parseWorkspaces(root: unknown): WorkspaceMeta[] {
     if (data === undefined) throw new Error(`workspaces.json: entry ${index} has wrong shape`);
     return data;
   });
-  return [...byId(parsed).values()];
+  return [...new Map(parsed.map((workspace) => [workspace.id, workspace])).values()];
 }

@@ -50,7 +50,7 @@ export interface WorkspaceAbsorbResult {
 export interface WorkspaceAbsorbOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   catalog: Pick<WorkspaceCatalog, 'get' | 'markAbsorbed'>;
-  lifecycle: Pick<WorkspaceLifecycleManager, 'assess' | 'isActive' | 'offboardWithinOperation' | 'restore' | 'restoreWithinOperation'>;
+  lifecycle: Pick<WorkspaceLifecycleManager, 'assess' | 'offboardWithinOperation' | 'restore' | 'restoreWithinOperation'>;
   guard: WorkspaceOperationGuard;
   git: Git;
   activity: (workspaceId: string) => WorkspaceRuntimeActivity;
@@ -68,9 +68,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
 
   function requireActive(id: string): WorkspaceMeta {
     const workspace = registry.get(id);
-    if (workspace === undefined || !lifecycle.isActive(id)) {
-      throw new WorkspaceAbsorbError('not_found', `Workspace is not active: ${id}`);
-    }
+    if (workspace === undefined) throw new WorkspaceAbsorbError('not_found', `Workspace is not active: ${id}`);
     return workspace;
   }
 
