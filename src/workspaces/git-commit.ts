@@ -119,15 +119,24 @@ export function createJournaledChanges(git: Git) {
       if (existsSync(lock)) throw new GitAtWorkError(lock);
     },
 
-    /** Does what the journal describes. */
-    async run<T>(workspace: string, change: () => Promise<T>): Promise<T> {
+    /**
+     * Does what the journal describes, and gives its commit. Whatever comes of it, `settle` ends it as the next start would: it undoes a
+     * change without a commit, and may find one whose answer was lost. It never fails: what it can't note now, the next start does.
+     */
+    async run(workspace: string, change: () => Promise<string>, settle: () => Promise<string | undefined>): Promise<string> {
       unlocked.add(workspace);
+      let commit: string | undefined;
+      let failure: unknown;
       try {
-        return await change();
+        commit = await change();
       } catch (error) {
         if (error instanceof GitError && error.exitCode === undefined) unlocked.delete(workspace);
-        throw error;
+        failure = error;
       }
+      const settled = await settle();
+      commit ??= settled;
+      if (commit === undefined) throw failure;
+      return commit;
     },
 
     /** To be called before a change is finished or undone whose journal is still there. */

@@ -224,8 +224,13 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     };
   }
 
-  /** Undoes an upgrade that was interrupted before its commit. A merge that the owner or an agent has begun stays. */
-  async function recoverWorkspace(workspace: WorkspaceMeta): Promise<void> {
+  const settle = (workspace: WorkspaceMeta): Promise<undefined> =>
+    recoverWorkspace(workspace).catch((err: unknown): undefined => {
+      log.error('harness_source_upgrade.recovery_failed', { workspaceId: workspace.id, err });
+    });
+
+  /** Undoes an upgrade that has no commit, and leaves any other as it is. A merge that the owner or an agent has begun stays. */
+  async function recoverWorkspace(workspace: WorkspaceMeta): Promise<undefined> {
     const { dir } = workspace;
     const journal = await readJournal(dir);
     if (journal === undefined) return;
@@ -276,14 +281,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
       const message = `harness(${template.name}): upgrade ${receipt.version} -> ${version}`;
       return commitStaged(git, dir, { message, ...GIT_LIMITS });
     };
-    try {
-      const merged = await journaled.run(dir, change);
-      await removeWorkspaceFile(dir, JOURNAL);
-      return merged;
-    } catch (error) {
-      await recoverWorkspace(workspace);
-      throw error;
-    }
+    return journaled.run(dir, change, () => settle(workspace));
   }
 
   return {
@@ -346,11 +344,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
 
     /** To be called at the start, before an agent works in a workspace. */
     async recover(): Promise<void> {
-      for (const workspace of registry.list()) {
-        await recoverWorkspace(workspace).catch((err: unknown) =>
-          log.error('harness_source_upgrade.recovery_failed', { workspaceId: workspace.id, err }),
-        );
-      }
+      for (const workspace of registry.list()) await settle(workspace);
     },
   };
 }

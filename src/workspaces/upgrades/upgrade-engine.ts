@@ -219,23 +219,9 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
       const message = `${about}\n\n${TRAILER}${planDigest}`;
       return commitPaths(git, dir, changedPaths, { message, timeoutMs: GIT_LIMITS.timeoutMs });
     };
-    try {
-      const commit = await journaled.run(dir, change);
-      await finishUpgrade(dir, journal, incoming, commit);
-      log.info('template_upgrade.applied', { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths });
-      return { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths };
-    } catch (error) {
-      await recoverWorkspace(workspace).catch((err: unknown) =>
-        log.error('template_upgrade.apply_recovery_failed', { workspaceId: id, err }),
-      );
-      throw error;
-    }
-  }
-
-  async function finishUpgrade(dir: string, journal: TemplateUpgradeJournal, baseline: ManagedSnapshot, commit: string): Promise<void> {
-    const { template, toVersion: appliedVersion, projection } = journal;
-    await writeAppliedState(dir, paths, { template, appliedVersion, source: 'upgrade', commit, baseline, projection });
-    await closeTransaction(dir);
+    const commit = await journaled.run(dir, change, () => settle(workspace, incoming));
+    log.info('template_upgrade.applied', { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths });
+    return { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths };
   }
 
   /** The journal goes first: without it the rest means nothing. */
@@ -244,18 +230,24 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     for (const path of [beforePath(paths), incomingPath(paths)]) await removeWorkspaceFile(dir, path);
   }
 
-  /** Finishes an upgrade that was cut off after its commit, and undoes one that was cut off before. */
-  async function recoverWorkspace({ id, dir }: WorkspaceMeta): Promise<void> {
+  const settle = (workspace: WorkspaceMeta, incoming?: ManagedSnapshot): Promise<string | undefined> =>
+    recoverWorkspace(workspace, incoming).catch((err: unknown): undefined => {
+      log.error('template_upgrade.recovery_failed', { workspaceId: workspace.id, err });
+    });
+
+  /** Finishes an upgrade that has its commit, which it gives, and undoes one that has none. */
+  async function recoverWorkspace({ id, dir }: WorkspaceMeta, given?: ManagedSnapshot): Promise<string | undefined> {
     const journal = await readUpgradeJournal(dir, paths);
-    if (journal === undefined) return;
+    if (journal === undefined) return undefined;
     await journaled.clearStaleLocks(dir);
     const range = journal.head && `${journal.head}..HEAD`;
     const commit = await findCommit(git, dir, TRAILER + journal.planDigest, GIT_LIMITS, range);
-    const incoming = await readSnapshotFile(dir, incomingPath(paths));
-    if (commit !== undefined && incoming !== undefined) {
-      await finishUpgrade(dir, journal, incoming, commit);
-      log.info('template_upgrade.recovered_committed', { workspaceId: id, commit });
-      return;
+    const baseline = given ?? (await readSnapshotFile(dir, incomingPath(paths)));
+    if (commit !== undefined && baseline !== undefined) {
+      const { template, toVersion: appliedVersion, projection } = journal;
+      await writeAppliedState(dir, paths, { template, appliedVersion, source: 'upgrade', commit, baseline, projection });
+      await closeTransaction(dir);
+      return commit;
     }
     const before = await readSnapshotFile(dir, beforePath(paths));
     if (before === undefined) throw new Error('template upgrade recovery snapshot is missing');
@@ -266,6 +258,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     await unstagePaths(git, dir, journal.touchedPaths, GIT_LIMITS);
     await closeTransaction(dir);
     log.warn('template_upgrade.recovered_rollback', { workspaceId: id, preparedAt: journal.preparedAt, edited });
+    return undefined;
   }
 
   return {
@@ -292,11 +285,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
 
     /** Finishes or undoes what an earlier run of the system has left; to be called before an agent works in a workspace. */
     async recover(): Promise<void> {
-      for (const workspace of registry.list()) {
-        await recoverWorkspace(workspace).catch((err: unknown) =>
-          log.error('template_upgrade.recovery_failed', { workspaceId: workspace.id, err }),
-        );
-      }
+      for (const workspace of registry.list()) await settle(workspace);
     },
   };
 }

@@ -106,8 +106,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
 
     const targetHead = (await git.run(['rev-parse', 'HEAD'], dir, ABSORB_GIT_LIMITS)).trim();
     const touchedPaths = changedPaths.map((path) => ({ path, existed: replaced.has(path), written: copies.get(path)?.file.fingerprint }));
-    let commit: string | undefined;
-    let departedDir: string | undefined;
+    let departedDir = '';
     const absorb = async () => {
       await openAbsorbTransaction(dir, { sourceWorkspaceId, targetWorkspaceId, targetHead, planDigest, touchedPaths }, replaced);
       await commitUnsaved(git, dir, [...replaced.keys()], { message: 'workspace: keep edits before an absorb', ...limits });
@@ -116,8 +115,8 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
         reason: `Absorbed into ${target.tag}`,
         notes: notesOf(planDigest),
       });
-      departedDir = offboarded.ok ? offboarded.workspace.departedDir : undefined;
-      if (departedDir === undefined) {
+      departedDir = (offboarded.ok && offboarded.workspace.departedDir) || '';
+      if (departedDir === '') {
         throw new WorkspaceAbsorbError('offboard_failed', offboarded.ok ? 'Source Workspace archive path is missing.' : offboarded.message);
       }
       for (const [path, { from, file }] of copies) {
@@ -132,22 +131,17 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
       }
       const subject = `workspace: absorb ${source.tag} into ${target.tag}`;
       const message = `${subject}\n\nBrivora-Absorb-Source: ${sourceWorkspaceId}\n${TRAILER}${planDigest}`;
-      commit = await commitPaths(git, dir, changedPaths, { message, ...limits });
+      return commitPaths(git, dir, changedPaths, { message, ...limits });
     };
-    const failure: unknown = await journaled.run(dir, absorb).then(
-      () => undefined,
-      (error: unknown) => error,
-    );
-    // With a commit it is done, whatever went wrong since; what cannot be noted now is noted at the next start.
-    const leasedIds = [targetWorkspaceId, sourceWorkspaceId];
-    commit =
-      (await recoverTarget(target, leasedIds).catch((err: unknown) =>
-        log.error('workspace_absorb.target_rollback_failed', { sourceWorkspaceId, targetWorkspaceId, err }),
-      )) ?? commit;
-    if (commit === undefined || departedDir === undefined) throw failure;
+    const commit = await journaled.run(dir, absorb, () => settle(target, [targetWorkspaceId, sourceWorkspaceId]));
     log.info('workspace_absorb.applied', { sourceWorkspaceId, targetWorkspaceId, commit, changedPaths, skippedPaths });
     return { sourceWorkspaceId, targetWorkspaceId, commit, changedPaths, skippedPaths, departedDir };
   }
+
+  const settle = (target: WorkspaceMeta, leasedIds?: readonly string[]): Promise<string | undefined> =>
+    recoverTarget(target, leasedIds).catch((err: unknown): undefined => {
+      log.error('workspace_absorb.recovery_failed', { targetWorkspaceId: target.id, err });
+    });
 
   /**
    * Finishes an absorb that has its commit, which it gives, and undoes one that has none. `leasedIds` are the workspaces that the
@@ -229,9 +223,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
       const leases = concerned.map(({ id }) => guard.acquire(id, 'workspace-absorb'));
       await others;
       for (const [index, target] of concerned.entries()) {
-        await recoverTarget(target).catch((err: unknown) =>
-          log.error('workspace_absorb.recovery_failed', { targetWorkspaceId: target.id, err }),
-        );
+        await settle(target);
         leases[index]?.release();
       }
     },
