@@ -41,6 +41,16 @@ export interface InboxBridgeOptions {
 const CHAT_WAIT_MS = 10 * 60_000;
 const RETRY_MS = 3000;
 
+interface Report {
+  notification: InboxNotification;
+  /** Of files that were left out. */
+  warnings: readonly string[];
+  /** How long it waits here, on the clock of elapsed time. */
+  until: number;
+  /** Those that are still to get it; at first all. */
+  remainingConnectors?: readonly string[] | undefined;
+}
+
 export type InboxConnectorBridge = ReturnType<typeof startInboxConnectorBridge>;
 
 export function startInboxConnectorBridge(options: InboxBridgeOptions) {
@@ -48,44 +58,33 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
   const health: ConnectorBridgeHealth = { enabled: false, status: 'disabled' };
   const warnUndelivered = (text: string) => warn(`[connector] Inbox notification delivery unavailable: ${text}`);
 
-  /** Another try for each report that waits for a way, oldest first. */
-  const waiting = new Set<() => Promise<void>>();
+  /** Gives whether the report is settled: the service has taken it for all chats, or never will. */
+  const send = async (report: Report): Promise<boolean> => {
+    const { notification, warnings, until, remainingConnectors } = report;
+    const isKeptByRuntime = performance.now() < until;
+    try {
+      report.remainingConnectors = await client.pushInbox(notification, { isKeptByRuntime, remainingConnectors });
+      if (report.remainingConnectors !== undefined) return false;
+    } catch (error) {
+      // Without an answer it may have been taken. The service knows it by its id, so it is sent again.
+      const isRefused = error instanceof ConnectorRefusedError && error.status !== CUT_OFF_STATUS;
+      if (!isRefused && isKeptByRuntime && (await readConnectorServiceEnabled(home).catch(() => false))) return false;
+      Object.assign(health, { status: 'degraded', lastError: errorMessage(error) });
+      warnUndelivered(errorMessage(error));
+      return true;
+    }
+    const lastError = warnings.join('; ') || undefined;
+    Object.assign(health, { lastSuccessAt: new Date().toISOString(), status: lastError ? 'degraded' : 'healthy', lastError });
+    return true;
+  };
+
+  /** Those that wait for the service or a way to a chat, oldest first. */
+  const waiting = new Set<Report>();
   const onTick = async () => {
-    for (const retry of waiting) await retry();
+    for (const report of waiting) if (await send(report)) waiting.delete(report);
   };
   const pump = createPump({ name: 'waiting-reports', every: RETRY_MS, onTick });
   pump.start();
-
-  /** Settles once the service has taken it for all chats. */
-  const push = async (notification: InboxNotification): Promise<void> => {
-    const until = performance.now() + CHAT_WAIT_MS;
-    let remainingConnectors: string[] | undefined;
-    const isTaken = async (): Promise<boolean> => {
-      const isKeptByRuntime = performance.now() < until;
-      try {
-        remainingConnectors = await client.pushInbox(notification, { isKeptByRuntime, remainingConnectors });
-        return remainingConnectors === undefined;
-      } catch (error) {
-        // Without an answer it may have been taken. The service knows it by its id, so it is sent again.
-        const isRefused = error instanceof ConnectorRefusedError && error.status !== CUT_OFF_STATUS;
-        if (isRefused || !isKeptByRuntime || !(await readConnectorServiceEnabled(home))) throw error;
-        return false;
-      }
-    };
-    if (await isTaken()) return;
-    const { promise, resolve, reject } = Promise.withResolvers<void>();
-    const tryAgain = async (): Promise<void> => {
-      try {
-        if (!(await isTaken())) return;
-        resolve();
-      } catch (error) {
-        reject(error);
-      }
-      waiting.delete(tryAgain);
-    };
-    waiting.add(tryAgain);
-    await promise;
-  };
 
   const deliver = async (entry: InboxEntry): Promise<void> => {
     if (!(await readConnectorServiceEnabled(home))) return;
@@ -95,19 +94,8 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
       warnings.push(text);
       warnUndelivered(text);
     });
-    try {
-      await push(toNotification(entry, attachments, publicUrl));
-    } catch (error) {
-      Object.assign(health, { status: 'degraded', lastError: errorMessage(error) });
-      warnUndelivered(errorMessage(error));
-      return;
-    }
-    const troubled = warnings.length > 0;
-    Object.assign(health, {
-      lastSuccessAt: new Date().toISOString(),
-      status: troubled ? 'degraded' : 'healthy',
-      lastError: troubled ? warnings.join('; ') : undefined,
-    });
+    const report = { notification: toNotification(entry, attachments, publicUrl), warnings, until: performance.now() + CHAT_WAIT_MS };
+    if (!(await send(report))) waiting.add(report);
   };
 
   const stopListening = inboxStore.onAppended((entry) => {
