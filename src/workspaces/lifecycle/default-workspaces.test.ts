@@ -37,7 +37,7 @@ async function desks(...existing: WorkspaceMeta[]) {
   const resolver = (kind: 'chat' | 'verdane' | 'auto-prediction') =>
     createWorkspaceResolver(kind, { registry, sessionRegistry, creator: { create } });
   const resolvers = { chat: resolver('chat'), verdane: resolver('verdane'), 'auto-prediction': resolver('auto-prediction') };
-  const project = createProjectWorkspaces({ home: home.root, registry, catalog, resolvers });
+  const project = createProjectWorkspaces({ home: home.root, catalog, resolvers });
   return {
     home,
     registry,

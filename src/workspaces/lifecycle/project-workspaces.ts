@@ -7,7 +7,6 @@ import * as z from 'zod';
 import { preferencesPath, readPreferences } from '#src/core/preferences.ts';
 import { defaultWorkspaces, type DefaultWorkspaceKind, type WorkspaceResolver } from './default-workspaces.ts';
 import type { WorkspaceCatalog } from './workspace-catalog.ts';
-import type { WorkspaceRegistry } from './workspace-registry.ts';
 
 const kindNames = Object.keys(defaultWorkspaces) as DefaultWorkspaceKind[];
 
@@ -26,7 +25,6 @@ export interface ProjectWorkspaceSetup extends z.infer<typeof setupSchema> {
 
 export interface ProjectWorkspacesOptions {
   home: string;
-  registry: Pick<WorkspaceRegistry, 'get'>;
   catalog: Pick<WorkspaceCatalog, 'get'>;
   resolvers: Record<DefaultWorkspaceKind, WorkspaceResolver>;
 }
@@ -34,7 +32,7 @@ export interface ProjectWorkspacesOptions {
 export type ProjectWorkspaces = ReturnType<typeof createProjectWorkspaces>;
 
 /** Sees to it that the owner has one workspace of each kind, and keeps what is still missing for the next attempt. */
-export function createProjectWorkspaces({ home, registry, catalog, resolvers }: ProjectWorkspacesOptions) {
+export function createProjectWorkspaces({ home, catalog, resolvers }: ProjectWorkspacesOptions) {
   const file = join(home, 'workspace-setup.json');
   const preferencesFile = preferencesPath(home);
   const runs = new WriteQueue();
@@ -47,12 +45,8 @@ export function createProjectWorkspaces({ home, registry, catalog, resolvers }: 
   const rememberedId = async (kind: DefaultWorkspaceKind) => defaultWorkspaces[kind].rememberedId(await readPreferences(preferencesFile));
 
   /** An offboarded workspace counts too: it must not come back by itself. */
-  async function wasCreated(kind: DefaultWorkspaceKind): Promise<boolean> {
-    const id = (await rememberedId(kind)) ?? '';
-    const record = catalog.get(id);
-    const sentAway = record !== null && record.lifecycle !== 'active' ? record : undefined;
-    return (registry.get(id) ?? sentAway)?.template === defaultWorkspaces[kind].template;
-  }
+  const wasCreated = async (kind: DefaultWorkspaceKind): Promise<boolean> =>
+    catalog.get((await rememberedId(kind)) ?? '')?.template === defaultWorkspaces[kind].template;
 
   async function createMissing(onProgress: (kind: DefaultWorkspaceKind, error?: string) => void): Promise<void> {
     const stored = await readSetup();

@@ -69,7 +69,6 @@ export async function openWorkspaceUpkeep(options: WorkspaceUpkeepOptions) {
   const autoPredictionWorkspace = createWorkspaceResolver('auto-prediction', defaults);
   const projectWorkspaces = createProjectWorkspaces({
     home,
-    registry,
     catalog,
     resolvers: { chat: chatWorkspace, verdane: verdaneWorkspace, 'auto-prediction': autoPredictionWorkspace },
   });

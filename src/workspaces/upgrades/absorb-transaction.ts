@@ -1,6 +1,6 @@
 // What the target of an absorb keeps until it is over: the replaced files, and a journal by which an interrupted absorb is undone.
-import { rm, rmdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
 import { foreignFileChunks } from '@corvask/base/read-text.ts';
@@ -16,6 +16,7 @@ import {
   type WorkspaceWriteOptions,
 } from '../workspace-files.ts';
 import { readAbsorbEntry, type AbsorbEntry } from './absorb-plan.ts';
+import { removeEmptyParents } from './managed-files.ts';
 
 const ROOT = '.nerith/workspace-absorb';
 const TRANSACTION = `${ROOT}/transaction`;
@@ -105,18 +106,8 @@ export async function undoAbsorb(workspace: string, { touchedPaths, planDigest }
       await copyInto(workspace, place, { from: join(workspace, backupOf(path)), mode: former.mode });
     } else if (isOurs) {
       await removeWorkspaceFile(workspace, path);
-      await removeEmptyParents(workspace, path);
+      await removeEmptyParents(workspace, path, (parent) => parent !== '.');
     }
   }
   return edited;
-}
-
-async function removeEmptyParents(workspace: string, path: string): Promise<void> {
-  for (let parent = dirname(path); parent !== '.'; parent = dirname(parent)) {
-    const isGone = await rmdir(join(workspace, parent)).then(
-      () => true,
-      () => false,
-    );
-    if (!isGone) return;
-  }
 }

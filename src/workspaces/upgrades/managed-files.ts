@@ -167,14 +167,17 @@ export async function writeManagedFile(workspace: string, path: string, file: Ma
     return writeWorkspaceFile(workspace, path, contentOf(file), { onlyIf, ...(file.mode !== undefined && { mode: file.mode }) });
   }
   await removeWorkspaceFile(workspace, path);
-  let parent = dirname(path);
-  while (SKILL_TREES.some((tree) => parent.startsWith(`${tree}/`)) && (await removeIfEmpty(join(workspace, parent))))
-    parent = dirname(parent);
+  await removeEmptyParents(workspace, path, (parent) => SKILL_TREES.some((tree) => parent.startsWith(`${tree}/`)));
   return true;
 }
 
-const removeIfEmpty = (directory: string): Promise<boolean> =>
-  rmdir(directory).then(
-    () => true,
-    () => false,
-  );
+/** Removes the directories that a removed file has left empty, up to the first one that must stay. */
+export async function removeEmptyParents(workspace: string, path: string, mayGo: (parent: string) => boolean): Promise<void> {
+  for (let parent = dirname(path); mayGo(parent); parent = dirname(parent)) {
+    const isGone = await rmdir(join(workspace, parent)).then(
+      () => true,
+      () => false,
+    );
+    if (!isGone) return;
+  }
+}
