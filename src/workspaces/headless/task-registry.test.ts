@@ -22,7 +22,7 @@ test('a run that goes on is the latest of its Session, also after the clock was 
   const { taskId } = await registry.create({ ...input, startedAt: 9 });
   await registry.complete(taskId, { status: 'done' });
   const next = await registry.create({ ...input, startedAt: 5 });
-  expect(registry.latestForResumeId('r')).toBe(next);
+  expect(registry.latestForResumeId('r')).toEqual(next);
 });
 
 test('a run is recorded from its creation to its end', async () => {
@@ -51,9 +51,10 @@ test('a run is recorded from its creation to its end', async () => {
   await registry.complete(task.taskId, { status: 'failed', durationMs: undefined, error: 'bad key: sk-abcdefghijklmnop' });
   await registry.setTerminalDelivery(task.taskId, { message: { text: 'done' }, state: 'pending' });
   await registry.complete('run-unknown', { status: 'done' });
-  expect(task).toMatchObject({ status: 'failed', error: 'bad key: [REDACTED]', agentSessionId: 'native' });
+  const ended = registry.get(task.taskId);
+  expect(ended).toMatchObject({ status: 'failed', error: 'bad key: [REDACTED]', agentSessionId: 'native' });
 
-  expect((await HeadlessTaskRegistry.load(path, logger)).get(task.taskId)).toEqual(task);
+  expect((await HeadlessTaskRegistry.load(path, logger)).get(task.taskId)).toEqual(ended);
   await expect(registry.create({ ...input, communication: { ...communication, version: 2 as 1 } })).rejects.toThrow('version');
   expect(registry.count()).toBe(1);
 });

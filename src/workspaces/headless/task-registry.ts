@@ -89,17 +89,15 @@ export interface HeadlessTaskQuery extends HeadlessTaskFilter {
   limit: number;
 }
 
-const ENDED_IN_MEMORY = 200;
-
 /**
- * Every headless run there ever was. Of those that go on or have ended lately, callers get the records themselves, see later
- * changes on them, and change them only through these operations. A write that fails is logged, and the next one carries it.
+ * Every headless run there ever was. Callers never change a record themselves: each change makes a new one. A write that fails is logged,
+ * and the next one carries it.
  */
 export class HeadlessTaskRegistry {
   readonly #tasks: RecordLog<HeadlessTaskRecord>;
   readonly #logger: StructuredLogger;
-  /** Those that go on and the latest others. */
-  readonly #inMemory = new Map<string, HeadlessTaskRecord>();
+  /** The runs that go on, by their Sessions. */
+  readonly #runningIds = new Map<string, string>();
   readonly #liveOutputs = new Map<string, () => HeadlessStructuredOutput>();
 
   private constructor(tasks: RecordLog<HeadlessTaskRecord>, logger: StructuredLogger) {
@@ -133,9 +131,7 @@ export class HeadlessTaskRegistry {
     const cutOff = [...tasks.each(listNames.status('running'))]; // by the end of the last runtime
     for (const task of cutOff) {
       await onCutOff?.(task);
-      task.status = 'interrupted';
-      task.finishedAt ??= task.startedAt;
-      await registry.#saveTask(task);
+      await registry.#saveTask({ ...task, status: 'interrupted', finishedAt: task.finishedAt ?? task.startedAt });
     }
     return registry;
   }
@@ -160,23 +156,19 @@ export class HeadlessTaskRegistry {
       ...(inquiry && { inquiry }),
       ...(timeoutMs !== undefined && { timeoutMs }),
     };
-    this.#inMemory.set(task.taskId, task);
+    this.#runningIds.set(task.resumeId, task.taskId);
     await this.#saveTask(task);
     return task;
   }
 
   async complete(taskId: string, completion: HeadlessCompletion): Promise<void> {
-    await this.#changeTask(taskId, (task) => {
-      Object.assign(task, completion);
-      if (completion.error !== undefined) task.error = redact(completion.error);
-    });
+    const { error } = completion;
+    await this.#changeTask(taskId, { ...completion, ...(error !== undefined && { error: redact(error) }) });
     this.#liveOutputs.delete(taskId);
   }
 
-  async setTerminalDelivery(taskId: string, delivery: TerminalDelivery): Promise<void> {
-    await this.#changeTask(taskId, (task) => {
-      task.terminalDelivery = delivery;
-    });
+  async setTerminalDelivery(taskId: string, terminalDelivery: TerminalDelivery): Promise<void> {
+    await this.#changeTask(taskId, { terminalDelivery });
   }
 
   setLiveOutput(taskId: string, output: () => HeadlessStructuredOutput): void {
@@ -187,22 +179,18 @@ export class HeadlessTaskRegistry {
   liveOutput = (taskId: string): HeadlessStructuredOutput | undefined => this.#liveOutputs.get(taskId)?.();
 
   async setAgentSessionId(taskId: string, agentSessionId: string): Promise<void> {
-    await this.#changeTask(taskId, (task) => {
-      if (task.agentSessionId === agentSessionId) return false;
-      task.agentSessionId = agentSessionId;
-      return true;
-    });
+    if (this.get(taskId)?.agentSessionId !== agentSessionId) await this.#changeTask(taskId, { agentSessionId });
   }
 
   get(taskId: string): HeadlessTaskRecord | null {
-    return this.#inMemory.get(taskId) ?? this.#tasks.get(taskId) ?? null;
+    return this.#tasks.get(taskId) ?? null;
   }
 
   /** The task created last, whatever its state. A running one counts as the last, even if the clock was set back since. */
   latestForResumeId(resumeId: string): HeadlessTaskRecord | null {
-    const running = [...this.#inMemory.values()].findLast((task) => task.resumeId === resumeId && task.status === 'running');
-    const latest = running ?? this.#tasks.newest({ list: listNames.session(resumeId), limit: 1 })[0];
-    return latest === undefined ? null : this.#recordInMemory(latest);
+    const runningId = this.#runningIds.get(resumeId);
+    if (runningId !== undefined) return this.get(runningId);
+    return this.#tasks.newest({ list: listNames.session(resumeId), limit: 1 })[0] ?? null;
   }
 
   /** The newest first. */
@@ -210,8 +198,7 @@ export class HeadlessTaskRegistry {
     const [list, ...others] = listsOfFilter(filter);
     if (before && !isIn([list, ...others], this.#tasks.get(before))) return { items: [] };
     const isWanted = others.length === 0 ? undefined : (task: HeadlessTaskRecord) => isIn(others, task);
-    const page = this.#tasks.pageOf({ list, before: before || undefined, limit, isWanted });
-    return { ...page, items: page.items.map((task) => this.#recordInMemory(task)) };
+    return this.#tasks.pageOf({ list, before: before || undefined, limit, isWanted });
   }
 
   list(query: HeadlessTaskQuery): HeadlessTaskRecord[] {
@@ -221,7 +208,7 @@ export class HeadlessTaskRegistry {
   /** All of them, the newest first; none may change meanwhile. */
   *each(filter: HeadlessTaskFilter): Generator<HeadlessTaskRecord> {
     const [list, ...others] = listsOfFilter(filter);
-    for (const task of this.#tasks.each(list)) if (isIn(others, task)) yield this.#recordInMemory(task);
+    for (const task of this.#tasks.each(list)) if (isIn(others, task)) yield task;
   }
 
   /** Whether the Session has had a run of that Issue, or a question about it. */
@@ -234,7 +221,7 @@ export class HeadlessTaskRegistry {
     let misdated: HeadlessTaskRecord | undefined;
     for (const task of this.#tasks.each(listNames.issue(issue))) {
       if (!isScheduledRun(task)) continue;
-      if (task.startedAt <= until) return this.#recordInMemory(task);
+      if (task.startedAt <= until) return task;
       misdated ??= task;
     }
     return misdated;
@@ -251,7 +238,7 @@ export class HeadlessTaskRegistry {
 
   /** The ended runs whose answer some chat still waits for, the oldest first. */
   undelivered(): HeadlessTaskRecord[] {
-    return [...this.#tasks.each(listNames.undelivered)].map((task) => this.#recordInMemory(task)).toReversed();
+    return [...this.#tasks.each(listNames.undelivered)].toReversed();
   }
 
   /** The run that was started to answer a comment. */
@@ -268,25 +255,17 @@ export class HeadlessTaskRegistry {
     return this.get(taskId) === null ? taskId : this.#freeId();
   }
 
-  #recordInMemory(task: HeadlessTaskRecord): HeadlessTaskRecord {
-    return this.#inMemory.get(task.taskId) ?? task;
-  }
-
-  /** Writes after a change to a known task, unless `change` says that there was none. */
-  async #changeTask(taskId: string, change: (task: HeadlessTaskRecord) => boolean | void): Promise<void> {
+  async #changeTask(
+    taskId: string,
+    change: HeadlessCompletion & Pick<Partial<HeadlessTaskRecord>, 'agentSessionId' | 'terminalDelivery'>,
+  ): Promise<void> {
     const task = this.get(taskId);
-    if (task !== null && change(task) !== false) await this.#saveTask(task);
+    if (task !== null) await this.#saveTask({ ...task, ...change, status: change.status ?? task.status });
   }
 
   async #saveTask(task: HeadlessTaskRecord): Promise<void> {
-    if (task.status !== 'running') this.#keepInMemory(task);
-    await this.#tasks.put({ ...task }).catch((err: unknown) => this.#logger.warn('headless_registry.flush_failed', { err }));
-  }
-
-  #keepInMemory(task: HeadlessTaskRecord): void {
-    this.#inMemory.set(task.taskId, task);
-    const ended = [...this.#inMemory.values()].filter(({ status }) => status !== 'running');
-    for (const { taskId } of ended.slice(0, -ENDED_IN_MEMORY)) this.#inMemory.delete(taskId);
+    if (task.status !== 'running' && this.#runningIds.get(task.resumeId) === task.taskId) this.#runningIds.delete(task.resumeId);
+    await this.#tasks.put(task).catch((err: unknown) => this.#logger.warn('headless_registry.flush_failed', { err }));
   }
 }
 

@@ -24,7 +24,7 @@ import { runOrigin, type IssueObserver } from './issue-observer.ts';
 
 export interface DispatchCompletionOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'complete'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'complete'>;
   executions: Pick<SessionExecutionManager, 'list'>;
   delivery: Pick<DispatchDelivery, 'sendResult'>;
   conversationLog: Pick<AgentConversationLog, 'recordCompletion'>;
@@ -78,7 +78,8 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
   const unwrittenReplies = new Map<() => Promise<unknown>, number>();
 
   /** To be called as soon as the run's record tells its end. Each step is taken, whatever became of the others. */
-  async function followUp({ task, workspace, conversation, subject }: DispatchedTurn, end: TurnEnd): Promise<void> {
+  async function followUp({ task: startedTask, workspace, conversation, subject }: DispatchedTurn, end: TurnEnd): Promise<void> {
+    const task = headlessTasks.get(startedTask.taskId) ?? startedTask;
     const { taskId, trigger, communication, status, error, durationMs, finishedAt = Date.now() } = task;
     const result = 'result' in end ? end.result : undefined;
     const assistantText = result?.assistantText ?? null;

@@ -221,7 +221,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     await completion.record(turn, end);
     isOver();
     await completion.follow(turn, end);
-    log.info('dispatch.completed', { taskId, resumeId, status: task.status });
+    log.info('dispatch.completed', { taskId, resumeId, status: headlessTasks.get(taskId)?.status });
   }
 
   async function recordAgentSessionId(task: HeadlessTaskRecord, agentSessionId: string): Promise<void> {

@@ -82,7 +82,7 @@ test('the owner sees that his agent works, what it says on the way and its answe
   await delivery.sendResult(task);
   await delivery.reconcile();
   expect(newMessages(task.taskId)).toEqual([['turn-*-final', 'final', 'x'.repeat(32_768)]]);
-  expect(task.terminalDelivery?.state).toBe('accepted');
+  expect(tasks.get(task.taskId)?.terminalDelivery?.state).toBe('accepted');
 });
 
 test('a failure is told, and a turn that no chat carries is not', async () => {
@@ -128,7 +128,7 @@ test.for<[string, Error, state: string, next: string[][], then: string]>([
   const { taskId } = task;
   connector.failure = failure;
   await delivery.sendResult(task, 'Done');
-  expect(task.terminalDelivery?.state).toBe(state);
+  expect(chat.tasks.get(taskId)?.terminalDelivery?.state).toBe(state);
   const { tasks, delivery: restarted } = await chat.open();
   await restarted.reconcile();
   connector.failure = undefined;

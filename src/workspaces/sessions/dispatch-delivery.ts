@@ -19,7 +19,7 @@ const RECOVERED_AT_ONCE = 32;
 const CHAT_WAIT_MS = 10 * 60_000;
 
 export interface DispatchDeliveryOptions {
-  tasks: Pick<HeadlessTaskRegistry, 'each' | 'undelivered' | 'setTerminalDelivery'>;
+  tasks: Pick<HeadlessTaskRegistry, 'get' | 'each' | 'undelivered' | 'setTerminalDelivery'>;
   connector: Pick<ConnectorClient, 'sendOwnerMessage'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock?: Pick<Clock, 'now'>;
@@ -68,9 +68,10 @@ export class DispatchDelivery {
   }
 
   /** To be called once the run is over; another call does nothing. */
-  async sendResult(task: HeadlessTaskRecord, text?: string | null): Promise<void> {
-    this.#sentMessageIds.delete(task.taskId);
-    if (task.status === 'running' || task.terminalDelivery !== undefined) return;
+  async sendResult({ taskId }: Pick<HeadlessTaskRecord, 'taskId'>, text?: string | null): Promise<void> {
+    this.#sentMessageIds.delete(taskId);
+    const task = this.#tasks.get(taskId);
+    if (task === null || task.status === 'running' || task.terminalDelivery !== undefined) return;
     const reason = endedWithRuntime(task) ? 'Brivora was restarted. Please ask again' : plainInChat(task.error ?? task.status);
     const failure = `The Agent could not complete this reply: ${reason.replace(/\.$/, '')}.`;
     const answer = text?.trim() || (task.communication?.delivery?.source === 'conversation' ? missingAnswerText(task) : undefined);
