@@ -28,6 +28,8 @@ export class AlpacaClient {
   /** Set while an order is placed, changed or cancelled, also for the questions that it needs. */
   readonly #urgentContext = new AsyncLocalStorage<true>();
   readonly #keyHealth: ReturnType<typeof keyHealth>;
+  /** How many changes were asked for, whatever became of them. */
+  changeCount = 0;
 
   constructor({ paper, apiKey, apiSecret }: AlpacaSettings, { fetch, clock }: { fetch: Fetch; clock: Clock }) {
     this.#secrets = [apiKey, apiSecret];
@@ -72,6 +74,7 @@ export class AlpacaClient {
 
   /** Sends a change. It is refused where no connection came about; all other errors are for `isRefused` and `isTurnedAway` to judge. */
   sendChange<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
+    this.changeCount += 1;
     return send(this.#api).catch((error: unknown) => {
       throw error instanceof ApiError || !wasNeverSent(error) ? error : new OrderRefused(unreachableText('Alpaca'));
     });

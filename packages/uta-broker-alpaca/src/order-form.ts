@@ -4,7 +4,7 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl, OrderAbility } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { abilityProblem, withChanges, changeProblem } from '@corvask/uta-protocol/order-abilities.ts';
-import { acceptedResult, orderProblem, refuse, type AcceptedResult } from '@corvask/uta-protocol/order-sending.ts';
+import { orderProblem, readResult, refuse, type AcceptedResult } from '@corvask/uta-protocol/order-sending.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
@@ -120,8 +120,7 @@ export function resultOf(alpacaOrder: trading.Order | null | undefined): Accepte
   const legs = (alpacaOrder.legs ?? []).flatMap(({ id, type }) =>
     id ? [{ orderId: id, kind: type === 'limit' ? 'takeProfit' : 'stopLoss' }] : [],
   );
-  const order = openOrderOf(alpacaOrder);
-  return { ...acceptedResult(order), order, ...(legs.length > 0 && { legs }) };
+  return { ...readResult(openOrderOf(alpacaOrder)), ...(legs.length > 0 && { legs }) };
 }
 
 /** What is to be asked for. Refuses what Alpaca doesn't change in an order that waits. */

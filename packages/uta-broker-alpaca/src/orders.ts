@@ -6,14 +6,14 @@ import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-er
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl, TradingRequest } from '@corvask/uta-protocol/broker.ts';
 import { endingSide } from '@corvask/uta-protocol/holding.ts';
 import {
-  retryUntilSent,
   cancelOrder,
   changeOrder,
   closeWholePosition,
   hasEnded,
-  readUntil,
   newClientId,
   refusedResult,
+  resultWithOutcome,
+  sendAfterQuestions,
   sendOrder,
   OrderRefused,
   refusalOf,
@@ -31,17 +31,11 @@ import { replacedOrders } from './replaced-orders.ts';
 /** Anything else would end up in an address: an order "." is all of them. */
 const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id);
 
-/**
- * Asks what must be known before an order, and refuses the order when that fails: none was sent. Words such as "gateway timeout" would
- * read as if it had been lost on its way.
- */
-const askOrRefuseOrder = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
-  retryUntilSent(clock, ask).catch((error: unknown) => {
-    if (error instanceof OrderRefused) throw error;
-    const { message, retryAfterMs: pauseMs } = BrokerError.from(error);
-    const reason = isTransportFailure(new Error(message)) ? 'Alpaca did not answer a question before it' : message;
-    throw new OrderRefused(`Nothing was sent: ${reason}`, pauseMs);
-  });
+/** Why a question before an order has failed. Words such as "gateway timeout" would read as if the order had been lost on its way. */
+const reasonOfLostQuestion = (error: unknown): string => {
+  const { message } = BrokerError.from(error);
+  return isTransportFailure(new Error(message)) ? 'Alpaca did not answer a question before it' : message;
+};
 
 /** How old the news may be that a share is traded when a stop is to be cancelled for its sale. */
 const maxListingAgeMs = 10_000;
@@ -69,10 +63,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
 
   /** The questions that `act` asks before its order go ahead of those that wait, like the order itself. */
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
-    client.urgently(act).catch((error: unknown) => {
-      if (error instanceof OrderRefused) return refusedResult(error.message, error.retryAfterMs);
-      throw error;
-    });
+    client.urgently(() => sendAfterQuestions({ clock, act, countSent: () => client.changeCount, reasonOf: reasonOfLostQuestion }));
 
   /** One request for all that still wait. */
   async function readAll(orderIds: string[]): Promise<OpenOrder[]> {
@@ -100,7 +91,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   }
 
   async function place(symbol: string, order: Order, tpsl?: Tpsl, clientId?: string): Promise<PlaceOrderResult> {
-    const request = await askOrRefuseOrder(clock, () => prepareOrder(symbol, order, tpsl));
+    const request = await prepareOrder(symbol, order, tpsl);
     const result = await sendOrder({
       ...answerRules,
       clientId,
@@ -111,17 +102,8 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
         return orderId ? resultOf(await findOrder(orderId)) : undefined; // its exits are told here only
       },
     });
-    const { orderId } = result;
-    if (orderId === undefined) return result.error?.includes('wash trade') ? refusedResult(await ownTradeText(symbol, order)) : result;
-    // A limit may be reached already. What cannot wait has ended within moments.
-    const endsAtOnce = request.type === 'market' || request.timeInForce === 'ioc' || request.timeInForce === 'fok';
-    const now = await readUntil(
-      clock,
-      async () => resultOf(await findOrder(orderId)),
-      (found) => found !== undefined && hasEnded(found),
-      { forMs: endsAtOnce ? 2000 : 0, everyMs: 200 },
-    );
-    return now ?? result;
+    if (result.error?.includes('wash trade')) return refusedResult(await ownTradeText(symbol, order));
+    return resultWithOutcome(result, order, clock, async (orderId) => resultOf(await findOrder(orderId)));
   }
 
   /** The order that can be changed or cancelled: the last one that took the place of this. Under an old id it would seem cancelled. */
@@ -140,7 +122,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const { waitingId, change } = await askOrRefuseOrder(clock, () => prepareChange(orderId, changes));
+    const { waitingId, change } = await prepareChange(orderId, changes);
     const clientOrderId = newClientId();
     let changedId: string | undefined;
     const changing = changeOrder({
@@ -167,7 +149,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
-    const { id: waitingId } = await askOrRefuseOrder(clock, () => fetchLatestOrder(orderId));
+    const { id: waitingId } = await fetchLatestOrder(orderId);
     return cancelOrder({
       ...answerRules,
       send: () => client.sendChange((api) => api.trading.orders.deleteOrderByOrderID({ orderId: waitingId })),
@@ -177,10 +159,10 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
 
   /** By an order like any other: the call for closing takes no client id, and could not be looked up. */
   async function close(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
-    const positions = await askOrRefuseOrder(clock, () => readPositions(client, assets));
+    const positions = await readPositions(client, assets);
     const position = positions.find(({ contract }) => symbolOf(contract) === symbol);
     if (position === undefined) return refusedResult(`No position in ${symbol}`);
-    const { quantityStep: step } = stepsOf(await askOrRefuseOrder(clock, () => fetchTradedAsset(symbol)));
+    const { quantityStep: step } = stepsOf(await fetchTradedAsset(symbol));
     const send = (size: Decimal) => place(symbol, closingOrder(symbol, endingSide(position), size), undefined, clientId);
     return quantity === undefined ? closeWholePosition({ size: position.quantity, step, send }) : send(quantity);
   }

@@ -13,7 +13,8 @@ import {
   changeOrder,
   closeWholePosition,
   hasEnded,
-  readUntil,
+  readResult,
+  resultWithOutcome,
   orderIdOf,
   parseOrderId,
   refusalOf,
@@ -127,7 +128,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       formToSend(market, order, tpsl),
       market.spot === true ? [] : positionsIn(symbol),
     ]);
-    const { type, side, amount, cost, price: limit, isConditional, endsAtOnce, params } = form;
+    const { type, side, amount, cost, price: limit, isConditional, params } = form;
     await assertExitsPossible(tpsl, positions.length > 0);
     const kind = idKindOf(order);
     const price = needsPrice ? (isConditional ? order.auxPrice : last) : limit;
@@ -158,18 +159,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
         return sent && { ...acceptedResult(sent), ...legsOf(sentId, symbol, tpsl) };
       },
     });
-    const { orderId, error = '' } = result;
-    if (restrictedMarketPattern.test(error)) client.noteRefusedMarket(market.symbol);
-    if (!orderId) return result;
-    // A limit may be reached already. What cannot wait has ended within moments.
-    const times = { forMs: endsAtOnce ? 2000 : 0, everyMs: 200 };
-    const now = await readUntil(
-      clock,
-      () => read(orderId),
-      (current) => current !== undefined && hasEnded(current),
-      times,
-    );
-    return now === undefined ? result : { ...result, ...acceptedResult(now), order: now };
+    if (restrictedMarketPattern.test(result.error ?? '')) client.noteRefusedMarket(market.symbol);
+    return resultWithOutcome(result, order, clock, async (orderId) => {
+      const now = await read(orderId);
+      return now && readResult(now);
+    });
   }
 
   /** Throws where the order can't be changed so. */

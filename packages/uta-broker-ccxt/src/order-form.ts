@@ -19,8 +19,6 @@ export interface OrderForm {
   cost: Decimal | undefined;
   price: Decimal | undefined;
   isConditional: boolean;
-  /** A market order ends at once, and so does one that doesn't wait. */
-  endsAtOnce: boolean;
   params: Record<string, unknown>;
 }
 
@@ -56,7 +54,6 @@ export function orderForm(
     cost,
     price: isMarket ? undefined : lmtPrice,
     isConditional,
-    endsAtOnce: !isConditional && (isMarket || tif !== 'GTC'),
     params: {
       ...(orderType.startsWith('STP') && family.stopParams?.(auxPrice.toFixed(), side, market, returning)),
       ...(orderType === 'TRAIL' && { ...trail, ...family.trailParams }),

@@ -11,8 +11,9 @@ import {
   cancelOrder,
   changeOrder,
   closeWholePosition,
-  hasEnded,
+  readResult,
   readUntil,
+  resultWithOutcome,
   orderProblem,
   refusalOf,
   refusedResult,
@@ -259,16 +260,10 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
       },
       find: findSent,
     });
-    const { orderId } = result;
-    if (!orderId) return result;
-    const endsAtOnce = order.orderType === 'MKT' || order.tif === 'IOC' || order.tif === 'FOK';
-    const now = await readUntil(
-      clock,
-      () => read(orderId),
-      (found) => found !== undefined && hasEnded(found),
-      { forMs: endsAtOnce ? 2000 : 0, everyMs: 200 },
-    );
-    return now === undefined ? result : { ...result, orderState: { ...result.orderState, ...now.orderState } };
+    return resultWithOutcome(result, order, clock, async (orderId) => {
+      const now = await readOrderInQuotedUnit(orderId);
+      return now && readResult(now);
+    });
   }
 
   function refetchOrder(orderId: string): Promise<GatewayOrder | undefined> {

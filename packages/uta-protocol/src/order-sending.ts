@@ -27,13 +27,6 @@ import { closableQuantity, closeProblem, unclosableRestNote, stepProblem } from 
 /** What a broker cannot do exactly as it was approved. */
 export class OrderRefused extends Error {
   override name = 'OrderRefused';
-  /** For a passing reason only, after which the broker may take it. */
-  readonly retryAfterMs: number | undefined;
-
-  constructor(reason: string, retryAfterMs?: number) {
-    super(reason);
-    this.retryAfterMs = retryAfterMs;
-  }
 }
 export const refuse = (reason: string): never => {
   throw new OrderRefused(reason);
@@ -65,6 +58,8 @@ export const acceptedResult = ({ orderId, orderState }: Pick<OpenOrder, 'orderId
   orderId,
   orderState,
 });
+/** The same of an order that was read, so that nobody has to ask for it again. */
+export const readResult = (order: OpenOrder): AcceptedResult => ({ ...acceptedResult(order), order });
 
 // Ids
 
@@ -90,23 +85,10 @@ const retryWithinMs = 16_000;
 const firstPauseMs = 500;
 
 /**
- * Runs what asks first and sends then, and begins anew when a question was lost on its way: the stop of a position may just have been
- * cancelled for its sale, which must not fail over one broken connection. Once something has been sent, nothing is repeated.
+ * Runs `act`, which asks first and sends then, and begins anew when a question was lost on its way: the stop of a position may just have been
+ * cancelled for its sale, which must not fail over one broken connection. Once something has been sent, nothing is repeated. Where a question
+ * fails for good, no order was sent, and the answer says so.
  */
-export async function retryUntilSent<T>(clock: Clock, act: () => Promise<T>, hasSent: () => boolean = () => false): Promise<T> {
-  const started = clock.elapsed();
-  for (let pauseMs = firstPauseMs; ; pauseMs *= 2) {
-    try {
-      return await act();
-    } catch (error) {
-      const isLost = !(error instanceof OrderRefused) && BrokerError.from(error).code === 'NETWORK';
-      if (!isLost || hasSent() || clock.elapsed() - started + pauseMs > retryWithinMs) throw error;
-      await pause(pauseMs, clock);
-    }
-  }
-}
-
-/** Runs `act`, whose questions come before what it sends. When one of them fails, no order was sent, and the answer says so. */
 export async function sendAfterQuestions({
   clock,
   act,
@@ -119,14 +101,19 @@ export async function sendAfterQuestions({
   countSent: () => number;
   reasonOf?: (error: unknown) => string;
 }): Promise<PlaceOrderResult> {
-  const sentBefore = countSent();
-  const hasSent = () => countSent() > sentBefore;
-  try {
-    return await retryUntilSent(clock, act, hasSent);
-  } catch (error) {
-    if (error instanceof OrderRefused) return refusedResult(error.message, error.retryAfterMs);
-    if (hasSent()) throw error;
-    return refusedResult(`Nothing was sent: ${reasonOf(error)}`, BrokerError.from(error).retryAfterMs);
+  const [sentBefore, started] = [countSent(), clock.elapsed()];
+  for (let pauseMs = firstPauseMs; ; pauseMs *= 2) {
+    try {
+      return await act();
+    } catch (error) {
+      if (error instanceof OrderRefused) return refusedResult(error.message);
+      if (countSent() > sentBefore) throw error;
+      const { code, retryAfterMs } = BrokerError.from(error);
+      if (code !== 'NETWORK' || clock.elapsed() - started + pauseMs > retryWithinMs) {
+        return refusedResult(`Nothing was sent: ${reasonOf(error)}`, retryAfterMs);
+      }
+      await pause(pauseMs, clock);
+    }
   }
 }
 
@@ -199,6 +186,28 @@ export async function sendOrder({
   throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`, { retryAfterMs: retryAfterMs(failure) });
 }
 
+/**
+ * The answer to an order with what has become of it: a limit may be reached already, and what cannot wait has ended within moments. `read`
+ * gives it as it is now.
+ */
+export async function resultWithOutcome(
+  result: PlaceOrderResult,
+  { orderType, tif }: Order,
+  clock: Clock,
+  read: (orderId: string) => Promise<AcceptedResult | undefined>,
+): Promise<PlaceOrderResult> {
+  const { orderId } = result;
+  if (!orderId) return result;
+  const endsAtOnce = orderType === 'MKT' || (orderType === 'LMT' && ['IOC', 'FOK'].includes(tif));
+  const now = await readUntil(
+    clock,
+    () => read(orderId),
+    (found) => found !== undefined && hasEnded(found),
+    { forMs: endsAtOnce ? 2000 : 0, everyMs: 200 },
+  );
+  return { ...result, ...now };
+}
+
 export interface OrderChange extends AnswerRules {
   /** Asks for the change, once. */
   send: () => Promise<unknown>;
@@ -232,7 +241,7 @@ export async function changeOrder({
       `The order could not be read after the change${failure === undefined ? '' : `: ${reasonOf(failure)}`}`,
     );
   }
-  if (failure === undefined || isDone(order)) return { ...acceptedResult(order), order };
+  if (failure === undefined || isDone(order)) return readResult(order);
   if (isTurnedAway(failure)) return refusedResult(reasonOf(failure));
   return refusedResult(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(failure)}`);
 }
