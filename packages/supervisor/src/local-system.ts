@@ -16,7 +16,7 @@ import { serverChildren, type ServerChildren, type ServerChildrenOptions } from 
 import { readConnectorServiceEnabled, ServerProcesses } from './server-processes.ts';
 import { SettingsHistory } from './settings-history.ts';
 import { startServers } from './start-servers.ts';
-import { openServerSockets } from './server-sockets.ts';
+import { openServerSockets, type ServerSockets } from './server-sockets.ts';
 
 export const READY_TIMEOUT_MS = 30_000;
 
@@ -79,13 +79,11 @@ export type LocalSystem = ReturnType<typeof localSystem>;
 export function localSystem(options: LocalSystemOptions) {
   const { home, launcherRoot, appHome, cache, project, env, managedRuntime, launcher, web, note = console.log } = options;
   let ownership: OwnershipLock | undefined;
-  let stopControl: (() => Promise<void>) | undefined;
   /** The step that acquires the home or its ports just now: `release` waits for it, and gives them back. */
   let acquisition: Promise<unknown> | undefined;
-  let ports: SelectedPorts | undefined;
-  let serverSockets: Awaited<ReturnType<typeof openServerSockets>> | undefined;
-  let socksBridges: Awaited<ReturnType<typeof withSocksBridges>> | undefined;
-  let children: ServerChildren | undefined;
+  /** Gives back what was acquired, the last first. */
+  let acquired = new AsyncDisposableStack();
+  let prepared: { ports: SelectedPorts; sockets: ServerSockets; children: ServerChildren } | undefined;
   let servers: ServerProcesses | undefined;
   let runtime: ChildProcess | undefined;
   let settings: SettingsHistory | undefined;
@@ -104,7 +102,7 @@ export function localSystem(options: LocalSystemOptions) {
     return result;
   };
 
-  const url = (): string | undefined => (web.transport === 'http' && ports !== undefined ? webUrlOf(ports, env) : undefined);
+  const url = (): string | undefined => (web.transport === 'http' && prepared !== undefined ? webUrlOf(prepared.ports, env) : undefined);
 
   const status = () => ({ state, web: url(), components: servers?.states(), detail: servers?.detail() });
 
@@ -113,27 +111,32 @@ export function localSystem(options: LocalSystemOptions) {
     runStartStep(async () => {
       const { onOwnershipLost, provider, mode = 'foreground', onStopRequest: stop } = options;
       ownership = await acquireGuardianRuntime({ userDataHome: home, launcherRoot, launcher, takeover, onOwnershipLost });
-      stopControl = await startRuntimeControl({ home, appHome, project, launcher, mode, provider, status, stop });
+      acquired.defer(ownership.release);
+      acquired.defer(await startRuntimeControl({ home, appHome, project, launcher, mode, provider, status, stop }));
     });
 
   /** Selects the ports and builds the programs that `run` starts the servers with. */
   const prepare = async (): Promise<{ trading: GuardianTradingMode; ports: SelectedPorts; toolSocket: string }> => {
     const trading = await resolveGuardianTradingMode(env, home);
-    const isHttp = web.transport === 'http';
-    const { signal } = period;
-    const selectedPorts = await runStartStep(async () => (ports = await selectPorts({ home, env, web: isHttp, log: note, signal })));
-    const { sockets } = await runStartStep(async () => (serverSockets = await openServerSockets(home)));
-    const proxies = await runStartStep(async () => (socksBridges = await withSocksBridges(await web.proxyEnv())));
+    const { ports, sockets, proxy } = await runStartStep(async () => {
+      const selected = await selectPorts({ home, env, web: web.transport === 'http', log: note, signal: period.signal });
+      acquired.defer(() => void selected.page?.close());
+      const opened = await openServerSockets(home);
+      acquired.defer(opened.release);
+      const bridges = await withSocksBridges(await web.proxyEnv());
+      acquired.defer(bridges.close);
+      return { ports: selected, sockets: opened.sockets, proxy: bridges.env };
+    });
     const [programOf] = await Promise.all([serverPrograms(appHome), buildInterface(appHome)]);
-    children = serverChildren({
+    const children = serverChildren({
       ...web,
       programOf,
       shared: {
         env,
-        ports: selectedPorts,
+        ports,
         sockets,
         managedRuntime,
-        proxy: proxies.env,
+        proxy,
         webTransport: web.transport,
         launcher: options.runtimeLauncher ?? launcher,
         launcherRoot,
@@ -143,7 +146,8 @@ export function localSystem(options: LocalSystemOptions) {
         cache,
       },
     });
-    return { trading, ports: selectedPorts, toolSocket: sockets.tools.path };
+    prepared = { ports, sockets, children };
+    return { trading, ports, toolSocket: sockets.tools.path };
   };
 
   /** The runtime watches the locks of the home too, and ends when they are lost: that is no exit to report. */
@@ -153,10 +157,9 @@ export function localSystem(options: LocalSystemOptions) {
 
   /** Comes back once the runtime answers. */
   const run = async (): Promise<void> => {
-    if (children === undefined || ports === undefined || serverSockets === undefined)
-      throw new Error('The servers of this system have not been prepared.');
+    if (prepared === undefined) throw new Error('The servers of this system have not been prepared.');
+    const { ports, sockets, children } = prepared;
     const { spawn, lastLines } = children;
-    const { uta, connector } = serverSockets.sockets;
     const { signal } = period;
     const { mode } = await resolveGuardianTradingMode(env, home);
     settings = await SettingsHistory.open(home);
@@ -165,8 +168,8 @@ export function localSystem(options: LocalSystemOptions) {
     const started = new ServerProcesses({
       spawn: { ...spawn, nerith: () => (runtime = spawn.nerith()) },
       project: project.id,
-      uta: { baseUrl: ports.utaUrl, project: project.id, socket: uta },
-      connector: { baseUrl: ports.connectorUrl, project: project.id, socket: connector },
+      uta: { baseUrl: ports.utaUrl, project: project.id, socket: sockets.uta },
+      connector: { baseUrl: ports.connectorUrl, project: project.id, socket: sockets.connector },
       lastLines,
       log: note,
       tellOwner: (text) => void ownerNotices(home).tell(text),
@@ -198,31 +201,23 @@ export function localSystem(options: LocalSystemOptions) {
   /** Releases the home and its ports. A failure is only logged. */
   const release = async (): Promise<void> => {
     await acquisition?.catch(() => undefined);
-    const acquired = { ownership, stopControl, serverSockets };
-    ownership = stopControl = serverSockets = undefined;
-    try {
-      socksBridges?.close();
-      ports?.page?.close();
-      await acquired.serverSockets?.release();
-      await acquired.stopControl?.();
-      await acquired.ownership?.release();
-    } catch (error) {
-      note(`[guardian] runtime lock release failed: ${errorDetails(error)}`);
-    }
+    const released = acquired;
+    acquired = new AsyncDisposableStack(); // for a system that is resumed
+    await released.disposeAsync().catch((error: unknown) => note(`[guardian] runtime lock release failed: ${errorDetails(error)}`));
   };
 
   return {
     acquireHome,
     prepare,
     run,
-    ports: (): Partial<SelectedPorts> => ports ?? {},
+    ports: (): Partial<SelectedPorts> => prepared?.ports ?? {},
     /** Where a browser finds it. */
     url,
     /** The runtime, while it can be asked. */
     runtime: (): ChildProcess | undefined => runtime,
     isRunning: (): boolean => servers?.isRunning('nerith') ?? false,
     /** What the runtime said last on its error output. */
-    lastLines: (): readonly string[] => children?.lastLines('nerith') ?? [],
+    lastLines: (): readonly string[] => prepared?.children.lastLines('nerith') ?? [],
     /** Rests while the window is at another system: others may have the home and the ports. */
     async suspend(): Promise<void> {
       web.onLostRequests?.('The desktop window is changing its backend connection.');
