@@ -6,14 +6,6 @@ import { resolveNerithProjectIdentity, type NerithProjectIdentity } from '@corva
 import { isStandaloneExecutable, resolveStandaloneContentIdentity, resolveStandaloneResourceRoot } from './installed-release.ts';
 import { LauncherError } from './launcher-error.ts';
 
-export {
-  deriveNerithProjectId,
-  readExistingStamp,
-  readNerithProjectProduct,
-  resolveNerithProjectIdentity,
-  type NerithProjectIdentity,
-} from '@corvask/guardian-runtime/project-identity.ts';
-
 type Env = Record<string, string | undefined>;
 
 export interface LaunchValues {

@@ -3,8 +3,9 @@ import { arch, hostname, platform as systemPlatform } from 'node:os';
 import { fileExists } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { membersOf } from '@corvask/base/is-record.ts';
+import { readNerithProjectProduct } from '@corvask/guardian-runtime/project-identity.ts';
 import { CLI_VERSION } from './installed-release.ts';
-import { readNerithProjectProduct, resolveSupervisorRootPath } from './launch-context.ts';
+import { resolveSupervisorRootPath } from './launch-context.ts';
 import { inspectRuntime } from './lifecycle.ts';
 import {
   MACHINE_INVENTORY_SCHEMA_VERSION,

@@ -35,7 +35,7 @@ export interface OwnershipOptions extends RuntimeLockOptions {
 export interface OwnershipLock {
   /** Checks the locks now. When it gives false, `onOwnershipLost` has been called. */
   isOurs(): Promise<boolean>;
-  release(): Promise<void>;
+  release: () => Promise<void>;
 }
 
 /** Held by the trading account service of a home for as long as it may write ledgers. */
@@ -94,20 +94,15 @@ async function acquireHomeLocks(
     const sentence = `${original.warning} If you want that, start once with BRIVORA_TAKEOVER=1.`;
     throw new RuntimeAlreadyRunningError(options.userDataHome, runtimeOwner(original.holder), { sentence });
   }
-  if (role === 'guardian') {
-    // A supervisor that was killed leaves its services running, and no process would restart or stop them.
-    const { userDataHome: home } = options;
-    for (const directory of [...directories('runtime'), accountServiceLock(home), connectorServiceLock(home)]) {
-      const holder = await lockHolder(directory);
-      if (holder !== undefined && isOrphanedServer(holder.details)) await stopOwner(holder, takeoverGraceMs);
-    }
-  }
-  if (options.takeover) {
-    // The supervisor first: it stops its services in order, and would take their end for a crash.
-    for (const directory of [...directories('guardian'), ...directories('runtime')]) {
-      const holder = await lockHolder(directory);
-      if (holder !== undefined && !isMine(holder)) await stopOwner(holder, takeoverGraceMs);
-    }
+  const { userDataHome: home } = options;
+  const services = role === 'guardian' ? [accountServiceLock(home), connectorServiceLock(home)] : [];
+  // The supervisor first: it stops its services in order, and would take their end for a crash.
+  for (const directory of [...directories('guardian'), ...directories('runtime'), ...services]) {
+    const holder = await lockHolder(directory);
+    if (holder === undefined || isMine(holder)) continue;
+    // One that was killed leaves its services running, and no process would restart or stop them.
+    const isLeftBehind = role === 'guardian' && isOrphanedServer(holder.details);
+    if (isLeftBehind || (options.takeover && !services.includes(directory))) await stopOwner(holder, takeoverGraceMs);
   }
 
   const locks: DirectoryLock[] = [];

@@ -15,8 +15,6 @@ import { createCompanionSoundStore, DEFAULT_SOUND } from './sound.ts';
 import type { CompanionSound } from '../renderer-bridge.ts';
 import { preloadScript } from '../preload-script.ts';
 
-export { resizeCompanionWindow } from './movement.ts';
-
 /** From the edges of the screen, where it first appears. */
 const MARGIN = 24;
 
