@@ -30,7 +30,7 @@ export const endingSide = (position: { side: 'long' | 'short' } | null | undefin
 export const mayBe = (side: string, { action }: { action: string }): boolean => action === side || action === '';
 
 /** An open order, also as it arrives from the trading service. */
-interface AnyOpenOrder {
+export interface AnyOpenOrder {
   contract: InstrumentName;
   order: { action: string; totalQuantity?: Amount; filledQuantity?: Amount; ocaGroup?: string; parentId?: number };
   orderId?: string;

@@ -12,6 +12,7 @@ import {
   crossingOrders,
   holdingKey,
   unfilledQuantity,
+  type AnyOpenOrder,
 } from './holding.ts';
 import { instrumentWords } from './instrument-words.ts';
 import type { JsonForm } from './json-form.ts';
@@ -28,14 +29,7 @@ type Placement = Extract<WordedOperation, { action: 'placeOrder' }>;
 export type WordedOrder = Pick<Placement, 'contract' | 'order'> & Partial<Pick<Placement, 'tpsl'>>;
 
 /** An order at the broker. */
-type WordedBrokerOrder = WordedOrder & {
-  orderId?: string;
-  attachedTo?: string;
-  endsWithPosition?: true;
-  orderState?: { status: string };
-  cancelledWith?: string[];
-  refusesOtherSide?: true;
-};
+type WordedBrokerOrder = WordedOrder & Omit<AnyOpenOrder, 'contract' | 'order'> & { orderState?: { status: string } };
 
 /** What the words need besides the operation. */
 export interface WordsContext {
