@@ -1,9 +1,8 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { access, chmod, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
-import { pidExists, processStartedAt } from '@corvask/base/process-identity.ts';
+import { pidExists } from '@corvask/base/process-identity.ts';
 import { SERVER_KEY_VARIABLE } from '@corvask/base/server-address.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
@@ -97,12 +96,7 @@ test('what a workspace is made with gets no key of the servers', async () => {
 
 test('for the desktop the web API is on the message channel only, surfaces on a port of their own, and the end comes with it', async () => {
   await using home = await tempHome();
-  const desktop = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1e6)']);
-  const guardian = {
-    BRIVORA_GUARDIAN_PID: String(desktop.pid),
-    BRIVORA_GUARDIAN_STARTED_AT: String(processStartedAt(desktop.pid ?? 0)),
-  };
-  const env = { BRIVORA_WEB_TRANSPORT: 'ipc', BRIVORA_LAUNCHER: 'desktop', ...guardian };
+  const env = { BRIVORA_WEB_TRANSPORT: 'ipc', BRIVORA_LAUNCHER: 'desktop', BRIVORA_GUARDIAN_PID: String(process.pid) };
   await using moved = await startRuntime(home.path('moved'), { env });
   expect(await moved.ended).toEqual([1, null]);
   expect([moved.output(), await readdir(home.root)]).toEqual([expect.stringContaining('moved is gone'), []]);
@@ -116,7 +110,7 @@ test('for the desktop the web API is on the message channel only, surfaces on a 
   await expect(fetch(runtime.url)).rejects.toThrow('fetch failed');
   const [, gateway] = /Harness Surface Gateway listening on (\S+)/.exec(runtime.output()) ?? [];
   expect(await (await fetch(`http://${gateway}/api/config`)).text()).toBe('Harness surface not found');
-  desktop.kill('SIGKILL');
+  runtime.child.disconnect();
   expect(await runtime.ended).toEqual([0, null]);
   expect(await stateLeftovers(home)).toEqual([]);
 });

@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { format } from 'node:util';
 import { lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { surviveLostOutput } from '@corvask/base/lost-output.ts';
-import { pidExists, processAlive } from '@corvask/base/process-identity.ts';
 import { rootsFromEnv } from './paths.ts';
 import { StopList } from './stop-list.ts';
 
@@ -14,8 +13,6 @@ export interface ServerProcessOptions {
   /** Called with the reason when the process is asked to end, by a signal or because its supervisor is gone. */
   onStop?: (reason: string) => void;
 }
-
-const guardianCheckMs = 2000;
 
 /**
  * The life of a server process: `start` brings it up, and a signal takes it down in order at any moment, also half-way
@@ -29,9 +26,9 @@ export async function runServerProcess<T>(
   surviveLostOutput();
   escapeLineBreaks();
   const stops = new StopList();
-  const { guardianPid: pid, guardianStartedAt: startedAt } = lockOptionsFromEnv(env);
+  const isSupervised = lockOptionsFromEnv(env).guardianPid !== undefined;
   const starting = Promise.resolve().then(() => {
-    if (pid !== undefined) assertHomeExists(rootsFromEnv(env).home);
+    if (isSupervised) assertHomeExists(rootsFromEnv(env).home);
     return start(stops);
   });
   const stop = async (reason: string) => {
@@ -41,16 +38,10 @@ export async function runServerProcess<T>(
     process.exit(0);
   };
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void stop(signal));
-  // Only the parent process, at the other end of the message channel, can reach this one.
-  if (process.connected) process.once('disconnect', () => void stop('the supervisor is gone'));
-  if (pid !== undefined) {
-    // Elsewhere the start time takes a process of its own to find out.
-    const isSupervisorAlive = () => (process.platform === 'linux' ? processAlive({ pid, startedAt }) : pidExists(pid));
-    const check = () => {
-      if (!isSupervisorAlive()) void stop('the supervisor is gone');
-    };
-    setInterval(check, guardianCheckMs).unref();
-  }
+  // The system closes the message channel when the process at its other end is gone, however that ended.
+  const onSupervisorGone = () => void stop('the supervisor is gone');
+  if (process.connected) process.once('disconnect', onSupervisorGone);
+  else if (isSupervised) onSupervisorGone();
   try {
     return await starting;
   } catch (error) {

@@ -31,12 +31,10 @@ export function serverChildren({ programOf, shared, output, onRuntimeError, onRu
   const last: Record<ServerName, string[]> = { uta: [], connector: [], nerith: [] };
   const spawnServer = (name: ServerName) => () => {
     last[name].length = 0;
-    const hasChannel = name === 'nerith' && shared.webTransport === 'ipc';
     const page = name === 'nerith' ? shared.ports.page : undefined;
     const listener = page && inheritedListener(page);
     if (listener === undefined) page?.close();
-    const stdio: StdioOptions = ['ignore', 'pipe', 'pipe'];
-    if (hasChannel) stdio.push('ipc');
+    const stdio: StdioOptions = ['ignore', 'pipe', 'pipe', 'ipc']; // by the message channel a server knows that this process is there
     if (listener !== undefined) stdio.push(listener);
     const child: ChildProcess = spawn(process.execPath, [largeHeaders, programOf(name)], {
       cwd: shared.appHome,
@@ -53,7 +51,7 @@ export function serverChildren({ programOf, shared, output, onRuntimeError, onRu
     const onLine = name === 'nerith' && onRuntimeError;
     if (stdout) prefixLines(stdout, output ?? process.stdout, prefix);
     if (stderr) prefixLines(stderr, output ?? process.stderr, prefix, { last: last[name], ...(onLine && { onLine }) });
-    if (hasChannel && onRuntimeMessage) child.on('message', onRuntimeMessage);
+    if (name === 'nerith' && onRuntimeMessage) child.on('message', onRuntimeMessage);
     return child;
   };
   return {
