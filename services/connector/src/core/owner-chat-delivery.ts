@@ -27,8 +27,8 @@ export interface OwnerChatOptions extends ReplyContent {
   clock: Clock;
 }
 
-const maxRemembered = 1000;
-const maxEnded = 2000;
+const maxDeliveries = 1000;
+const maxConversations = 2000;
 const maxPaths = 20;
 const maxAttachments = 5;
 /** An answer does not wait longer for what it refers to. */
@@ -36,24 +36,27 @@ const contentLimitMs = 20_000;
 
 interface Conversation {
   queue: WriteQueue;
-  waiting: number;
   /** What agents have said on the way and is not sent yet. */
   unsent: OwnerChatMessage[];
+  /** The last answer has come. */
+  hasEnded: boolean;
+  /** Cancels the timer that ends its sign of activity. */
+  cancelLease?: () => void;
 }
 
 export function createOwnerChatDelivery({ host, recorder, missed, clock, readWorkspaceFile, renderMarket }: OwnerChatOptions) {
   /** By event, oldest first. */
   const deliveries = new Map<string, Promise<void>>();
+  /** By connector and id, oldest first. */
   const conversations = new Map<string, Conversation>();
-  /** Those whose last answer has come, oldest first. */
-  const ended = new Set<string>();
-  /** By conversation: cancels the timer that ends its sign of activity. */
-  const leases = new Map<string, () => void>();
-
-  const endLease = (conversation: string) => {
-    leases.get(conversation)?.();
-    leases.delete(conversation);
+  const conversationOf = ({ adapterId, conversationId }: OwnerChatMessage): Conversation => {
+    const key = JSON.stringify([adapterId, conversationId]);
+    const conversation = conversations.get(key) ?? { queue: new WriteQueue(), unsent: [], hasEnded: false };
+    conversations.set(key, conversation);
+    forgetOldest(conversations, maxConversations);
+    return conversation;
   };
+
   /** Never fails: an answer must be sent even when the sign of activity can't be ended. */
   const stopActivity = async ({ adapterId, conversationId }: OwnerChatMessage): Promise<void> => {
     await host.callAdapter(adapterId, async (adapter) => adapter.stopOwnerActivity?.(conversationId)).catch(() => undefined);
@@ -61,14 +64,12 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
   const recordFailure = ({ adapterId }: OwnerChatMessage, correlationId: string, payload: Record<string, unknown>) =>
     recorder.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.failed', payload });
 
-  const lendActivity = (event: OwnerChatMessage, conversation: string, correlationId: string, ms: number) => {
-    const cancel = clock.after(ms, () => {
-      leases.delete(conversation);
+  const lendActivity = (event: OwnerChatMessage, conversation: Conversation, correlationId: string, ms: number) => {
+    conversation.cancelLease = clock.after(ms, () => {
       void stopActivity(event);
       const { conversationId } = event;
       void recordFailure(event, correlationId, { kind: 'owner-chat-activity', conversationId, reason: 'activity-lease-expired' });
     });
-    leases.set(conversation, cancel);
   };
 
   const contentOf = async (event: OwnerChatMessage, references: readonly ContentReference[], correlationId: string) => {
@@ -147,33 +148,26 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
     if (!hasDrafts && texts.length > 0) await deliver({ ...event, phase: 'progress', text: texts.join('\n\n') }, correlationId);
   };
 
-  const handle = async (
-    event: OwnerChatMessage,
-    conversation: string,
-    unsent: OwnerChatMessage[],
-    correlationId: string,
-  ): Promise<void> => {
+  const handle = async (event: OwnerChatMessage, conversation: Conversation, correlationId: string): Promise<void> => {
     const { activityLeaseMs } = event;
+    const { unsent } = conversation;
     if (host.stopped) return;
-    if (!endsTurn(event) && ended.has(conversation)) {
+    if (!endsTurn(event) && conversation.hasEnded) {
       await sendLastProgress(event, unsent, correlationId);
       return;
     }
     if (unsent[0] === event) unsent.shift();
-    endLease(conversation);
+    conversation.cancelLease?.();
     if (endsTurn(event)) await stopActivity(event);
     else if (activityLeaseMs !== undefined) lendActivity(event, conversation, correlationId, activityLeaseMs);
     await deliver(event, correlationId);
   };
 
   /** Whether the event counts. */
-  const isWanted = (event: OwnerChatMessage, conversation: string): boolean => {
+  const isWanted = (event: OwnerChatMessage, conversation: Conversation): boolean => {
     // A runtime that does not know whether the last answer has arrived may only close the turn, without a text.
-    if (ended.has(conversation)) return endsTurn(event) && event.text === undefined;
-    if (endsTurn(event)) {
-      ended.add(conversation);
-      forgetOldest(ended, maxEnded);
-    }
+    if (conversation.hasEnded) return endsTurn(event) && event.text === undefined;
+    conversation.hasEnded = endsTurn(event);
     return true;
   };
 
@@ -182,19 +176,12 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
     const key = JSON.stringify([event.adapterId, event.id, event.phase]);
     const earlierDelivery = deliveries.get(key);
     if (earlierDelivery !== undefined) return earlierDelivery;
-    const id = JSON.stringify([event.adapterId, event.conversationId]);
-    const isAdmitted = isWanted(event, id);
-    const conversation = conversations.get(id) ?? { queue: new WriteQueue(), waiting: 0, unsent: [] };
-    conversations.set(id, conversation);
-    conversation.waiting += 1;
+    const conversation = conversationOf(event);
+    const isAdmitted = isWanted(event, conversation);
     if (isAdmitted && event.phase === 'progress') conversation.unsent.push(event);
     const delivery = conversation.queue
-      .run(() => (isAdmitted ? handle(event, id, conversation.unsent, correlationId) : undefined))
-      .finally(() => {
-        conversation.waiting -= 1;
-        if (conversation.waiting === 0) conversations.delete(id);
-        forgetOldest(deliveries, maxRemembered);
-      });
+      .run(() => (isAdmitted ? handle(event, conversation, correlationId) : undefined))
+      .finally(() => forgetOldest(deliveries, maxDeliveries));
     deliveries.set(key, delivery);
     return delivery;
   };
@@ -212,8 +199,7 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
     },
 
     stop(): void {
-      for (const cancel of leases.values()) cancel();
-      leases.clear();
+      for (const { cancelLease } of conversations.values()) cancelLease?.();
     },
   };
 }
