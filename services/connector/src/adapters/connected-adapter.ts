@@ -25,7 +25,6 @@ import { SendingQueue, type CallOptions, type Haste, type CallPlatform, type Sen
 
 const READY_LIMIT_MS = 15_000;
 const CLOSE_LIMIT_MS = 3000;
-/** Platforms end connections now and then. One that has lasted this long is replaced at once, without a warning in the health record. */
 const STEADY_MS = 60_000;
 
 export interface ConnectedAdapterOptions {
@@ -199,7 +198,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
       clock: this.#clock,
       runSession: async (up) => {
         const link = await this.#connect(bot);
-        const session = this.#keepConnected(link, bot, up);
+        const session = this.#useConnection(link, bot, up);
         first.resolve();
         await session;
       },
@@ -302,25 +301,21 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
     }
   }
 
-  /** Uses a connection until it ends, and replaces it as long as each lasts for `STEADY_MS`. Fails when one ends sooner. */
-  async #keepConnected(link: Link, bot: Bot, up: () => void): Promise<void> {
-    const { signal } = bot.context;
-    for (let current = link; ; current = await this.#connect(bot)) {
-      const givenUp = Promise.withResolvers<unknown>();
-      const linked = { link: current, owner: bot.owner };
-      this.#giveUp = (reason) => {
-        this.#queue.disconnected(linked);
-        givenUp.resolve(reason);
-      };
-      this.#linkedBot = linked;
-      this.#queue.connected(linked);
-      const since = this.#clock.elapsed();
-      up();
-      bot.owner.connected();
-      const reason = await unlessAborted(Promise.race([current.over, givenUp.promise]), signal);
-      await this.#close(current);
-      if (this.#clock.elapsed() - since < STEADY_MS) throw reason;
-    }
+  /** Uses a connection until it ends, and throws why. */
+  async #useConnection(link: Link, bot: Bot, up: () => void): Promise<never> {
+    const givenUp = Promise.withResolvers<unknown>();
+    const linked = { link, owner: bot.owner };
+    this.#giveUp = (reason) => {
+      this.#queue.disconnected(linked);
+      givenUp.resolve(reason);
+    };
+    this.#linkedBot = linked;
+    this.#queue.connected(linked);
+    up();
+    bot.owner.connected();
+    const reason = await unlessAborted(Promise.race([link.over, givenUp.promise]), bot.context.signal);
+    await this.#close(link);
+    throw reason;
   }
 
   async #disconnect(): Promise<void> {

@@ -12,14 +12,17 @@ export interface LongConnection {
   health: AdapterHealthTracker;
   /** Ends the supervision. A session has to end by itself then. */
   signal: AbortSignal;
-  /** Settles when the session ends. Calls `up` whenever a connection has come up, so that the next attempt after it comes soon. */
+  /** Settles when the session ends. Calls `up` once it has come up, so that the next attempt after it comes soon. */
   runSession: (up: () => void) => Promise<void>;
   /** Called with the reason when a session has ended by itself. */
   onFailure?: (reason: unknown) => void;
   disconnect: () => Promise<void> | void;
   retryDelayMs?: number;
   maxRetryDelayMs?: number;
-  /** How long a connection has to last for that: platforms count logins. */
+  /**
+   * How long it has to last for that: platforms count logins. They also end connections now and then, so one that has lasted this long is
+   * followed by the next at once, without a warning in the health record.
+   */
   steadyMs?: number;
   clock?: Clock;
   /** From 0 up to 1. */
@@ -33,23 +36,20 @@ export async function superviseLongConnection(connection: LongConnection): Promi
   const { clock = systemClock, random = Math.random, log = console.warn } = connection;
   const { retryDelayMs = DEFAULT_CONNECTION_RETRY_DELAY_MS, maxRetryDelayMs = MAX_CONNECTION_RETRY_DELAY_MS, steadyMs = 0 } = connection;
   let failures = 0;
-  let upSince: number | undefined;
-  const forgetFailures = () => {
-    if (upSince !== undefined && clock.elapsed() - upSince >= steadyMs) failures = 0;
-    upSince = undefined;
-  };
-  const up = () => {
-    forgetFailures();
-    upSince = clock.elapsed();
-  };
   while (!signal.aborted) {
+    let upSince = Infinity;
+    const up = () => {
+      upSince = clock.elapsed();
+    };
     health.attempt();
     const failure = await (async () => runSession(up))().then(
       () => new Error(`${label} session ended`),
       (error: unknown) => error,
     );
     if (signal.aborted) return;
-    forgetFailures();
+    const hasLasted = clock.elapsed() - upSince >= steadyMs;
+    if (hasLasted) failures = 0;
+    if (hasLasted && steadyMs > 0) continue;
     failures += 1;
     health.degraded(failure);
     onFailure?.(failure);
