@@ -123,7 +123,11 @@ export function createJournaledChanges(git: Git) {
      * Does what the journal describes, and gives its commit. Whatever comes of it, `settle` ends it as the next start would: it undoes a
      * change without a commit, and may find one whose answer was lost. It never fails: what it can't note now, the next start does.
      */
-    async run(workspace: string, change: () => Promise<string>, settle: () => Promise<string | undefined>): Promise<string> {
+    async run(
+      workspace: string,
+      change: () => Promise<string>,
+      settle: (commit: string | undefined) => Promise<string | undefined>,
+    ): Promise<string> {
       unlocked.add(workspace);
       let commit: string | undefined;
       let failure: unknown;
@@ -133,7 +137,7 @@ export function createJournaledChanges(git: Git) {
         if (error instanceof GitError && error.exitCode === undefined) unlocked.delete(workspace);
         failure = error;
       }
-      const settled = await settle();
+      const settled = await settle(commit);
       commit ??= settled;
       if (commit === undefined) throw failure;
       return commit;

@@ -94,6 +94,12 @@ interface BuiltPlan {
   incoming: ManagedSnapshot;
 }
 
+/** What is known of an upgrade that was made just now; after a crash it is looked for. */
+interface FreshUpgrade {
+  incoming: ManagedSnapshot;
+  commit: string | undefined;
+}
+
 export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, guard, activity, log }: UpgradeOptions) {
   const { paths } = subject;
   const journaled = createJournaledChanges(git);
@@ -219,7 +225,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
       const message = `${about}\n\n${TRAILER}${planDigest}`;
       return commitPaths(git, dir, changedPaths, { message, timeoutMs: GIT_LIMITS.timeoutMs });
     };
-    const commit = await journaled.run(dir, change, () => settle(workspace, incoming));
+    const commit = await journaled.run(dir, change, (made) => settle(workspace, { incoming, commit: made }));
     log.info('template_upgrade.applied', { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths });
     return { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths };
   }
@@ -230,19 +236,19 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     for (const path of [beforePath(paths), incomingPath(paths)]) await removeWorkspaceFile(dir, path);
   }
 
-  const settle = (workspace: WorkspaceMeta, incoming?: ManagedSnapshot): Promise<string | undefined> =>
-    recoverWorkspace(workspace, incoming).catch((err: unknown): undefined => {
+  const settle = (workspace: WorkspaceMeta, upgrade?: FreshUpgrade): Promise<string | undefined> =>
+    recoverWorkspace(workspace, upgrade).catch((err: unknown): undefined => {
       log.error('template_upgrade.recovery_failed', { workspaceId: workspace.id, err });
     });
 
   /** Finishes an upgrade that has its commit, which it gives, and undoes one that has none. */
-  async function recoverWorkspace({ id, dir }: WorkspaceMeta, given?: ManagedSnapshot): Promise<string | undefined> {
+  async function recoverWorkspace({ id, dir }: WorkspaceMeta, upgrade?: FreshUpgrade): Promise<string | undefined> {
     const journal = await readUpgradeJournal(dir, paths);
     if (journal === undefined) return undefined;
     await journaled.clearStaleLocks(dir);
     const range = journal.head && `${journal.head}..HEAD`;
-    const commit = await findCommit(git, dir, TRAILER + journal.planDigest, GIT_LIMITS, range);
-    const baseline = given ?? (await readSnapshotFile(dir, incomingPath(paths)));
+    const commit = upgrade?.commit ?? (await findCommit(git, dir, TRAILER + journal.planDigest, GIT_LIMITS, range));
+    const baseline = upgrade?.incoming ?? (await readSnapshotFile(dir, incomingPath(paths)));
     if (commit !== undefined && baseline !== undefined) {
       const { template, toVersion: appliedVersion, projection } = journal;
       await writeAppliedState(dir, paths, { template, appliedVersion, source: 'upgrade', commit, baseline, projection });
