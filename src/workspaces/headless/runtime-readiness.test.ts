@@ -44,12 +44,12 @@ function openReadiness(options: Partial<RuntimeReadinessOptions> = {}) {
     claude: { installed: true, path: '/bin/claude', fingerprint: '1' },
     pi: { installed: false, path: null, fingerprint: null },
   };
-  const trials: PromiseWithResolvers<{ run: TrialRun; fromVault: boolean } | undefined>[] = [];
+  const trials: PromiseWithResolvers<{ run: TrialRun; fromVault: boolean }>[] = [];
   const readiness = new RuntimeReadiness({
     adapters: () => [claude, pi],
     detect: ({ id }) => installed[id]!,
     attempt: () => {
-      const trial = Promise.withResolvers<{ run: TrialRun; fromVault: boolean } | undefined>();
+      const trial = Promise.withResolvers<{ run: TrialRun; fromVault: boolean }>();
       trials.push(trial);
       return trial.promise;
     },

@@ -13,8 +13,8 @@ export interface RuntimeReadinessOptions {
   /** The agents, in the order in which they are shown. */
   adapters: () => readonly CliAdapter[];
   detect: (adapter: CliAdapter) => AgentAvailability;
-  /** Asks an agent the question in a headless run; undefined when its adapter has no command for one. */
-  attempt: (adapter: CliAdapter) => Promise<{ run: TrialRun; fromVault: boolean } | undefined>;
+  /** Asks an agent the question in a headless run. */
+  attempt: (adapter: CliAdapter) => Promise<{ run: TrialRun; fromVault: boolean }>;
   clock?: Pick<Clock, 'now'>;
 }
 
@@ -104,9 +104,8 @@ export class RuntimeReadiness {
     publish({ status: 'checking', message: 'Checking runtime with a headless probe.' });
     const source = sourceOf(adapter, binPath);
     try {
-      const trial = await this.#options.attempt(adapter);
-      if (trial === undefined) return fail('The native runtime login or Workspace provider config is not ready.', { source });
-      return end({ ...trialResult(adapter, trial.run), source: trial.fromVault ? 'launcher-vault' : source });
+      const { run, fromVault } = await this.#options.attempt(adapter);
+      return end({ ...trialResult(adapter, run), source: fromVault ? 'launcher-vault' : source });
     } catch (error) {
       return fail(errorMessage(error), { source });
     }

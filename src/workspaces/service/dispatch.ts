@@ -97,15 +97,11 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         await request.confirm?.();
       },
     };
-    if (row === undefined) {
-      await needs.confirm();
-      return { releaseSession: async () => undefined, releasePlace: places.reserve() };
-    }
     const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);
     const takeoverOrigin = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
     const endWait = waits.begin(origin.resumeId, resumeId);
     try {
-      const session = { workspaceId: workspace.id, recordId: row.id, resumeId };
+      const session = { workspaceId: workspace.id, recordId: row?.id ?? resumeId, resumeId };
       const releaseSession = await takeovers.acquire(session, takeoverOrigin, takeovers.idleSeconds, callerGone, needs);
       return { releaseSession, releasePlace };
     } catch (error) {

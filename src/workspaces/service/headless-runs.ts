@@ -61,6 +61,11 @@ export interface HeadlessTurn extends HeadlessRun, Pick<HeadlessRunOptions, 'onS
   taskId?: string | undefined;
 }
 
+/** Asks an agent something outside of every Session, to see whether it answers. */
+export interface TrialTurn extends HeadlessRun, Pick<HeadlessRunOptions, 'onSessionId'> {
+  runtime: ResolvedSessionRuntime;
+}
+
 export interface DiagnosticProbe extends HeadlessRun {
   /** Absent for a fresh conversation. */
   resume?: ResumeIntent | undefined;
@@ -83,8 +88,8 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
   const prepare = ({ workspace, adapter }: HeadlessRun) =>
     prepareAgentRuntimeWorkspace(adapter, { wsId: workspace.id, cwd: workspace.dir, launcherRepoRoot: config.launcherRepoRoot });
 
-  /** The workspace is kept to this start until the agent runs, and not longer. */
-  async function start(turn: HeadlessTurn, lease: WorkspaceOperationLease): Promise<HeadlessTaskResult> {
+  /** The workspace is kept to this start until the agent runs, and not longer. A trial goes without. */
+  async function start(turn: HeadlessTurn, lease: WorkspaceOperationLease | 'trial'): Promise<HeadlessTaskResult> {
     const { workspace, adapter, prompt, origin, timeoutMs, session, taskId, onSessionId, onProgress } = turn;
     const { resumeId, recordId, runtime, conversation: resume, isNew } = session;
     await prepare(turn);
@@ -98,6 +103,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     });
     const context = { cwd, env, ...(sessionRuntimeProjection && { sessionRuntime: sessionRuntimeProjection }), ...(resume && { resume }) };
     const command = composeHeadlessCommandOf(adapter)(config.command, context, prompt);
+    const isTrial = lease === 'trial';
     let remembered: Promise<void> | undefined;
     try {
       return await executions.run(
@@ -108,7 +114,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
           agent: adapter.id,
           ...(taskId !== undefined && { taskId }),
           surface: 'headless',
-          intent: resume === undefined ? 'fresh' : 'resume',
+          intent: isTrial ? 'probe' : resume === undefined ? 'fresh' : 'resume',
           origin,
           configuration: executionConfiguration(runtime.binding),
         },
@@ -116,9 +122,9 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
           runHeadlessTask({
             command,
             cwd,
-            env,
+            env: { ...env, ...(isTrial && adapter.trialEnv) },
             input: adapter.readsPrompt && prompt,
-            allowShellShim: adapter.readsPrompt, // the prompt is not in the command
+            allowShellShim: isTrial || adapter.readsPrompt, // its prompt is always the same, or not in the command
             timeoutMs,
             signal,
             decoders: adapter,
@@ -128,7 +134,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
             onProgress,
             ready: (pid) => {
               ready(pid);
-              lease.release();
+              if (!isTrial) lease.release();
               if (isNew) remembered = rememberLastAccess(turn, runtime);
             },
             log: log.child({ scope: 'headless', wsId: workspace.id, agent: adapter.id, taskId }),
@@ -157,9 +163,16 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     if (resume !== undefined && (owner?.wsId !== workspace.id || owner.agent !== adapter.id))
       throw new Error('Diagnostic resume is not owned by a product Session');
     const row = owner && sessionRegistry.findByResumeId(workspace.id, owner.resumeId);
+    const id = newProbeId();
     return {
-      ...probeExecution({ workspace, adapter, origin, runtime }),
-      ...(row && { resumeId: row.resumeId, recordId: row.id }),
+      workspaceId: workspace.id,
+      resumeId: row?.resumeId ?? id,
+      recordId: row?.id ?? id,
+      agent: adapter.id,
+      surface: 'headless',
+      intent: 'probe',
+      origin,
+      configuration: executionConfiguration(runtime?.binding),
     };
   }
 
@@ -185,6 +198,11 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
       } finally {
         claims.release(resumeId);
       }
+    },
+
+    runTrial: ({ runtime, ...run }: TrialTurn): Promise<HeadlessTaskResult> => {
+      const id = newProbeId();
+      return start({ ...run, session: { resumeId: id, recordId: id, runtime, isNew: false } }, 'trial');
     },
 
     /** Starts an agent as for its user, in a terminal, and tells what that gave. */
@@ -223,6 +241,9 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
   };
 }
 
+/** Stands for the Session of an execution that has none. */
+const newProbeId = () => `probe-${randomUUID()}`;
+
 const isActive = (catalog: Pick<WorkspaceCatalog, 'get'>, { id }: Pick<WorkspaceMeta, 'id'>): boolean =>
   catalog.get(id)?.lifecycle === 'active';
 
@@ -239,38 +260,13 @@ export function composeHeadlessCommandOf(adapter: CliAdapter): NonNullable<CliAd
 }
 
 /** What the execution journal records of a run's end. */
-export function headlessOutcome(result: HeadlessTaskResult, late = 'timeout'): ExecutionOutcome {
+function headlessOutcome(result: HeadlessTaskResult): ExecutionOutcome {
   const { interruptionReason, killed, exitCode, launchErrorCode, error, misfit } = result;
   return {
-    reason: withAdvice(interruptionReason ?? (killed ? late : `child-exit:${exitCode}`), misfit?.advice),
+    reason: withAdvice(interruptionReason ?? (killed ? 'timeout' : `child-exit:${exitCode}`), misfit?.advice),
     misfit: misfitKind(misfit),
     interrupted: interruptionReason !== undefined,
     failed: headlessTaskStatus(result) !== 'done',
     ...(launchErrorCode && { cause: new AgentLaunchError(launchErrorCode, error ?? '') }),
-  };
-}
-
-/** The execution of a trial that belongs to no Session. */
-export function probeExecution({
-  workspace,
-  adapter,
-  origin,
-  runtime,
-}: {
-  workspace: Pick<WorkspaceMeta, 'id'>;
-  adapter: CliAdapter;
-  origin: ExecutionOrigin;
-  runtime: ResolvedSessionRuntime | undefined;
-}): SessionExecutionRequest {
-  const id = `probe-${randomUUID()}`;
-  return {
-    workspaceId: workspace.id,
-    resumeId: id,
-    recordId: id,
-    agent: adapter.id,
-    surface: 'headless',
-    intent: 'probe',
-    origin,
-    configuration: executionConfiguration(runtime?.binding),
   };
 }

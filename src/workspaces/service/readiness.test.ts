@@ -12,14 +12,13 @@ async function tried(scripts: Record<string, string>) {
   const adapters = Object.entries(scripts).map(([id, script]) => ({
     ...scriptedAdapter(id),
     binary: 'sh',
-    composeHeadlessCommand: () => (script === '' ? [] : ['sh', '-c', script]),
+    composeHeadlessCommand: () => ['sh', '-c', script],
   }));
   const resolveOrCreate = vi.fn(async () => ({ ok: true as const, workspace: service.desk }));
   const env = { PATH: process.env['PATH'] };
   const readiness = createAgentReadiness({
     ...service,
     home: home.root,
-    config: { command: [], launcherRepoRoot: home.root },
     adapters: { list: () => adapters },
     detection: createAgentDetection({ adapters: { list: () => adapters }, env }),
     resolveOrCreateChatWorkspace: resolveOrCreate,
@@ -36,13 +35,13 @@ test('each agent is asked once in the chat workspace, which is found or made onc
   expect(Object.values(agents).map(({ agent, status }) => [agent, status])).toEqual([
     ['claude', 'ready'],
     ['pi', 'auth_required'],
-    ['codex', 'auth_required'],
+    ['codex', 'output_unrecognized'],
     ['omp', 'failed'],
   ]);
   expect(resolveOrCreate).toHaveBeenCalledOnce();
   expect((await readQuickChatPreferences(home.path('data/preferences.json'))).recentChatWorkspaceId).toBe('desk');
   const tries = (await service.executions.list(undefined, 100)).map(({ intent, phase }) => `${intent} ${phase}`);
-  expect(tries.toSorted()).toEqual(['probe ended', 'probe failed', 'probe failed']);
+  expect(tries.toSorted()).toEqual(['probe ended', 'probe ended', 'probe failed', 'probe failed']);
   expect(service.sessionRegistry.count()).toBe(0);
   expect(service.trialConversations).toEqual(['trial']);
 });

@@ -420,11 +420,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     detectAgents: detection.detectAgents,
     ...createAgentReadiness({
       ...stores,
-      config,
       detection,
-      launch,
-      programFit,
-      executions,
+      headlessRuns,
       resolveOrCreateChatWorkspace,
       onTrialConversation,
     }),
