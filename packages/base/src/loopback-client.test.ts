@@ -52,21 +52,6 @@ test('a proxy named in the environment sees nothing', async () => {
   expect([stdout.trim(), proxied]).toEqual(['server "proxy"', 1]);
 });
 
-test('what only reads goes over a kept connection, also when the server lets go of it; nothing else is sent twice', async () => {
-  const seen: string[] = [];
-  const known = new Set<unknown>();
-  await using server = await httpPeer(({ method = '', socket }, response) => {
-    seen.push(method);
-    if (known.has(socket)) socket.destroy();
-    else response.end('1');
-    known.add(socket);
-  });
-  for (let round = 0; round < 2; round += 1) expect((await callLoopback(server.url)).body).toBe(1);
-  expect([seen, known.size]).toEqual([['GET', 'GET', 'GET'], 2]);
-  await callLoopback(server.url, { method: 'POST', json: {} });
-  expect([seen.length, known.size]).toEqual([4, 3]);
-});
-
 test('who answers a short question without end is broken off', async () => {
   let written = 0;
   const closed = Promise.withResolvers<void>();

@@ -3,14 +3,12 @@
 import type { IncomingMessage } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { jsonValue } from './json-value.ts';
-import { errorCode } from './error-code.ts';
 import { Agent, request } from './node-http.ts';
 import { bodyUpTo } from './response-body.ts';
 import { requestTo, type ServerAddress } from './server-address.ts';
 
-// On a kept connection, a call that meets the server's closing fails, and the caller can't know if it arrived. So only what may be
-// sent twice has one; at a port, it spares the server finding out whose connection it is.
-const [single, kept] = [new Agent({ keepAlive: false }), new Agent({ keepAlive: true })];
+// Each call has a connection of its own: on a kept one, a call that meets the server's closing fails, and the caller can't know if it arrived.
+const agent = new Agent({ keepAlive: false });
 
 export interface LoopbackRequest {
   method?: string;
@@ -18,8 +16,6 @@ export interface LoopbackRequest {
   /** Sent whole: a peer that answers before it has read everything would break a stream. */
   body?: string | undefined;
   signal?: AbortSignal;
-  /** Whether the call may arrive twice. One that only reads may. */
-  repeatable?: boolean;
   /** A local socket or named pipe to go through, instead of the port that the address names. */
   socketPath?: string | undefined;
 }
@@ -29,21 +25,13 @@ export interface LoopbackRequest {
  * an error whether the request may have arrived.
  */
 export function requestLoopback(url: string | URL, options: LoopbackRequest = {}): Promise<IncomingMessage> {
-  const { method = 'GET', headers = {}, body, signal, socketPath, repeatable = method === 'GET' } = options;
+  const { method = 'GET', headers = {}, body, signal, socketPath } = options;
   return new Promise((resolve, reject) => {
-    const agent = repeatable ? kept : single;
-    const outgoing = request(url, { agent, method, headers, ...(signal && { signal }), ...(socketPath && { socketPath }) });
-    const onError = (error: unknown) => {
-      const hasMetClosing = repeatable && outgoing.reusedSocket && ['ECONNRESET', 'EPIPE'].includes(errorCode(error) ?? '');
-      if (hasMetClosing && !signal?.aborted) resolve(requestLoopback(url, options));
-      else reject(error);
-    };
-    outgoing.on('error', onError);
-    outgoing.on('response', (answer) => {
-      outgoing.off('error', onError).on('error', () => undefined); // the reader of the answer gets the error
-      resolve(answer);
-    });
-    outgoing.end(body);
+    const way = { agent, method, headers, ...(signal && { signal }), ...(socketPath && { socketPath }) };
+    request(url, way)
+      .on('error', reject) // the reader of the answer gets what happens after its head
+      .on('response', resolve)
+      .end(body);
   });
 }
 
@@ -62,7 +50,7 @@ const SHORT_BYTES = 1 << 16;
  */
 export async function callLoopback(
   url: string | URL,
-  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'repeatable' | 'socketPath'> & {
+  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'socketPath'> & {
     json?: unknown;
     isShort?: boolean;
   } = {},

@@ -80,7 +80,6 @@ export function createConnectorClient(address: ServerAddress) {
       json,
       headers,
       signal: ending,
-      repeatable: json === undefined,
     }).catch((cause: unknown) => {
       const stopped = limit.aborted ? `did not answer within ${limitMs / 1000} s` : `stopped answering: ${errorMessage(cause)}`;
       throw new Error(`The connector service ${wasNeverSent(cause) ? 'is not running' : stopped}`, { cause });

@@ -183,7 +183,8 @@ export function localSystem(options: LocalSystemOptions) {
     await settings.watch();
     state = 'running';
     const address = url();
-    if (address !== undefined) void started.watchNerith(address);
+    // By the socket: at the port, the runtime would find out each time who asks.
+    if (address !== undefined) void started.watchNerith({ baseUrl: address, project: project.id, socket: sockets.tools });
     // The first start of a home may have brought the wish for chats over from an older one.
     if (readConnectorServiceEnabled(home) && !started.isRunning('connector')) await started.reconcileConnector(true);
     signal.throwIfAborted();

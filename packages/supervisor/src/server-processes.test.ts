@@ -95,7 +95,7 @@ test('a runtime that answers nobody is told of, and told of again when it does',
   const { processes, lines } = it;
   const runtime = processes.start('nerith');
   expect(await processes.waitForNerith(it.url, 10_000)).toBe(true);
-  void processes.watchNerith(it.url, 300);
+  void processes.watchNerith({ baseUrl: it.url, project: 'own' }, 300);
   expect([processes.states().nerith, processes.detail()]).toEqual(['ready', undefined]);
   runtime.kill('SIGSTOP');
   await eventually(() => expect(processes.states().nerith).toBe('silent'));

@@ -124,10 +124,10 @@ export class ServerProcesses {
   }
 
   /** Logs when the runtime stops answering, and when it answers again, until it ends. A blocked runtime can't log that itself. */
-  async watchNerith(webUrl: string, silenceMs: number = SILENCE_MS): Promise<void> {
+  async watchNerith(address: ServerAddress, silenceMs: number = SILENCE_MS): Promise<void> {
     const isWatched = () => !this.#stopping && this.isRunning('nerith');
     const answers = () =>
-      callServer({ baseUrl: webUrl, project: this.#options.project }, READINESS_PATH, { signal: AbortSignal.timeout(silenceMs) }).then(
+      callServer(address, READINESS_PATH, { signal: AbortSignal.timeout(silenceMs) }).then(
         () => true,
         () => false,
       );
