@@ -3,6 +3,7 @@ import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { commitLog } from './commit-log.ts';
+import { LedgerOrders } from './ledger-orders.ts';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { placeOperation, pushAll, simulatedLedger, stock } from './simulated-ledger-fixture.ts';
 import { lastKnownState } from './commit-record.ts';
@@ -22,8 +23,9 @@ test('the log shows the newest commits, and with a symbol only what touches it',
     commit(0, placeOperation('BUY', 1, 'MSFT'), placeOperation('BUY', 2)),
     ...[1, 2, 3, 4].map((n) => commit(n, placeOperation('BUY', 1))),
   ];
-  expect(commitLog(commits, { limit: 2 }).map(({ hash }) => hash)).toEqual(['c4', 'c3']);
-  expect(commitLog([...commits, commit(5, { action: 'syncOrders' })], { symbol: 'MSFT' })).toMatchObject([
+  const orders = new LedgerOrders();
+  expect(commitLog(commits, { limit: 2, orders }).map(({ hash }) => hash)).toEqual(['c4', 'c3']);
+  expect(commitLog([...commits, commit(5, { action: 'syncOrders' })], { symbol: 'MSFT', orders })).toMatchObject([
     {
       hash: 'c0',
       operations: [{ symbol: 'MSFT', status: 'rejected', order: { side: 'BUY', totalQuantity: '1', timeInForce: 'DAY' } }],

@@ -21,15 +21,14 @@ export interface LogOptions {
   formats?: NumberFormats;
 }
 interface CommitLogContext extends LogOptions {
-  /** Without them an order that is named by its id alone stays unknown, and results are told as they were. */
-  orders?: Pick<LedgerOrders, 'orderOf' | 'outcomeOf'>;
+  orders: Pick<LedgerOrders, 'orderOf' | 'outcomeOf'>;
 }
 
 const isSameSymbol = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
 
 /** Cancellations and changes name an order, not its instrument. */
 const symbolOf = (operation: Operation<WireOrder>, orders: CommitLogContext['orders']): string =>
-  ('orderId' in operation && orders?.orderOf(operation)?.contract.symbol) || getOperationSymbol(operation);
+  ('orderId' in operation && orders.orderOf(operation)?.contract.symbol) || getOperationSymbol(operation);
 
 /** Newest first. */
 export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogContext): CommitLogEntry[] {
@@ -66,7 +65,7 @@ function operationSummaries(
     const operation = operations[index] ?? operations[0]; // a synchronisation has one operation for all its results
     if (operation === undefined) continue;
     const recorded = results[index];
-    const result = recorded && orders ? orders.outcomeOf(operation, recorded) : recorded;
+    const result = recorded && orders.outcomeOf(operation, recorded);
     const symbol = recorded?.symbol || symbolOf(operation, orders);
     if (wanted !== undefined && !isSameSymbol(symbol, wanted)) continue;
     found.push({
@@ -87,10 +86,10 @@ function changeWords(
   result: OrderOutcome | undefined,
   { formats = plainFormats, orders }: CommitLogContext,
 ): string {
-  const settled = operation.action === 'syncOrders' && recorded ? orders?.orderOf(recorded) : undefined;
+  const settled = operation.action === 'syncOrders' && recorded && orders.orderOf(recorded);
   const words = settled
     ? orderSentence(settled, formats)
-    : operationSentence(operation, { order: orders?.orderOf(operation), closedBy: recorded?.side, formats });
+    : operationSentence(operation, { order: orders.orderOf(operation), closedBy: recorded?.side, formats });
   if (operation.action === 'reconcileBalance') return words;
   const since = operation.action === 'modifyOrder' && result?.status !== recorded?.status ? 'changed, and since then ' : '';
   return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords(result, formats)}`;

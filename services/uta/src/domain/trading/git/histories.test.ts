@@ -7,6 +7,7 @@ import { expect, test } from 'vitest';
 import { commitLog } from './commit-log.ts';
 import { toHistoryContract } from './history-rows.ts';
 import { LedgerHistory } from './ledger-history.ts';
+import { LedgerOrders } from './ledger-orders.ts';
 import { LedgerReader } from './ledger-reader.ts';
 import { placeOperation, stock } from './simulated-ledger-fixture.ts';
 import { lastKnownState } from './commit-record.ts';
@@ -415,7 +416,7 @@ test.for([
   const cancel = { action: 'cancelOrder', orderId: '1' } as const;
   const commits = commitsOf([[[buy(1), submitted('1')]], [[cancel, result]]]);
   expect(ledgerOf(commits).orderHistory()).toMatchObject([{ status }]);
-  expect(commitLog(commits, {})[0]?.operations[0]?.change).toBe(`Cancel: order 1 → ${words}`);
+  expect(commitLog(commits, { orders: new LedgerOrders() })[0]?.operations[0]?.change).toBe(`Cancel: order 1 → ${words}`);
 });
 
 test.for([

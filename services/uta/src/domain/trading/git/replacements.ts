@@ -29,7 +29,7 @@ export class ReplacementRule {
   async problemOf(index: number, results: readonly OperationResult[]): Promise<string | undefined> {
     const missing = this.#replacements.find(
       ({ cancelledIndex, placedIndex, bothAreExits }) =>
-        bothAreExits && cancelledIndex === index && placedIndex < index && results[placedIndex] && !isAccepted(results[placedIndex]),
+        bothAreExits && cancelledIndex === index && results[placedIndex] && !isAccepted(results[placedIndex]), // so it went before
     );
     if (missing && (await this.#mayHavePosition(missing.holding)))
       return results[missing.placedIndex]?.status === 'unknown' ? oldOrderStaysUntilKnownText : oldOrderStaysText;
