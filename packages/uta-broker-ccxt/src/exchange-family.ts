@@ -47,9 +47,6 @@ export interface ExchangeFamily {
   /** What is owed of each coin, where the total holds it as if it were the owner's. */
   debtsByCoin?: (balance: Balances) => Record<string, unknown>;
 
-  /** Whether long and short are kept apart, where the library cannot tell. */
-  isHedged?: (exchange: Exchange, symbol: string) => Promise<boolean>;
-
   /** By what the lists of open orders are asked for: one question for each. An order may stand in two of them. */
   openOrderListParams: Params[];
   /** How many orders of such a list are asked for at once. */

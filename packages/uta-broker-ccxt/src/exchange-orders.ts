@@ -71,11 +71,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   async function assertOneWayMode(market: MarketInterface): Promise<void> {
     const { symbol, spot } = market;
-    if (spot === true || (!family.isHedged && exchange.has['fetchPositionMode'] !== true)) return;
-    const isHedged = await client.read(`position mode ${symbol}`, async (library) =>
-      family.isHedged ? family.isHedged(library, symbol) : ((await library.fetchPositionMode(symbol)) as { hedged?: boolean }).hedged,
-    );
-    if (isHedged !== true) return;
+    if (spot === true || exchange.has['fetchPositionMode'] !== true) return;
+    const mode = await client.read(`position mode ${symbol}`, (library) => library.fetchPositionMode(symbol));
+    if ((mode as { hedged?: boolean }).hedged !== true) return;
     throw new OrderRefused(`${name} keeps long and short apart (hedge mode): set one-way mode there to trade perpetuals`);
   }
 

@@ -70,6 +70,13 @@ export const bitget: ExchangeFamily = {
         ...(request['marginMode'] === 'cross' && { marginMode: 'crossed' }), // the library translates it for classic accounts only
       };
     };
+    library.has['fetchPositionMode'] = true;
+    library.fetchPositionMode = async (symbol) => {
+      const info = (await isUnified())
+        ? (await library.privateUtaGetV3AccountSettings()).data
+        : (await library.fetchLeverage(symbol!)).info;
+      return { info, hedged: [info.holdMode, info.posMode].includes('hedge_mode') };
+    };
     // The library throws the name of the next page away.
     const listOpen = library.privateUtaGetV3TradeUnfilledOrders.bind(library);
     library.privateUtaGetV3TradeUnfilledOrders = async (params) => {
@@ -86,12 +93,6 @@ export const bitget: ExchangeFamily = {
       { id: 'spot', balanceParams: [{ type: 'spot' }], positionParams: [] },
       { id: 'derivatives', balanceParams: futures, positionParams: futures },
     ];
-  },
-  async isHedged(exchange, symbol) {
-    const library = exchange as FamilyLibrary;
-    const [isUnified] = await library.handleUTAAndParams({}, 'fetchBalance');
-    const { data } = isUnified ? await library.privateUtaGetV3AccountSettings() : { data: (await library.fetchLeverage(symbol)).info };
-    return [data.holdMode, data.posMode].includes('hedge_mode');
   },
   async exitsProblem(exchange, isHeld) {
     const [isUnified] = await (exchange as FamilyLibrary).handleUTAAndParams({}, 'fetchBalance');
