@@ -13,12 +13,14 @@ type Rows = Record<string, unknown>[];
 /** The library's methods for single requests, which its types leave out. */
 type Requests = Exchange & Record<string, (params?: object) => Promise<unknown>>;
 type Question = (exchange: Requests) => Promise<unknown>;
+/** What the documents of an exchange leave open. */
+export type Questions = Record<string, Question>;
 
-interface ExchangeAccount {
+export interface ExchangeAccount {
   exchange: string;
+  /** Its settings, and the variables that hold them. */
   keys: Record<string, string>;
-  /** What the documents leave open. */
-  questions?: Record<string, Question>;
+  questions?: Questions;
 }
 
 const values = (rows: unknown, field: string): unknown[] => [...new Set((rows as Rows).map((row) => row[field]))];
@@ -27,7 +29,7 @@ const hyperliquidWallet =
   (exchange) =>
     exchange['publicPostInfo']!({ type, user: exchange.walletAddress });
 
-const exchangeAccounts: ExchangeAccount[] = [
+export const exchangeAccounts: ExchangeAccount[] = [
   {
     exchange: 'kraken',
     keys: { apiKey: 'KRAKEN_KEY', secret: 'KRAKEN_SECRET' },
@@ -133,13 +135,19 @@ const exchangeAccounts: ExchangeAccount[] = [
   },
 ];
 
-async function printAccount({ exchange: id, keys, questions = {} }: ExchangeAccount, env: NodeJS.ProcessEnv): Promise<void> {
-  const settings = configSchema.parse({
-    exchange: id,
-    ...Object.fromEntries(Object.entries(keys).map(([field, name]) => [field, env[name]])),
-  });
-  const client = new ExchangeClient(settings, { fetch, clock: systemClock });
+export async function connectToExchange(settings: object): Promise<ExchangeClient> {
+  const client = new ExchangeClient(configSchema.parse(settings), { fetch, clock: systemClock });
   await client.connect();
+  return client;
+}
+
+/** Asks the exchange itself, past the engine. */
+export async function printAnswers({ exchange }: ExchangeClient, questions: Questions): Promise<void> {
+  for (const [name, ask] of Object.entries(questions)) console.log(`       ${name}: ${JSON.stringify(await ask(exchange))}`);
+}
+
+export async function printAccount(settings: object, questions: Questions = {}): Promise<void> {
+  const client = await connectToExchange(settings);
   const holdings = await readHoldings(client, new CoinPrices(client, systemClock));
   const unpriced = holdings.coins.flatMap(({ code, priceStatus }) => (priceStatus ? [code] : []));
   console.log(`       account: ${accountOf(holdings).netLiquidation} USD; without a price: ${unpriced.join(', ') || 'nothing'}`);
@@ -151,27 +159,5 @@ async function printAccount({ exchange: id, keys, questions = {} }: ExchangeAcco
   console.log(`       balances: ${held.join(', ')}; counted as ${coins.join(', ')}`);
   const closed = Object.values(exchange.markets ?? {}).flatMap((market) => (market?.active === false ? [market.info as Rows[number]] : []));
   console.log(`       states of markets that are not open: ${values(closed, 'status').join(', ') || 'none'}`);
-  for (const [name, ask] of Object.entries(questions)) console.log(`       ${name}: ${JSON.stringify(await ask(exchange))}`);
-}
-
-/** Gives whether all went well. */
-export async function tryBalances(env: NodeJS.ProcessEnv): Promise<boolean> {
-  let isGood = true;
-  for (const account of exchangeAccounts) {
-    const { exchange, keys } = account;
-    const names = Object.values(keys);
-    if (!names.every((name) => env[name])) {
-      console.log(`left out reading ${exchange}: set ${names.join(', ')}`);
-      continue;
-    }
-    console.log(`reading ${exchange}`);
-    try {
-      await printAccount(account, env);
-      console.log(`ok     ${exchange}`);
-    } catch (error) {
-      isGood = false;
-      console.log(`FAILED ${exchange}: ${errorMessage(error)}`);
-    }
-  }
-  return isGood;
+  await printAnswers(client, questions);
 }

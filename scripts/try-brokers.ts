@@ -3,22 +3,18 @@
 // account that is no demo account is refused.
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
-import { ExchangeClient } from '@corvask/uta-broker-ccxt/exchange-client.ts';
-import { configSchema } from '@corvask/uta-broker-ccxt/exchange-settings.ts';
 import type { IBroker, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { abilityProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import { floorToStep } from '@corvask/uta-protocol/order-steps.ts';
 import { getBrokerPreset } from '@corvask/uta-protocol/presets.ts';
-import type { Exchange } from 'ccxt';
 import { Decimal } from 'decimal.js';
 import { createBroker } from '#uta/domain/trading/brokers/create-broker.ts';
 import { brokerEngineLoader } from '#uta/domain/trading/brokers/engine-loader.ts';
-import { tryBalances } from './try-balances.ts';
+import { connectToExchange, exchangeAccounts, printAccount, printAnswers, type Questions } from './try-balances.ts';
 import { tryPriceUnits } from './try-price-units.ts';
 import { tryRememberedAtAlpaca, tryRememberedAtGateway } from './try-remembered.ts';
 
@@ -42,8 +38,8 @@ interface Trial {
   hasPriceUnits?: true;
   /** Asks what its stand-in holds from memory only. */
   tryRemembered?: typeof tryRememberedAtAlpaca;
-  /** A stop is placed and found again. With a question, the exchange itself is asked meanwhile. */
-  stop?: { question?: string; ask?: (exchange: Exchange) => Promise<unknown> };
+  /** A stop is placed and found again. The exchange itself is asked these meanwhile. */
+  questionsWithStop?: Questions;
 }
 
 const alpaca = {
@@ -61,12 +57,6 @@ const exchangeTrial = (exchange: string, keys: Record<string, string>) => ({
   keepsOrders: true as const,
 });
 
-/** Waiting stops in a list that wasn't asked for one kind of order. */
-const stopsAmongAll = async (exchange: Exchange): Promise<number> => {
-  const orders = await exchange.fetchOpenOrders(undefined, undefined, undefined, { type: 'spot' });
-  return orders.filter(({ triggerPrice }) => Number(triggerPrice) > 0).length;
-};
-
 const bitget = {
   preset: 'bitget',
   demo: { mode: 'demo' },
@@ -79,14 +69,19 @@ const trials: Trial[] = [
     demo: { mode: 'demo' },
     keys: { apiKey: 'OKX_DEMO_KEY', secret: 'OKX_DEMO_SECRET', password: 'OKX_DEMO_PASSPHRASE' },
     instrument: 'BTC/USDT',
-    stop: {},
+    questionsWithStop: {},
   },
   {
     preset: 'bybit',
     demo: { mode: 'demo' },
     keys: { apiKey: 'BYBIT_DEMO_KEY', secret: 'BYBIT_DEMO_SECRET' },
     instrument: 'BTC/USDT',
-    stop: { question: 'stops in the list of all orders (the engine asks for them as well)', ask: stopsAmongAll },
+    questionsWithStop: {
+      'stops in the list of all orders (the engine asks for them as well)': async (exchange) => {
+        const orders = await exchange.fetchOpenOrders(undefined, undefined, undefined, { type: 'spot' });
+        return orders.filter(({ triggerPrice }) => Number(triggerPrice) > 0).length;
+      },
+    },
   },
   { ...bitget, instrument: 'BTC/USDT', buysForMoney: true },
   { ...bitget, instrument: 'BTC/USDT:USDT', addsToPosition: true },
@@ -120,32 +115,22 @@ const loadBrokerEngine = brokerEngineLoader({
   env: { BRIVORA_BROKER_PACK_ALLOW_WORKSPACE: '1' },
 });
 
-const configOf = ({ demo, keys }: Trial) => ({
-  ...Object.fromEntries(Object.entries(keys).map(([field, name]) => [field, env[name]])),
-  ...demo,
-});
+const valuesOf = (keys: Record<string, string>) => Object.fromEntries(Object.entries(keys).map(([field, name]) => [field, env[name]]));
+const configOf = ({ demo, keys }: Trial) => ({ ...valuesOf(keys), ...demo });
+const engineConfigOf = (trial: Trial) => getBrokerPreset(trial.preset).toEngineConfig(configOf(trial));
 
 async function createDemoBroker(trial: Trial): Promise<IBroker> {
   const { preset: presetId } = trial;
-  const presetConfig = configOf(trial);
-  const { sandbox, demoTrading, paper, accountId } = getBrokerPreset(presetId).toEngineConfig(presetConfig);
+  const { sandbox, demoTrading, paper, accountId } = engineConfigOf(trial);
   // The gateway's paper accounts are known by their first letter.
   if (!sandbox && !demoTrading && !paper && !/^D/i.test(String(accountId))) throw new Error('This is no demo account');
-  return createBroker({ id: presetId, presetId, presetConfig }, { loadBrokerEngine });
+  return createBroker({ id: presetId, presetId, presetConfig: configOf(trial) }, { loadBrokerEngine });
 }
 
 function accepted(step: string, { success, error, orderId = '', orderState }: PlaceOrderResult): string {
   if (!success) throw new Error(`${step}: ${error}`);
   console.log(`       ${step}: ${orderState?.status} ${orderId}`);
   return orderId;
-}
-
-/** Asks the exchange itself, past the engine's orders. */
-async function askExchange(trial: Trial, ask: (exchange: Exchange) => Promise<unknown>): Promise<unknown> {
-  const settings = configSchema.parse(getBrokerPreset(trial.preset).toEngineConfig(configOf(trial)));
-  const client = new ExchangeClient(settings, { fetch, clock: systemClock });
-  await client.connect();
-  return client.read('question', ask);
 }
 
 const roundDown = (amount: Decimal, step: unknown) => floorToStep(amount, String(step));
@@ -156,7 +141,9 @@ async function tryBroker(trial: Trial): Promise<void> {
   try {
     await broker.init();
     const { netLiquidation, baseCurrency } = await broker.getAccount();
-    console.log(`       account: ${netLiquidation} ${baseCurrency}, ${(await broker.getPositions()).length} positions`);
+    console.log(
+      `       account: ${netLiquidation} ${baseCurrency}, ${(await broker.getPositions()).length} positions; trading ${trial.instrument}`,
+    );
     if (trial.isShare && !(await broker.getMarketClock()).isOpen) {
       console.log(`       ${trial.instrument} is left out: its exchange is closed`);
       return;
@@ -211,41 +198,44 @@ async function tryBroker(trial: Trial): Promise<void> {
       const expected = waitingExits.filter((exit) => exit.orderId !== orderId && !exit.cancelledWith?.includes(orderId));
       if ((await left()).length !== expected.length) throw new Error('Other exits end with it than the engine says');
     }
-    if (trial.stop !== undefined) {
-      const { question, ask } = trial.stop;
+    if (trial.questionsWithStop !== undefined) {
       const { filledQuantity } = filled.order;
       const quantity = roundDown(filledQuantity, details?.['sizeIncrement'] ?? 1);
       const stop = await place('stop', { action: 'SELL', orderType: 'STP', auxPrice: priceAt('0.8'), totalQuantity: quantity });
       if (!(await listOpen()).includes(stop)) throw new Error('The stop is not among the open orders');
-      if (ask !== undefined) console.log(`       ${question}: ${String(await askExchange(trial, ask))}`);
+      await printAnswers(await connectToExchange(engineConfigOf(trial)), trial.questionsWithStop);
       accepted('stop cancelled', await broker.cancelOrder(stop));
     }
     if (trial.addsToPosition) await place('added to the position', order);
     accepted('closed', await broker.closePosition(contract));
     if ((await left()).length > 0) throw new Error(`Orders are left: ${(await left()).join(', ')}`);
     if (trial.hasPriceUnits) await tryPriceUnits(broker);
-    await trial.tryRemembered?.({ broker, contract, priceAt }, getBrokerPreset(trial.preset).toEngineConfig(configOf(trial)));
+    await trial.tryRemembered?.({ broker, contract, priceAt }, engineConfigOf(trial));
   } finally {
     await broker.close();
   }
 }
 
-const ready = trials.filter(({ keys }) => Object.values(keys).every((name) => env[name]));
-for (const { preset, demo, keys } of trials.filter((trial) => !ready.includes(trial))) {
-  console.log(`left out ${String(demo['exchange'] ?? preset)}: set ${Object.values(keys).join(', ')}`);
-}
-// Engines wait with timers that keep no process alive.
-const alive = setInterval(() => undefined, 1000);
-for (const trial of ready) {
-  const name = String(trial.demo['exchange'] ?? trial.preset);
+async function runIfSet(name: string, keys: Record<string, string>, run: () => Promise<void>): Promise<void> {
+  const variables = Object.values(keys);
+  if (!variables.every((variable) => env[variable])) {
+    console.log(`left out ${name}: set ${variables.join(', ')}`);
+    return;
+  }
+  console.log(`trying ${name}`);
   try {
-    console.log(`trying ${name}: ${trial.instrument}`);
-    await tryBroker(trial);
+    await run();
     console.log(`ok     ${name}`);
   } catch (error) {
     process.exitCode = 1;
     console.log(`FAILED ${name}: ${errorMessage(error)}`);
   }
 }
-if (!(await tryBalances(env))) process.exitCode = 1;
+
+// Engines wait with timers that keep no process alive.
+const alive = setInterval(() => undefined, 1000);
+for (const trial of trials) await runIfSet(String(trial.demo['exchange'] ?? trial.preset), trial.keys, () => tryBroker(trial));
+for (const { exchange, keys, questions } of exchangeAccounts) {
+  await runIfSet(exchange, keys, () => printAccount({ exchange, ...valuesOf(keys) }, questions));
+}
 clearInterval(alive);
