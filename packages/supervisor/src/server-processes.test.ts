@@ -159,7 +159,7 @@ test.for<[what: string, take: (data: string) => Promise<void>]>([
   ['removed', (data) => rm(data, { recursive: true })],
   ['moved away', (data) => rename(data, `${data}-before`)],
 ])('restart flags count again after their folder was %s', async ([, take]) => {
-  await using home = await tempHome();
+  await using home = await tempHome({ 'data/control/x': '' });
   const end = new AbortController();
   const uta = vi.fn<() => void>();
   watchRestartFlags(home.root, { uta, connector: () => undefined }, end.signal);
