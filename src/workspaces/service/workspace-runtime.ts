@@ -5,7 +5,11 @@ import {
   type SessionRuntimeSelection,
 } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import { readWorkspaceRuntimeSettings, resolveWorkspaceRuntimeSelection, type WorkspaceRuntimeMode } from '../sessions/runtime-settings.ts';
+import {
+  requireWorkspaceRuntimeSettings,
+  resolveWorkspaceRuntimeSelection,
+  type WorkspaceRuntimeMode,
+} from '../sessions/runtime-settings.ts';
 
 /** The AI access of a fresh start in a workspace: what is asked for, completed by what was set or last used there. */
 export async function workspaceRuntime({
@@ -21,8 +25,6 @@ export async function workspaceRuntime({
   mode: WorkspaceRuntimeMode;
   selection?: SessionRuntimeSelection | undefined;
 }): Promise<ResolvedSessionRuntime> {
-  const read = await readWorkspaceRuntimeSettings(workspace.dir);
-  if (!read.ok && read.reason === 'invalid') throw new Error(`invalid Workspace runtime settings: ${read.error}`);
-  const settings = read.ok ? read.settings : undefined;
+  const settings = await requireWorkspaceRuntimeSettings(workspace.dir);
   return createSessionRuntimeBinding({ adapter, home, selection: resolveWorkspaceRuntimeSelection(settings, mode, adapter.id, selection) });
 }

@@ -9,6 +9,7 @@ import type { SessionRuntimeBinding, SessionRuntimeSelection } from '../launch/s
 import { excludeFromGit } from '../git-exclude.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
 import { readWorkspaceRecord, type UnreadRecord } from '../workspace-record.ts';
+import { SessionStartError } from './session-start-error.ts';
 
 const SETTINGS_PATH = '.nerith/settings.json';
 
@@ -60,15 +61,22 @@ export async function readWorkspaceRuntimeSettings(
   return read.ok ? { ok: true, settings: read.value } : read;
 }
 
+/** Undefined where nothing is set. Throws for a file that cannot be used. */
+export async function requireWorkspaceRuntimeSettings(workspace: string): Promise<WorkspaceRuntimeSettings | undefined> {
+  const read = await readWorkspaceRuntimeSettings(workspace);
+  if (read.ok) return read.settings;
+  if (read.reason === 'absent') return undefined;
+  throw new SessionStartError('workspace_runtime_settings_invalid', `invalid Workspace runtime settings: ${read.error}`);
+}
+
 /** Changes the settings in one step. Throws for a file that cannot be used, and leaves it as it is. */
 export const updateWorkspaceRuntimeSettings = (
   workspace: string,
   change: (settings: WorkspaceRuntimeSettings) => WorkspaceRuntimeSettings,
 ): Promise<WorkspaceRuntimeSettings> =>
   inQueue(`runtime-settings:${resolve(workspace)}`, async () => {
-    const read = await readWorkspaceRuntimeSettings(workspace);
-    if (!read.ok && read.reason === 'invalid') throw new Error(`cannot update invalid Workspace runtime settings: ${read.error}`);
-    const next = workspaceRuntimeSettingsSchema.parse(change(read.ok ? read.settings : emptyWorkspaceRuntimeSettings()));
+    const settings = (await requireWorkspaceRuntimeSettings(workspace)) ?? emptyWorkspaceRuntimeSettings();
+    const next = workspaceRuntimeSettingsSchema.parse(change(settings));
     await excludeFromGit(workspace, [`/${SETTINGS_PATH}`]); // each launch writes it, which is no work to be committed
     await writeWorkspaceFile(workspace, SETTINGS_PATH, jsonText(next));
     return next;
