@@ -7,7 +7,7 @@ import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment
 import type { ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
-import { failureReply, FILE_NOT_SENT, NoChat } from '../core/adapter-error.ts';
+import { failureReply, FILE_NOT_SENT, NoChat, PlatformRefusal } from '../core/adapter-error.ts';
 import { AdapterHealthTracker } from '../core/adapter-health.ts';
 import { decodeConnectorAttachment, decodeInboxAttachments, type DecodedAttachment } from '../core/attachment-content.ts';
 import type {
@@ -79,14 +79,20 @@ interface Writers {
   writeFile: (file: DecodedAttachment, presentation: FilePresentation) => Promise<void>;
 }
 
+type ErrorMeanings = Pick<SendingQueueOptions, 'retryDelayOf' | 'isUnanswered'>;
 type QueueOf<Link> = SendingQueue<LinkedBot<Link>>;
 
-/** `errors` tells what the platform's errors mean. */
+const refusals: ErrorMeanings = {
+  retryDelayOf: (error) => (error instanceof PlatformRefusal ? error.waitMs : undefined),
+  isUnanswered: (error) => !(error instanceof PlatformRefusal),
+};
+
+/** `errors` tells what the errors of the platform's client mean, unless it throws a `PlatformRefusal` for each answer that says no. */
 export function connectedRegistration<Link extends Connection, Chat>(
   definition: ConnectorDefinition,
   Adapter: new (definition: ConnectorDefinition, options: ConnectedAdapterOptions, queue: QueueOf<Link>) => ConnectedAdapter<Link, Chat>,
   options: ConnectedAdapterOptions,
-  errors: Pick<SendingQueueOptions, 'retryDelayOf' | 'isUnanswered'>,
+  errors = refusals,
 ): ConnectorAdapterRegistration {
   const queue: QueueOf<Link> = new SendingQueue({ bot: `${definition.label} client`, clock: options.clock, ...errors });
   return { definition, create: () => new Adapter(definition, options, queue) };

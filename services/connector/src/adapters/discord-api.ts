@@ -1,20 +1,10 @@
-import { refuseCaptivePortal } from '../core/adapter-error.ts';
+import { PlatformRefusal, refuseCaptivePortal } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 
 const API_URL = 'https://discord.com/api/v10';
 const CALL_LIMIT_MS = 10_000;
 /** On a slow line a short message waits behind the files of the other chats, too. */
 const MESSAGE_LIMIT_MS = 60_000;
-
-/** Discord has answered, and said no. */
-export class DiscordRefusal extends Error {
-  /** Set when it was for coming too fast: for how long Discord wants no more of the kind. */
-  readonly waitMs: number | undefined;
-  constructor(message: string, waitMs: number | undefined) {
-    super(message);
-    this.waitMs = waitMs;
-  }
-}
 
 export type DiscordFile = Pick<DecodedAttachment, 'filename' | 'content'>;
 
@@ -38,7 +28,7 @@ export function createDiscordApi({ token, url = API_URL }: { token: string; url?
     if (response.ok) return text === '' ? undefined : JSON.parse(text);
     const reason = `Discord answered ${response.status}: ${text.slice(0, 500)}`;
     if (response.status >= 500) throw new Error(reason);
-    throw new DiscordRefusal(reason, response.status === 429 ? (Number(response.headers.get('retry-after')) || 1) * 1000 : undefined);
+    throw new PlatformRefusal(reason, response.status === 429 ? (Number(response.headers.get('retry-after')) || 1) * 1000 : undefined);
   };
 }
 

@@ -3,6 +3,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { DISCORD_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
 import * as z from 'zod';
+import { PlatformRefusal } from '../core/adapter-error.ts';
 import { escapeSigns } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
 import {
@@ -15,17 +16,14 @@ import {
   type OwnerAccount,
 } from './connected-adapter.ts';
 import { withTablesAsCode } from './markdown-table.ts';
-import { createDiscordApi, DiscordRefusal, type DiscordApi, type DiscordFile } from './discord-api.ts';
+import { createDiscordApi, type DiscordApi, type DiscordFile } from './discord-api.ts';
 import { openDiscordGateway } from './discord-gateway.ts';
 
 const definition = DISCORD_CONNECTOR_DEFINITION;
 const textMax = 2000;
 
 export const discordConnectorRegistration = (options: ConnectedAdapterOptions) =>
-  connectedRegistration(definition, DiscordConnectorAdapter, options, {
-    retryDelayOf: (error) => (error instanceof DiscordRefusal ? error.waitMs : undefined),
-    isUnanswered: (error) => !(error instanceof DiscordRefusal),
-  });
+  connectedRegistration(definition, DiscordConnectorAdapter, options);
 
 /** A command in the private chat: one given elsewhere has no `user`. */
 const commandSchema = z.object({
@@ -94,7 +92,7 @@ class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
       try {
         await this.reconnectIfUnanswered(accept);
       } catch (error) {
-        if (error instanceof DiscordRefusal) return; // the sender of the command has been answered
+        if (error instanceof PlatformRefusal) return; // the sender of the command has been answered
         throw error;
       }
       await this.runCommand({ command: data.name, argument: data.options[0]?.value, userId: user.id, chatId, reply });

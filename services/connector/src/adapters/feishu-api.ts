@@ -2,23 +2,13 @@
 import { Agent as HttpAgent } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
 import type { HttpInstance } from '@larksuiteoapi/node-sdk';
-import { refuseCaptivePortal } from '../core/adapter-error.ts';
+import { PlatformRefusal, refuseCaptivePortal } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { feishuFileType } from './feishu-message.ts';
 
 /** On a slow line a short message waits behind the files of the other chats, too. */
 const CALL_LIMIT_MS = 60_000;
-
-/** The platform has answered, and said no. */
-export class FeishuRefusal extends Error {
-  /** Set when it was for coming too fast: for how long the platform wants no more. */
-  readonly waitMs: number | undefined;
-  constructor(message: string, waitMs?: number) {
-    super(message);
-    this.waitMs = waitMs;
-  }
-}
 
 /** The platform's own limit, and that of a chat. */
 const rateLimitCodes = new Set([429, 99_991_400, 230_020]);
@@ -43,7 +33,7 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
   const call = async (path: string, content: Content, failure: string): Promise<Answer> => {
     const answer = await client.request<Answer | undefined>({ method: 'POST', url: `/open-apis/im/v1/${path}`, ...content }).catch(refusal);
     const { code = 0, msg = '', waitS = 1 } = answer ?? {};
-    if (code !== 0) throw new FeishuRefusal(msg.trim() || `${failure} (${code})`, rateLimitCodes.has(code) ? waitS * 1000 : undefined);
+    if (code !== 0) throw new PlatformRefusal(msg.trim() || `${failure} (${code})`, rateLimitCodes.has(code) ? waitS * 1000 : undefined);
     return answer ?? {};
   };
   const send = async (to: FeishuTarget, type: string, content: object, messageId?: string): Promise<void> => {
@@ -56,7 +46,7 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
     const answer = await call(`${kind}s`, { headers, data }, `Feishu ${kind} upload failed`);
     const name = `${kind}_key`;
     const key = answer[name] ?? answer.data?.[name];
-    if (typeof key !== 'string') throw new FeishuRefusal(`Feishu ${kind} upload did not return ${kind === 'file' ? 'a' : 'an'} ${name}`);
+    if (typeof key !== 'string') throw new PlatformRefusal(`Feishu ${kind} upload did not return ${kind === 'file' ? 'a' : 'an'} ${name}`);
     return { [name]: key };
   };
 
@@ -73,7 +63,7 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
       try {
         await send(to, 'post', { zh_cn: { content: [[{ tag: 'md', text: markdown }]] } }, messageId);
       } catch (error) {
-        if (!(error instanceof FeishuRefusal) || error.waitMs !== undefined) throw error;
+        if (!(error instanceof PlatformRefusal) || error.waitMs !== undefined) throw error;
         await send(to, 'text', { text: plain }, messageId);
       }
     },

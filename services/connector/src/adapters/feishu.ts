@@ -16,15 +16,7 @@ import {
   type Destination,
   type OwnerAccount,
 } from './connected-adapter.ts';
-import {
-  createFeishuApi,
-  createFeishuHttp,
-  feishuAgent,
-  FeishuRefusal,
-  silentLogger,
-  type FeishuApi,
-  type FeishuTarget,
-} from './feishu-api.ts';
+import { createFeishuApi, createFeishuHttp, feishuAgent, silentLogger, type FeishuApi, type FeishuTarget } from './feishu-api.ts';
 import { readFeishuCommand, readFeishuMessage } from './feishu-message.ts';
 
 const definition = FEISHU_CONNECTOR_DEFINITION;
@@ -34,10 +26,7 @@ const rememberedMessages = 500;
 const pongLimitS = 10;
 
 export const feishuConnectorRegistration = (options: ConnectedAdapterOptions) =>
-  connectedRegistration(definition, FeishuConnectorAdapter, options, {
-    retryDelayOf: (error) => (error instanceof FeishuRefusal ? error.waitMs : undefined),
-    isUnanswered: (error) => !(error instanceof FeishuRefusal),
-  });
+  connectedRegistration(definition, FeishuConnectorAdapter, options);
 
 interface FeishuLink extends Connection {
   api: FeishuApi;

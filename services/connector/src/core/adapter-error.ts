@@ -11,6 +11,16 @@ import { redact } from '@corvask/base/redact.ts';
 /** There is no chat to write into: the bot is not connected, or no owner is linked. No fault of the platform's. */
 export class NoChat extends Error {}
 
+/** The platform has answered, and said no. */
+export class PlatformRefusal extends Error {
+  /** Set when it was for coming too fast: for how long the platform wants no more. */
+  readonly waitMs: number | undefined;
+  constructor(message: string, waitMs?: number) {
+    super(message);
+    this.waitMs = waitMs;
+  }
+}
+
 /** The code of a report that has arrived without one of its files, and says so itself. */
 export const FILE_NOT_SENT = 'FILE_NOT_SENT';
 
