@@ -38,10 +38,10 @@ export async function runServerProcess<T>(
     process.exit(0);
   };
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void stop(signal));
-  // The system closes the message channel when the process at its other end is gone, however that ended.
+  // The system closes the message channel when the process at its other end is gone, however that ended. It may have done so already.
   const onSupervisorGone = () => void stop('the supervisor is gone');
   if (process.connected) process.once('disconnect', onSupervisorGone);
-  else if (isSupervised) onSupervisorGone();
+  else if ('connected' in process) onSupervisorGone();
   try {
     return await starting;
   } catch (error) {
