@@ -208,14 +208,12 @@ test('what was just bought may be guarded at once, before the broker counts it a
   expect(await push(stopOrder(10))).toBe(cooldownText('AAPL', 40));
 });
 
-test('what was just bought counts for the next purchase, before the broker counts it as held', async () => {
-  const { push } = openPipeline([{ type: 'max-position-size' }], { positions: [], filledQty: '10' });
-  const limit = { orderType: 'LMT', lmtPrice: new Decimal(50) };
-  expect([await push(placeOperation('BUY', 10, 'MSFT')), await push(placeOperation('BUY', 41, 'MSFT', limit))]).toEqual([
-    'sent',
-    tooLargeText('MSFT', '25.5', 25),
-  ]);
-  expect(await push(placeOperation('BUY', 40, 'MSFT', limit))).toBe('sent');
+test('a purchase that has ended a short position leaves nothing to count for the next one', async () => {
+  const { push } = openPipeline([{ type: 'max-position-size' }, { type: 'cooldown', options: { minIntervalMs: 0 } }], {
+    positions: [],
+    filledQty: '1',
+  });
+  expect([await push(placeOperation('BUY', 1, 'MSFT')), await push(placeOperation('BUY', 50, 'MSFT'))]).toEqual(['sent', 'sent']);
 });
 
 test('a position is closed and an order cancelled without a question about the account, which may fail', async () => {

@@ -1,7 +1,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
-import { positionOf, signedSize, situationAfter, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
+import { positionOf, signedSize, situationAfter } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { numberLimit, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
@@ -67,7 +67,9 @@ export class LimitGuard {
     const steps = [readPositionsAndOrders, readAccountInfo, readQuotes];
     for (const limit of this.#limits) {
       for (;;) {
-        const { verdict } = weigh([operation], { ...readings, limits: [limit] }).operations[0]!;
+        // The fill may have ended a position of the other side, so it only counts for what may end one now.
+        const positions = limit.type === 'max-position-size' ? readings.positions : withLastFill(context, readings.positions);
+        const { verdict } = weigh([operation], { ...readings, positions, limits: [limit] }).operations[0]!;
         if (verdict.says === 'yes') break;
         const read = verdict.says === 'unknown' ? steps.shift() : undefined;
         if (read === undefined) return `[guard:${limit.type}] ${verdict.reason}`;
@@ -130,11 +132,11 @@ const readPositionsAndOrders: ReadAccountPart = async (context, operation) => {
         )
       : readingWith([]),
   ]);
-  return { namedOrders: named, positions: withLastFill(context, positions), openOrders };
+  return { namedOrders: named, positions, openOrders };
 };
 
 /** The positions, with at least what the order before has just filled. */
-function withLastFill(context: GuardContext, positions: Reading<HeldPosition[]>): Reading<readonly HeldPosition[]> {
+function withLastFill(context: GuardContext, positions: AccountReadings['positions']): AccountReadings['positions'] {
   const { operation, quantity } = context.lastFill ?? {};
   const order = operation && (jsonOf(context, projectOperation(operation)) as JsonForm<Operation>);
   if (order?.action !== 'placeOrder' || quantity === undefined || positions.state !== 'there') return positions;
