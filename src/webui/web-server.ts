@@ -85,6 +85,10 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
   const inherited = env[PAGE_LISTENER_VARIABLE];
   const server = isHttp ? await listen(served, inherited ? { fd: Number(inherited) } : { host: settings.bindHost, port }) : undefined;
   stops.add('web listener', () => void server?.close()); // after the workspaces, whose last news the page still gets
+  const socketPath = env['BRIVORA_TOOL_SOCKET'];
+  let atSocket = served;
+  const toolSocket = socketPath && (await listen({ fetch: (...request) => atSocket.fetch(...request) }, { path: socketPath }));
+  if (toolSocket) stops.add('tool socket', () => void toolSocket.close());
   if (!isHttp && channel !== undefined) {
     const requests = attachWebIpc(served, channel);
     stops.add('desktop requests', () => requests.dispose());
@@ -134,12 +138,9 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
         answerUpgrades(surfaceGateway, { surfaces, runtime: [] });
         console.log(`Harness Surface Gateway listening on 127.0.0.1:${surfaceGatewayPort()}`);
       }
-      const socketPath = env['BRIVORA_TOOL_SOCKET'];
-      if (socketPath) {
+      if (toolSocket) {
         // Callers at a socket have no IP address that could prove them local, so the web API asks them for a login.
-        const toolsFirst = new Hono().route('/cli', tools.cli).all('*', (c) => served.fetch(c.req.raw, c.env));
-        const toolSocket = await listen(toolsFirst, { path: socketPath });
-        stops.add('tool socket', () => void toolSocket.close());
+        atSocket = new Hono().route('/cli', tools.cli).all('*', (c) => served.fetch(c.req.raw, c.env));
         console.log(`local tool gateway listening on ${socketPath}`);
       }
       current = app;

@@ -112,6 +112,7 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
 
     printBanner({ mode, home, appHome, managedRuntime, ...(await system.prepare()) });
     await system.run();
+    console.log(`[guardian] Nerith pid=${system.runtime()?.pid} web=ipc mcpPort=${system.ports().mcpPort ?? 'disabled'}`);
 
     setApplicationMenu();
     const window = createAppWindow({ partition, env, appHome });

@@ -20,7 +20,7 @@ test('an end while the home is being taken gives it back, and nothing takes it a
     managedRuntime: {},
     launcher: 'guardian-desktop-dev',
     provider: { kind: 'source' },
-    web: { transport: 'ipc', proxyEnv: unexpected, untilReady: unexpected },
+    web: { transport: 'ipc', proxyEnv: unexpected },
     note: unexpected,
     onOwnershipLost: unexpected,
     onRuntimeExit: unexpected,

@@ -18,24 +18,15 @@ import { SettingsHistory } from './settings-history.ts';
 import { startServers } from './start-servers.ts';
 import { openServerSockets, type ServerSockets } from './server-sockets.ts';
 
-export const READY_TIMEOUT_MS = 30_000;
+const READY_TIMEOUT_MS = 30_000;
 
 /** How the owner's pages reach the runtime: over HTTP from a browser, or over IPC from a window. */
 export interface PageConnectionOptions extends Pick<ServerChildrenOptions, 'output' | 'onRuntimeError' | 'onRuntimeMessage'> {
   transport: 'http' | 'ipc';
   /** The variables that name the proxy of the operating system to the servers. */
   proxyEnv: () => Promise<Record<string, string | undefined>> | Record<string, string | undefined>;
-  /** Comes back once the runtime answers, and fails when it doesn't. */
-  untilReady: (started: StartedRuntime) => Promise<void>;
   /** Called when requests to the runtime are lost, since it has ended. */
   onLostRequests?: (reason: string) => void;
-}
-
-export interface StartedRuntime {
-  servers: ServerProcesses;
-  ports: SelectedPorts;
-  /** The runtime, while it runs. */
-  runtime: () => ChildProcess | undefined;
 }
 
 export interface LocalSystemOptions extends Pick<RuntimeControlOptions, 'provider'> {
@@ -167,9 +158,9 @@ export function localSystem(options: LocalSystemOptions) {
     state = 'starting';
     const started = new ServerProcesses({
       spawn: { ...spawn, nerith: () => (runtime = spawn.nerith()) },
-      project: project.id,
       uta: { baseUrl: ports.utaUrl, project: project.id, socket: sockets.uta },
       connector: { baseUrl: ports.connectorUrl, project: project.id, socket: sockets.connector },
+      nerith: { baseUrl: url() ?? 'http://127.0.0.1', project: project.id, socket: sockets.tools },
       lastLines,
       log: note,
       tellOwner: (text) => void ownerNotices(home).tell(text),
@@ -178,13 +169,13 @@ export function localSystem(options: LocalSystemOptions) {
     servers = started;
     startServers(started, { home, env, mode, signal });
     runtime?.once('exit', () => web.onLostRequests?.('The local Nerith process exited before its IPC request completed.'));
-    await web.untilReady({ servers: started, ports, runtime: () => (started.isRunning('nerith') ? runtime : undefined) });
+    const isReady = await started.waitFor('nerith', READY_TIMEOUT_MS);
     signal.throwIfAborted();
+    if (!isReady && !started.isRunning('nerith')) throw new Error('The local Nerith service exited before it was ready.');
+    if (!isReady) throw new Error(`[guardian] Nerith did not answer within ${READY_TIMEOUT_MS / 1000}s`);
     await settings.watch();
     state = 'running';
-    const address = url();
-    // By the socket: at the port, the runtime would find out each time who asks.
-    if (address !== undefined) void started.watchNerith({ baseUrl: address, project: project.id, socket: sockets.tools });
+    void started.watchNerith();
     // The first start of a home may have brought the wish for chats over from an older one.
     if (readConnectorServiceEnabled(home) && !started.isRunning('connector')) await started.reconcileConnector(true);
     signal.throwIfAborted();

@@ -27,9 +27,9 @@ async function servers(program = healthy) {
   const url = `http://127.0.0.1:${port}`;
   const processes = new ServerProcesses({
     spawn: { uta: start, connector: start, nerith: start },
-    project: 'own',
     uta: { baseUrl: url, project: 'own' },
     connector: { baseUrl: url, project: 'own' },
+    nerith: { baseUrl: url, project: 'own' },
     log: (line) => lines.push(line),
     onRuntimeExit,
     clock,
@@ -76,26 +76,26 @@ test('a runtime that tells what it is doing is waited for beyond any limit, and 
   await using working = await servers(busy('{"starting":"Reading the runs"}'));
   working.processes.start('nerith');
   await eventually(() => callLoopback(working.url));
-  expect(await working.processes.waitForNerith(working.url, 3000)).toBe(true);
+  expect(await working.processes.waitFor('nerith', 3000)).toBe(true);
   expect(working.lines).toEqual(['[guardian] Reading the runs']);
   await using silent = await servers(busy('{}'));
   silent.processes.start('nerith');
-  expect(await silent.processes.waitForNerith(silent.url, 300)).toBe(false);
+  expect(await silent.processes.waitFor('nerith', 300)).toBe(false);
 });
 
 test('a runtime that is slow to answer each question is ready all the same', async () => {
   const slow = "require('node:http').createServer((q, r) => setTimeout(() => r.end('{}'), 1200)).listen(+process.argv[1], '127.0.0.1')";
   await using it = await servers(slow);
   it.processes.start('nerith');
-  expect(await it.processes.waitForNerith(it.url, 20_000)).toBe(true);
+  expect(await it.processes.waitFor('nerith', 20_000)).toBe(true);
 });
 
 test('a runtime that answers nobody is told of, and told of again when it does', async () => {
   await using it = await servers("require('node:http').createServer((q, r) => r.end()).listen(+process.argv[1], '127.0.0.1')");
   const { processes, lines } = it;
   const runtime = processes.start('nerith');
-  expect(await processes.waitForNerith(it.url, 10_000)).toBe(true);
-  void processes.watchNerith({ baseUrl: it.url, project: 'own' }, 300);
+  expect(await processes.waitFor('nerith', 10_000)).toBe(true);
+  void processes.watchNerith(300);
   expect([processes.states().nerith, processes.detail()]).toEqual(['ready', undefined]);
   runtime.kill('SIGSTOP');
   await eventually(() => expect(processes.states().nerith).toBe('silent'));

@@ -4,7 +4,7 @@ import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Clock } from '@corvask/base/clock.ts';
-import { callServer, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+import { callServer } from '@corvask/base/loopback-client.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
 import { growingLimit } from '@corvask/base/time-limit.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
@@ -16,7 +16,7 @@ import { childIsRunning, stopChild } from './child-shutdown.ts';
 import { ServiceRevival } from './service-revival.ts';
 
 /** Shows whether the runtime serves its web API. Without the last part it would first ask the release feed, over the network. */
-export const READINESS_PATH = '/api/version?currentOnly=1';
+const READINESS_PATH = '/api/version?currentOnly=1';
 export const UTA_READY_TIMEOUT_MS = 15_000;
 const SIGTERM_GRACE_MS = 5000;
 const UTA_RESTART_GRACE_MS = 8000;
@@ -49,15 +49,11 @@ const services = {
   },
 };
 
-/** Asks a server how it is, until the signal aborts. */
-type HealthQuestion = (signal: AbortSignal) => Promise<LoopbackAnswer>;
-
 export interface ServerProcessesOptions {
   spawn: Record<ServerName, () => ChildProcess>;
-  /** The home whose processes these are. */
-  project: string;
   uta: ServerAddress;
   connector: ServerAddress;
+  nerith: ServerAddress;
   log?: (line: string) => void;
   /** Called once when the runtime ends without having been asked to. */
   onRuntimeExit: (message: string) => void;
@@ -124,10 +120,10 @@ export class ServerProcesses {
   }
 
   /** Logs when the runtime stops answering, and when it answers again, until it ends. A blocked runtime can't log that itself. */
-  async watchNerith(address: ServerAddress, silenceMs: number = SILENCE_MS): Promise<void> {
+  async watchNerith(silenceMs: number = SILENCE_MS): Promise<void> {
     const isWatched = () => !this.#stopping && this.isRunning('nerith');
     const answers = () =>
-      callServer(address, READINESS_PATH, { signal: AbortSignal.timeout(silenceMs) }).then(
+      callServer(this.#options.nerith, READINESS_PATH, { signal: AbortSignal.timeout(silenceMs) }).then(
         () => true,
         () => false,
       );
@@ -208,37 +204,22 @@ export class ServerProcesses {
     if (!isWanted) this.#revivals[name].stop();
     if (!isWanted || this.#stopping) return;
     this.start(name);
-    const isReady = await this.waitForService(name);
+    const isReady = await this.waitFor(name);
     if (!this.#stopping) this.#log(`[guardian] ${services[name].name} ${isReady ? 'online' : 'did not become ready'}`);
   }
 
-  /** Whether that of this home answers in time. */
-  waitForService(name: ServiceName): Promise<boolean> {
-    const { [name]: address, project } = this.#options;
-    const isHealthy = ({ status, body }: LoopbackAnswer) => status >= 200 && status < 300 && isRecord(body) && body['project'] === project;
-    return this.#waitFor(name, (signal) => callServer(address, services[name].healthPath, { signal }), UTA_READY_TIMEOUT_MS, isHealthy);
-  }
-
-  waitForNerith(webUrl: string, timeoutMs: number): Promise<boolean> {
-    const address = { baseUrl: webUrl, project: this.#options.project };
-    return this.waitForRuntime((signal) => callServer(address, READINESS_PATH, { signal }), timeoutMs);
-  }
-
   /**
-   * Any answer below 500 shows that the runtime serves its web API, but for that of another home's. While a runtime
-   * reports a step of its start, the wait goes on, however long it takes.
+   * Whether a server answers in time. Any answer below 500 shows that it does its work. While the runtime reports a step
+   * of its start, the wait goes on, however long it takes.
    */
-  waitForRuntime(ask: HealthQuestion, timeoutMs: number): Promise<boolean> {
-    return this.#waitFor('nerith', ask, timeoutMs, ({ status }) => status < 500 && status !== 409);
-  }
-
-  async #waitFor(name: ServerName, ask: HealthQuestion, timeoutMs: number, isReady: (answer: LoopbackAnswer) => boolean): Promise<boolean> {
+  async waitFor(name: ServerName, timeoutMs: number = UTA_READY_TIMEOUT_MS): Promise<boolean> {
+    const path = name === 'nerith' ? READINESS_PATH : services[name].healthPath;
     let deadline = performance.now() + timeoutMs;
     let loggedStep = '';
     const nextLimit = growingLimit(() => deadline - performance.now());
     while (performance.now() < deadline && !this.#stopping && this.isRunning(name)) {
-      const answer = await ask(nextLimit()).catch(() => undefined);
-      if (answer !== undefined && isReady(answer)) {
+      const answer = await callServer(this.#options[name], path, { signal: nextLimit() }).catch(() => undefined);
+      if (answer !== undefined && answer.status < 500) {
         if (name !== 'nerith') this.#revivals[name].onReady();
         return true;
       }

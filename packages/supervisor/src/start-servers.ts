@@ -34,6 +34,6 @@ export function startServers(
 }
 
 async function warnIfUTALate(servers: ServerProcesses, stopping: AbortSignal): Promise<void> {
-  if ((await servers.waitForService('uta')) || stopping.aborted || !servers.isRunning('uta')) return;
+  if ((await servers.waitFor('uta')) || stopping.aborted || !servers.isRunning('uta')) return;
   console.warn(`[guardian] UTA did not become ready within ${UTA_READY_TIMEOUT_MS / 1000}s — continuing with trading offline`);
 }

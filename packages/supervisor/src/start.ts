@@ -13,7 +13,7 @@ import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
 import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { rememberStartSettings } from '@corvask/guardian-runtime/start-settings.ts';
 import { assertTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { localSystem, READY_TIMEOUT_MS } from './local-system.ts';
+import { localSystem } from './local-system.ts';
 import { cacheDirectory } from './program-build.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
 import { limitedServerLog, openServerLog, serverLog, terminalOutput } from './terminal-output.ts';
@@ -52,11 +52,6 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       transport: 'http',
       proxyEnv: () => proxyEnvFromRules('', env),
       output,
-      async untilReady({ servers }) {
-        const url = system.url()!;
-        if (await servers.waitForNerith(url, READY_TIMEOUT_MS)) return;
-        throw new Error(`[guardian] Nerith did not answer at ${url} within ${READY_TIMEOUT_MS / 1000}s`);
-      },
     },
     onOwnershipLost(error) {
       console.error(`[guardian] runtime ownership lost: ${error.message}`);
