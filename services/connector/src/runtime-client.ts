@@ -1,7 +1,9 @@
 // What the service asks of the runtime, over the door that the agents' tools have too.
 import { hash } from 'node:crypto';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
+import { bodyUpTo } from '@corvask/base/response-body.ts';
 import { requestTo, type ServerAddress } from '@corvask/base/server-address.ts';
 import { connectorAttachmentSchema, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { MARKET_REFERENCE_COUNT } from '@corvask/connector-protocol/content-references.ts';
@@ -73,14 +75,9 @@ export function createRuntimeClient(address: ServerAddress) {
         signal,
         socketPath,
       });
-      const chunks: Buffer[] = [];
-      let size = 0;
-      for await (const chunk of response as AsyncIterable<Buffer>) {
-        size += chunk.length;
-        if (size > maxAnswerBytes) throw new Error('Nerith response too large');
-        chunks.push(chunk);
-      }
-      return { status: response.statusCode ?? 0, text: Buffer.concat(chunks).toString() };
+      const answer = await bodyUpTo(maxAnswerBytes, { body: response });
+      if (answer === undefined) throw new Error('Nerith response too large');
+      return { status: response.statusCode ?? 0, text: answer.toString() };
     } catch (error) {
       throw signal.aborted ? new Error('Nerith request timed out', { cause: error }) : error;
     }
@@ -127,10 +124,6 @@ export function createRuntimeClient(address: ServerAddress) {
 const unavailableError = (status: number) => new Error(`Nerith resource unavailable (${status})`);
 
 function refusalIn(text: string): string | undefined {
-  try {
-    const body: unknown = JSON.parse(text);
-    return isRecord(body) && typeof body['error'] === 'string' ? body['error'] : undefined;
-  } catch {
-    return undefined;
-  }
+  const body = jsonValue(text);
+  return isRecord(body) && typeof body['error'] === 'string' ? body['error'] : undefined;
 }
