@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import * as z from 'zod';
 import { sha256, text } from './record-fields.ts';
 
@@ -24,3 +25,11 @@ export const connectorAttachmentSchema = z.object({
   contentBase64: z.string().max(1_400_000),
 });
 export type ConnectorAttachment = z.infer<typeof connectorAttachmentSchema>;
+
+export const connectorAttachment = (filename: string, mediaType: string, content: Buffer): ConnectorAttachment => ({
+  filename,
+  mediaType,
+  sizeBytes: content.length,
+  contentSha256: hash('sha256', content),
+  contentBase64: content.toString('base64'),
+});

@@ -1,6 +1,5 @@
 // A picture of prices for a chat, drawn here: no chart service gets to know what the owner looks at.
-import { hash } from 'node:crypto';
-import { connectorAttachmentSchema, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
+import { connectorAttachment, connectorAttachmentSchema, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { parseMarketReference } from '@corvask/connector-protocol/content-references.ts';
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import type { MarketSeries } from './runtime-client.ts';
@@ -47,13 +46,8 @@ export async function renderMarketChart(reference: string, { bars, meta }: Marke
   drawWords(context, market.interval, { bars, meta }, now);
   drawPrices(context, bars);
   const image = await canvas.encode('png');
-  return connectorAttachmentSchema.parse({
-    filename: `market-${market.barId.replaceAll(/[^A-Za-z0-9.-]/g, '_').slice(0, 80)}-${market.interval}.png`,
-    mediaType: 'image/png',
-    sizeBytes: image.length,
-    contentSha256: hash('sha256', image),
-    contentBase64: image.toString('base64'),
-  });
+  const name = `market-${market.barId.replaceAll(/[^A-Za-z0-9.-]/g, '_').slice(0, 80)}-${market.interval}.png`;
+  return connectorAttachmentSchema.parse(connectorAttachment(name, 'image/png', image));
 }
 
 const figureFormat = (digits: number) => new Intl.NumberFormat('en-US', { maximumSignificantDigits: digits });

@@ -1,11 +1,10 @@
 // What the service asks of the runtime, over the door that the agents' tools have too.
-import { hash } from 'node:crypto';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
 import { bodyUpTo } from '@corvask/base/response-body.ts';
 import { requestTo, type ServerAddress } from '@corvask/base/server-address.ts';
-import { connectorAttachmentSchema, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
+import { connectorAttachment, connectorAttachmentSchema, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { MARKET_REFERENCE_COUNT } from '@corvask/connector-protocol/content-references.ts';
 import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connector-protocol/session-model.ts';
 import * as z from 'zod';
@@ -93,14 +92,7 @@ export function createRuntimeClient(address: ServerAddress) {
     async readWorkspaceFile(workspaceId: string, path: string): Promise<ConnectorAttachment> {
       const answer = await get(`/cli/workspace-files/${encodeURIComponent(workspaceId)}`, { path });
       const { filename, contentBase64 } = workspaceFileSchema.parse(answer);
-      const content = Buffer.from(contentBase64, 'base64');
-      return connectorAttachmentSchema.parse({
-        filename,
-        mediaType: mediaType(filename),
-        sizeBytes: content.length,
-        contentSha256: hash('sha256', content),
-        contentBase64,
-      });
+      return connectorAttachmentSchema.parse(connectorAttachment(filename, mediaType(filename), Buffer.from(contentBase64, 'base64')));
     },
 
     /** What a chart of this reference shows. */

@@ -1,9 +1,9 @@
 // The files that an Inbox entry refers to, as a chat gets them: as they are in the workspace now, and never from outside of it.
-import { hash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { CodedError, errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import {
+  connectorAttachment,
   MAX_CONNECTOR_ATTACHMENT_BYTES,
   MAX_CONNECTOR_ATTACHMENTS,
   type ConnectorAttachment,
@@ -107,22 +107,17 @@ const reasons = new Map<string | undefined, ConnectorArtifactFailureReason>([
 
 function attachmentOf(path: string, filename: string, bytes: Buffer | undefined, warn: Warn): ConnectorAttachment {
   if (bytes === undefined) throw new ReportFileError('file_missing', 'there is no such file');
-  const source = { sizeBytes: bytes.length, contentSha256: hash('sha256', bytes) };
   const type = reportType(path);
+  const original = connectorAttachment(filename, type ?? 'application/octet-stream', bytes);
+  const source = { sizeBytes: original.sizeBytes, contentSha256: original.contentSha256 };
   const report = type === undefined ? undefined : asMarkedUtf8(bytes);
   if (report !== undefined && 'warning' in report) warn(`Inbox attachment encoding unchanged (${path}): ${report.warning}`);
-  if (report === undefined || 'warning' in report) {
-    return { filename, mediaType: type ?? 'application/octet-stream', ...source, source, contentBase64: bytes.toString('base64') };
-  }
+  if (report === undefined || 'warning' in report) return { ...original, source };
   const { content, encoding, confidence } = report;
   if (content.length > maxBytes) throw new ReportFileError('file_too_large', `encoding-normalized file exceeds ${maxBytes} bytes`);
   return {
-    filename,
-    mediaType: `${type}; charset=utf-8`,
-    sizeBytes: content.length,
-    contentSha256: hash('sha256', content),
+    ...connectorAttachment(filename, `${type}; charset=utf-8`, content),
     source: { ...source, detectedEncoding: encoding, detectionConfidence: confidence },
-    contentBase64: content.toString('base64'),
   };
 }
 
