@@ -11,7 +11,7 @@ import type { ConversationSource } from '../dispatch-communication.ts';
 import { olderThreadParts } from '../issues/issue-comments.ts';
 import { connectorDesksOf, deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
-import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
+import { isFireable } from '../issues/issue-document.ts';
 import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { issueRunRequest, type IssueFire, type IssueRunRequest } from './issue-run.ts';
@@ -266,7 +266,7 @@ export class ScheduleScanner {
     const key = markers.key(workspace.id, issue.id);
     const fields = { wsId: workspace.id, taskId: issue.id };
     try {
-      const { taskId: runId, resumeId } = await this.#dispatch(workspace, issue, { kind: 'schedule', scannedAt: scan.at });
+      const { taskId: runId, resumeId } = await this.#dispatch(workspace, issue.id, { kind: 'schedule', scannedAt: scan.at });
       const owner = issueAssigneeResumeId(issue.assignee) === undefined ? { owner: 'workspace' } : { owner: 'session', resumeId };
       this.#loggedTroubles.delete(key);
       log.info('schedule.fired', { ...fields, runId, ...owner });
@@ -297,8 +297,8 @@ export class ScheduleScanner {
     else if (marks.fired === undefined && marks.held !== missed - 1) await markers.skipRunsUntil(wsId, id, missed - 1);
   }
 
-  /** A scheduled Issue that may run now, as it is. Throws a `ScheduledIssueRunNowError` for any other. */
-  async findRunnable(workspaceId: string, issueId: string): Promise<{ workspace: WorkspaceMeta; issue: IssueRecord }> {
+  /** The workspace of a scheduled Issue that may run now. Throws a `ScheduledIssueRunNowError` for any other. */
+  async findRunnable(workspaceId: string, issueId: string): Promise<WorkspaceMeta> {
     const { registry } = this.#options;
     const workspace = registry.get(workspaceId);
     if (workspace === undefined) throw new ScheduledIssueRunNowError('not_found', 'Workspace not found.');
@@ -315,7 +315,7 @@ export class ScheduleScanner {
     ) {
       throw new ScheduledIssueRunNowError('not_fireable', `Only one ${connectorDesk} phone-desk Issue may fire in this Nerith Project.`);
     }
-    return { workspace, issue };
+    return workspace;
   }
 
   /** Runs a scheduled Issue at once, or again after the given run has failed. Its schedule stays as it is. */
@@ -324,9 +324,9 @@ export class ScheduleScanner {
     issueId: string,
     { retryOfTaskId, resumeId }: { retryOfTaskId?: string | undefined; /** The Session that asks. */ resumeId?: string | undefined } = {},
   ): Promise<Pick<StartedRun, 'taskId'>> {
-    const { workspace, issue } = await this.findRunnable(workspaceId, issueId);
+    const workspace = await this.findRunnable(workspaceId, issueId);
     const fire: IssueFire = retryOfTaskId === undefined ? { kind: 'manual', resumeId } : { kind: 'retry', taskId: retryOfTaskId, resumeId };
-    const { taskId } = await this.#dispatch(workspace, issue, fire);
+    const { taskId } = await this.#dispatch(workspace, issueId, fire);
     return { taskId };
   }
 
@@ -344,11 +344,11 @@ export class ScheduleScanner {
   }): Promise<StartedRun> {
     const workspace = this.#options.registry.get(workspaceId);
     if (workspace === undefined) throw new Error('Workspace not found.');
-    return this.#dispatch(workspace, { id: issueId }, { kind: 'comment', ...comment });
+    return this.#dispatch(workspace, issueId, { kind: 'comment', ...comment });
   }
 
-  async #dispatch(issueWorkspace: WorkspaceMeta, issueOrId: IssueRecord | { id: string }, fire: IssueFire): Promise<StartedRun> {
-    const [wsId, issueId] = [issueWorkspace.id, issueOrId.id];
+  async #dispatch(issueWorkspace: WorkspaceMeta, issueId: string, fire: IssueFire): Promise<StartedRun> {
+    const wsId = issueWorkspace.id;
     const key = this.#options.markers.key(wsId, issueId);
     if (this.#options.isIssueRunning(wsId, issueId)) {
       throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
@@ -359,7 +359,7 @@ export class ScheduleScanner {
     this.#dispatching.add(key);
     const done = () => this.#dispatching.delete(key);
     try {
-      const { claim, ...run } = await this.#startRun(issueWorkspace, issueOrId, fire);
+      const { claim, ...run } = await this.#startRun(issueWorkspace, issueId, fire);
       void claim.finally(done); // until then, the Issue gets no other new Session
       return run;
     } catch (error) {
@@ -368,20 +368,14 @@ export class ScheduleScanner {
     }
   }
 
-  async #startRun(
-    issueWorkspace: WorkspaceMeta,
-    issueOrId: IssueRecord | { id: string },
-    fire: IssueFire,
-  ): Promise<StartedRun & { claim: Promise<void> }> {
+  async #startRun(issueWorkspace: WorkspaceMeta, issueId: string, fire: IssueFire): Promise<StartedRun & { claim: Promise<void> }> {
     const { log, markers, ...hooks } = this.#options;
-    const [wsId, issueId] = [issueWorkspace.id, issueOrId.id];
+    const wsId = issueWorkspace.id;
     const failedRun = hooks.failedIssueRun(wsId, issueId);
     if (fire.kind === 'retry' && failedRun?.taskId !== fire.taskId) {
       throw new ScheduledIssueRunNowError('not_retryable', 'The failed run is no longer this Issue’s latest occurrence.');
     }
-    // Another run may have assigned the Issue to its Session since it was read.
-    const isCurrent = 'assignee' in issueOrId && !issueAssigneeClaimsFirstSession(issueOrId.assignee);
-    const issue = isCurrent ? issueOrId : await readIssue(issueWorkspace.dir, issueId);
+    const issue = await readIssue(issueWorkspace.dir, issueId); // another run may just have assigned it to its Session
     if (issue === undefined) throw new Error('Issue not found.');
     const claims = issueAssigneeClaimsFirstSession(issue.assignee);
     const resumeId = issueAssigneeResumeId(issue.assignee);
