@@ -41,7 +41,7 @@ export interface ApprovedOperations {
   /** The order of an id, as it was before. */
   termsOf: (orderId: string) => LedgerOrder | undefined;
   clock: Clock;
-  /** Why nothing more may go out by now: the account is closed, or the owner has forbidden it since. */
+  /** Asked at each step: why nothing more may go out by now. The account may be closed, or the owner may have forbidden it since. */
   lateProblem: () => Promise<string | undefined>;
   /** Whether the owner has traded the same himself since the commit was made or approved. What is left of it was decided without that. */
   wasTradedByOwner: (holding: string) => boolean;

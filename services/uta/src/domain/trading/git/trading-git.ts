@@ -41,7 +41,6 @@ import {
 } from './commit-record.ts';
 import { isDropped, LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
-import { sleepDetector } from './sleep-detector.ts';
 import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { isDecision, orderUpdatesCommit, type CommitContent } from './observation-commits.ts';
@@ -79,6 +78,11 @@ const commitSummary = ({ hash, message, timestamp }: GitCommit<WireOrder>) => ({
 /** How long a broker that tells nothing of the account holds up a decision, and the answer to one that was carried out. */
 const maxStateBeforeMs = 3000;
 const maxStateAfterMs = 10_000;
+/**
+ * No step of a push takes so long, unless the computer sleeps: then prices have moved, and the market may have closed. A clock that was set
+ * forward looks the same.
+ */
+const maxStepMs = 5 * 60_000;
 
 const pushResultOf = ({ hash, message, results }: Pick<GitCommit, 'hash' | 'message' | 'results'>): PushResult => ({
   hash,
@@ -330,7 +334,7 @@ export class TradingGit extends LedgerReader {
   }
 
   async #sendAndRecord({ hash, message, by, unasked, operations: approved }: ApprovedCommit): Promise<PushResult> {
-    const hasSlept = sleepDetector(this.clock);
+    let lastStepAt = this.clock.now();
     const pending = this.#pending;
     const isPending = hash === pending?.hash; // else it is the owner's own
     const sent = approved.map((operation) =>
@@ -355,7 +359,9 @@ export class TradingGit extends LedgerReader {
       clock: this.clock,
       lateProblem: async () => {
         if (this.#closed) return 'the account was closed before its turn';
-        return hasSlept() ? 'this computer slept before its turn' : this.#config.sendingBan?.(Boolean(unasked));
+        const msSinceStep = this.clock.now() - lastStepAt;
+        lastStepAt += msSinceStep;
+        return msSinceStep > maxStepMs ? 'this computer slept before its turn' : this.#config.sendingBan?.(Boolean(unasked));
       },
       wasTradedByOwner: (holding) => isPending && pending.holdingsTradedByOwner.has(holding),
     });
