@@ -105,8 +105,8 @@ export class TradingGit extends LedgerReader {
   /** The agent that staged a draft; the owner's own have no author. */
   readonly #authors = new WeakMap<Operation, string>();
   #pending: PendingCommit | undefined;
-  #dropped: WalletStatus['dropped'];
-  #cutOff: WalletStatus['cutOff'];
+  /** What the end of trading has kept back or cut off, until the owner decides on another commit. */
+  #stoppedCommits: Pick<WalletStatus, 'dropped' | 'cutOff'> = {};
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
   #closed = false;
@@ -128,9 +128,11 @@ export class TradingGit extends LedgerReader {
     const lastHeard = Date.parse(state.commits.at(-1)?.timestamp ?? '');
     if (lastHeard) git.history.ledgerOrders.settleEndedBefore(lastHeard);
     const last = state.commits.findLast(isDecision);
-    if (last && isDropped(last)) git.#dropped = { ...commitSummary(last), message: last.message.slice(droppedPrefix.length) };
     const lastDecided = state.commits.findLast((commit) => isDecision(commit) && !isDropped(commit));
-    if (lastDecided && wasCutOff(lastDecided)) git.#cutOff = commitSummary(lastDecided);
+    git.#stoppedCommits = {
+      ...(last && isDropped(last) && { dropped: { ...commitSummary(last), message: last.message.slice(droppedPrefix.length) } }),
+      ...(lastDecided && wasCutOff(lastDecided) && { cutOff: commitSummary(lastDecided) }),
+    };
     return git;
   }
 
@@ -286,8 +288,7 @@ export class TradingGit extends LedgerReader {
       head: this.head,
       commitCount: this.history.commits.length,
       ...(this.#sending && { sending: this.#sending }),
-      ...(this.#dropped && { dropped: this.#dropped }),
-      ...(this.#cutOff && { cutOff: this.#cutOff }),
+      ...this.#stoppedCommits,
       ...this.refusals(formats),
     };
   }
@@ -465,7 +466,7 @@ export class TradingGit extends LedgerReader {
     }
     if (hash === this.#sending?.hash) this.#sending = undefined;
     if (hash === this.#pending?.hash) this.#pending = undefined;
-    if (isDecision(commit)) this.#dropped = this.#cutOff = undefined;
+    if (isDecision(commit)) this.#stoppedCommits = {};
     await this.#config.onCommit?.(this.exportState());
   }
 
