@@ -1,7 +1,7 @@
 // In the forms that the library's source records of its answers. Only remembered: how long client ids may be, and the words of refusals.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { Decimal } from 'decimal.js';
-import { errorResponse, exchangeTime, isFilled, sideOf, tickersOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
+import { errorResponse, exchangeTime, isFilled, sideOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 const idOf = (market: string) => market.replace('/', '');
 
@@ -41,18 +41,16 @@ const list = (orders: BookOrder[], { id: ids, limit = 25 }: { id?: number[]; lim
     .slice(0, limit)
     .map(rowOf);
 
-const usualAccount = { prices: { 'SOL/USD': '100' }, balances: { USD: '1000', SOL: '2' } };
-
 export function bitfinexAnswers(book: ExchangeBook) {
-  const account = book.account ?? usualAccount;
+  book.account ??= { prices: { 'SOL/USD': '100' }, balances: { USD: '1000', SOL: '2' } };
   return ({ url, body }: PeerRequest): unknown => {
     const path = url.pathname.replace('/v2/', '');
     if (path.startsWith('conf/')) {
       const terms = [null, null, null, '0.02', '5000.0'];
-      return [Object.keys(account.prices).map((market) => [idOf(market), terms]), [], [], []];
+      return [book.markets((market) => [idOf(market), terms]), [], [], []];
     }
     if (path === 'tickers') {
-      return tickersOf(account, (market, price) => [`t${idOf(market)}`, +price, 1, +price, 1, 0, 0, +price, 1, +price, +price]);
+      return book.tickers((market, price) => [`t${idOf(market)}`, +price, 1, +price, 1, 0, 0, +price, 1, +price, +price]);
     }
     if (path.startsWith('ticker/')) return [100, 1, 100, 1, 0, 0, 100, 1, 100, 100];
     const sent = JSON.parse(body === '' ? '{}' : body) as {
@@ -68,7 +66,7 @@ export function bitfinexAnswers(book: ExchangeBook) {
     };
     switch (path.replace(/\/tSOL\w+/, '')) {
       case 'auth/r/wallets':
-        return book.balancesOf(account).map(({ name, total, free }) => ['exchange', name, +total, 0, +free, null, null]);
+        return book.balances().map(({ name, total, free }) => ['exchange', name, +total, 0, +free, null, null]);
       case 'auth/r/orders':
         return list(book.openOrders(), { limit: 2500, ...sent });
       case 'auth/r/orders/hist':

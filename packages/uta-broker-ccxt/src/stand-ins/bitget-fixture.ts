@@ -45,18 +45,13 @@ const isPlan = ({ words }: BookOrder) => words !== undefined;
 const planPage = (orders: BookOrder[]) =>
   bitgetSuccess({ nextFlag: false, idLessThan: '', orderList: orders.filter(isPlan).map(planRowOf) });
 
-const usualAccount = { prices: {}, balances: { USDT: '500', SOL: '2' } };
-
 export function bitgetAnswers(book: ExchangeBook) {
+  book.account ??= { prices: {}, balances: { USDT: '500', SOL: '2' } };
   return (request: PeerRequest): unknown => {
     const { side, orderType, price, size, clientOid: clientId, orderId, idLessThan, ...planFields } = fieldsOf(request);
     switch (request.url.pathname.replace(/^\/api\/v2\/spot\/(trade\/)?/, '')) {
       case 'account/assets':
-        return bitgetSuccess(
-          book
-            .balancesOf(book.account ?? usualAccount)
-            .map(({ name, free, held }) => ({ coin: name, available: free, frozen: held, locked: '0' })),
-        );
+        return bitgetSuccess(book.balances().map(({ name, free, held }) => ({ coin: name, available: free, frozen: held, locked: '0' })));
       case 'place-order': {
         const amount = { [orderType === 'market' && side === 'buy' ? 'money' : 'quantity']: size };
         return bitgetSuccess({ orderId: book.place({ side: sideOf(side), price, clientId, ...amount }).id, clientOid: clientId });

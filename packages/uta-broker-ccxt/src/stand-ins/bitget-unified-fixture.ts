@@ -20,10 +20,9 @@ const rowOf = (order: BookOrder) => ({
   createdTime: String(order.time),
 });
 
-const usualAccount = { prices: {}, balances: { USDT: '1030', SOL: '2' } };
-
 /** The newer kind of account. */
 export function unifiedBitgetAnswers(book: ExchangeBook) {
+  book.account ??= { prices: {}, balances: { USDT: '1030', SOL: '2' } };
   return (request: PeerRequest): unknown => {
     const { side, orderType, price, qty, clientOid: clientId, orderId, category, cursor } = fieldsOf(request);
     switch (request.url.pathname.replace('/api/v3/', '')) {
@@ -31,7 +30,7 @@ export function unifiedBitgetAnswers(book: ExchangeBook) {
         return bitgetSuccess({ holdMode: 'one_way_mode' });
       case 'account/assets':
         return bitgetSuccess({
-          assets: book.balancesOf(usualAccount).map(({ name, total, free, held }) => ({
+          assets: book.balances().map(({ name, total, free, held }) => ({
             coin: name,
             available: free,
             balance: total,

@@ -1,15 +1,12 @@
 // In the forms that the library's source records of its answers. Only remembered: the status of refusals, and that a stop is listed among the others.
-import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
-  answerByPath,
-  coinsOf,
   errorResponse,
   exchangeTime,
   isFilled,
+  rowIf,
   sideOf,
-  tickersOf,
+  standIn,
   worthOf,
-  type Answers,
   type BookOrder,
   type ExchangeBook,
   type Fields,
@@ -51,9 +48,6 @@ const statusOf = (order: BookOrder): Fields => ({
     : [],
 });
 
-const orderOr = (order: BookOrder | undefined, tell: (order: BookOrder) => Fields) =>
-  order === undefined ? errorResponse(404, { status: 'error', reason: 'Order not found.', response_code: '404.002' }) : tell(order);
-
 const marketTerms = {
   base_decimals: 3,
   counter_decimals: 2,
@@ -63,30 +57,43 @@ const marketTerms = {
   market_type: 'SPOT',
 };
 
-const usualAccount = { prices: { 'SOL/USD': '100' }, balances: { USD: '1000', SOL: '2' } };
+/** An order names its side, its kind and its market in the address. */
+const placements = (book: ExchangeBook) =>
+  ['buy', 'sell', 'buy/market', 'sell/market'].flatMap((kind) =>
+    book.markets((market) => {
+      const place = ({ amount, price, client_order_id: clientId }: Record<string, string>) =>
+        rowOf(
+          book.place({
+            pair: idOf(market),
+            side: sideOf(kind.split('/')[0]),
+            quantity: amount,
+            clientId,
+            ...(!kind.endsWith('market') && { price }),
+          }),
+        );
+      return [`POST ${kind}/${idOf(market)}`, place] as const;
+    }),
+  );
 
-export function bitstampAnswers(book: ExchangeBook) {
-  const account = book.account ?? usualAccount;
-  const answers: Answers = {
+export const bitstampAnswers = standIn({
+  account: { prices: { 'SOL/USD': '100' }, balances: { USD: '1000', SOL: '2' } },
+  root: /^\/api\/v2\/|\/$/g,
+  unknownOrder: () => errorResponse(404, { status: 'error', reason: 'Order not found.', response_code: '404.002' }),
+  answers: (book) => ({
     'GET markets': () =>
-      Object.keys(account.prices).map((market) => {
-        const [base, counter] = coinsOf(market);
-        return { ...marketTerms, name: market, market_symbol: idOf(market), base_currency: base, counter_currency: counter };
-      }),
-    'GET ticker': () => tickersOf(account, (pair, last) => ({ pair, last, bid: last, ask: last, timestamp: String(exchangeTime / 1000) })),
+      book.markets((market, base, counter) => ({
+        ...marketTerms,
+        name: market,
+        market_symbol: idOf(market),
+        base_currency: base,
+        counter_currency: counter,
+      })),
+    'GET ticker': () => book.tickers((pair, last) => ({ pair, last, bid: last, ask: last, timestamp: String(exchangeTime / 1000) })),
     'POST account_balances': () =>
-      book
-        .balancesOf(account)
-        .map(({ name, total, free, held }) => ({ currency: name.toLowerCase(), total, available: free, reserved: held })),
+      book.balances().map(({ name, total, free, held }) => ({ currency: name.toLowerCase(), total, available: free, reserved: held })),
     'POST open_orders/all': () => book.openOrders().map(rowOf),
-    'POST order_status': ({ id, client_order_id: clientId }) => orderOr(book.find(id, clientId), statusOf),
-    'POST cancel_order': ({ id }) => orderOr(book.cancel(id), rowOf),
-  };
-  const answer = answerByPath(answers, ({ url }) => url.pathname.replace(/^\/api\/v2\//, '').replace(/\/$/, ''), []);
-  return (request: PeerRequest): unknown => {
-    const [, side, isMarket, pair] = /\/(buy|sell)\/(market\/)?(sol\w+)\/$/.exec(request.url.pathname) ?? [];
-    if (side === undefined) return answer(request);
-    const { amount = '', price, client_order_id: clientId = '' } = Object.fromEntries(new URLSearchParams(request.body));
-    return rowOf(book.place({ pair, side: sideOf(side), quantity: amount, clientId, ...(!isMarket && { price }) }));
-  };
-}
+    'POST order_status': ({ id, client_order_id: clientId }) => rowIf(statusOf, book.find(id, clientId)),
+    'POST cancel_order': ({ id }) => rowIf(rowOf, book.cancel(id)),
+    ...Object.fromEntries(placements(book)),
+  }),
+});

@@ -1,22 +1,9 @@
 // In the forms that the library's source records of its answers. Only remembered: our id in its answers, and the status of refusals.
 import { Decimal } from 'decimal.js';
-import {
-  answerByPath,
-  coinsOf,
-  errorResponse,
-  exchangeTime,
-  sideOf,
-  tickersOf,
-  worthOf,
-  type Answers,
-  type BookOrder,
-  type ExchangeBook,
-  type Fields,
-} from './exchange-book-fixture.ts';
+import { errorResponse, exchangeTime, rowIf, sideOf, standIn, worthOf, type BookOrder, type Fields } from './exchange-book-fixture.ts';
 
 const idOf = (market: string) => market.replace('/', '-');
 const marketTerms = { status: 'trading', tickSize: '0.01', quantityDecimals: '3', notionalDecimals: '2' };
-const usualAccount = { prices: { 'SOL/EUR': '100', 'USDC/EUR': '0.8' }, balances: { EUR: '1000', SOL: '2' } };
 
 const rowOf = (order: BookOrder): Fields => ({
   orderId: order.id,
@@ -39,24 +26,19 @@ const rowOf = (order: BookOrder): Fields => ({
   ...order.words,
 });
 
-const orderOr = (order: BookOrder | undefined, tell = rowOf) =>
-  order === undefined ? errorResponse(404, { errorCode: 240, error: 'No order found.' }) : tell(order);
-
 /** Sells nearly every coin for euros only. */
-export function bitvavoAnswers(book: ExchangeBook) {
-  const account = book.account ?? usualAccount;
-  const answers: Answers = {
+export const bitvavoAnswers = standIn({
+  account: { prices: { 'SOL/EUR': '100', 'USDC/EUR': '0.8' }, balances: { EUR: '1000', SOL: '2' } },
+  root: /^\/v2\//,
+  unknownOrder: () => errorResponse(404, { errorCode: 240, error: 'No order found.' }),
+  answers: (book) => ({
     'GET time': () => ({ time: exchangeTime }),
-    'GET markets': () =>
-      Object.keys(account.prices).map((market) => {
-        const [base, quote] = coinsOf(market);
-        return { ...marketTerms, market: idOf(market), base, quote };
-      }),
+    'GET markets': () => book.markets((market, base, quote) => ({ ...marketTerms, market: idOf(market), base, quote })),
     'GET ticker/24h'({ market: id }) {
-      const tickers = tickersOf(account, (market, last) => ({ market: idOf(market), last }));
+      const tickers = book.tickers((market, last) => ({ market: idOf(market), last }));
       return id ? tickers.find(({ market }) => market === id) : tickers;
     },
-    'GET balance': () => book.balancesOf(account).map(({ name, free, held }) => ({ symbol: name, available: free, inOrder: held })),
+    'GET balance': () => book.balances().map(({ name, free, held }) => ({ symbol: name, available: free, inOrder: held })),
     'POST order'({
       market: pair,
       side,
@@ -77,9 +59,8 @@ export function bitvavoAnswers(book: ExchangeBook) {
       const words = isStop ? { orderType, triggerPrice: triggerAmount, triggerAmount, triggerType, triggerReference } : undefined;
       return rowOf(book.place({ pair, side: sideOf(side), price, quantity: amount, clientId: clientOrderId, words }));
     },
-    'GET order': ({ orderId, clientOrderId }) => orderOr(book.find(orderId, clientOrderId)),
-    'DELETE order': ({ orderId }) => orderOr(book.cancel(orderId), (order) => ({ orderId: order.id })),
+    'GET order': ({ orderId, clientOrderId }) => rowIf(rowOf, book.find(orderId, clientOrderId)),
+    'DELETE order': ({ orderId }) => book.cancel(orderId) && { orderId },
     'GET ordersOpen': () => book.openOrders().map(rowOf),
-  };
-  return answerByPath(answers, ({ url }) => url.pathname.replace('/v2/', ''), []);
-}
+  }),
+});

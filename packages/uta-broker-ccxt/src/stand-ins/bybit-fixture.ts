@@ -33,8 +33,6 @@ const isAsked =
     (orderLinkId === undefined || order.clientId === orderLinkId) &&
     (orderFilter === 'StopOrder' ? order.triggerPrice !== undefined : !hidesStops || order.triggerPrice === undefined);
 
-const usualAccount = { prices: {}, balances: { USDT: '1000', SOL: '2' } };
-
 const success = (result: object) => ({ retCode: 0, retMsg: 'OK', result, time: Date.now() });
 
 /** May hold fewer orders than were asked for, with more behind it. */
@@ -48,39 +46,39 @@ const weekMs = 7 * 24 * 60 * 60_000;
 /** Some accounts are told of waiting stops only when they ask for them. */
 export const bybitAnswers =
   ({ hidesStops = false } = {}) =>
-  (book: ExchangeBook) =>
-  (request: PeerRequest): unknown => {
-    const fields = fieldsOf(request);
-    const { category: market, side, orderType, price, triggerPrice, qty, marketUnit, orderLinkId: clientId, orderId } = fields;
-    const isMoney = market === 'spot' && orderType === 'Market' && side === 'Buy' && marketUnit !== 'baseCoin';
-    switch (request.url.pathname) {
-      case '/v5/account/wallet-balance': {
-        const coin = book
-          .balancesOf(book.account ?? usualAccount)
-          .map(({ name, total, held }) => ({ coin: name, walletBalance: total, locked: held }));
-        return success({ list: [{ accountType: 'UNIFIED', coin }] });
+  (book: ExchangeBook) => {
+    book.account ??= { prices: {}, balances: { USDT: '1000', SOL: '2' } };
+    return (request: PeerRequest): unknown => {
+      const fields = fieldsOf(request);
+      const { category: market, side, orderType, price, triggerPrice, qty, marketUnit, orderLinkId: clientId, orderId } = fields;
+      const isMoney = market === 'spot' && orderType === 'Market' && side === 'Buy' && marketUnit !== 'baseCoin';
+      switch (request.url.pathname) {
+        case '/v5/account/wallet-balance': {
+          const coin = book.balances().map(({ name, total, held }) => ({ coin: name, walletBalance: total, locked: held }));
+          return success({ list: [{ accountType: 'UNIFIED', coin }] });
+        }
+        case '/v5/order/create': {
+          const amount = { [isMoney ? 'money' : 'quantity']: qty };
+          return success({
+            orderId: book.place({ side: sideOf(side), price, triggerPrice, clientId, market, ...amount }).id,
+            orderLinkId: clientId,
+          });
+        }
+        case '/v5/order/amend':
+          Object.assign(book.find(orderId) ?? {}, { price, quantity: qty });
+          return success({ orderId });
+        case '/v5/order/cancel':
+          return book.cancel(orderId)
+            ? success({ orderId })
+            : { retCode: 110_001, retMsg: 'Order does not exist', result: {}, time: Date.now() };
+        case '/v5/order/realtime':
+          return success(page(book.openOrders().filter(isAsked(hidesStops, fields)), fields));
+        case '/v5/order/history': {
+          const { startTime = exchangeTime - weekMs, endTime = Infinity } = fields;
+          const ended = book.orders.filter((order) => order.status !== 'open' && order.time >= +startTime && order.time <= +endTime);
+          return success(page(ended.filter(isAsked(hidesStops, fields)), fields));
+        }
       }
-      case '/v5/order/create': {
-        const amount = { [isMoney ? 'money' : 'quantity']: qty };
-        return success({
-          orderId: book.place({ side: sideOf(side), price, triggerPrice, clientId, market, ...amount }).id,
-          orderLinkId: clientId,
-        });
-      }
-      case '/v5/order/amend':
-        Object.assign(book.find(orderId) ?? {}, { price, quantity: qty });
-        return success({ orderId });
-      case '/v5/order/cancel':
-        return book.cancel(orderId)
-          ? success({ orderId })
-          : { retCode: 110_001, retMsg: 'Order does not exist', result: {}, time: Date.now() };
-      case '/v5/order/realtime':
-        return success(page(book.openOrders().filter(isAsked(hidesStops, fields)), fields));
-      case '/v5/order/history': {
-        const { startTime = exchangeTime - weekMs, endTime = Infinity } = fields;
-        const ended = book.orders.filter((order) => order.status !== 'open' && order.time >= +startTime && order.time <= +endTime);
-        return success(page(ended.filter(isAsked(hidesStops, fields)), fields));
-      }
-    }
-    return bybitAnswer(request);
+      return bybitAnswer(request);
+    };
   };

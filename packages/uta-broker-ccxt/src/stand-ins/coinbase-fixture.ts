@@ -1,18 +1,14 @@
-import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
-  coinsOf,
-  tickersOf,
+  errorResponse,
   exchangeTime,
   isFilled,
-  worthOf,
+  rowIf,
   sideOf,
-  errorResponse,
-  answerByPath,
+  standIn,
+  worthOf,
   type Balance,
   type BookOrder,
-  type ExchangeBook,
   type Fields,
-  type Answers,
 } from './exchange-book-fixture.ts';
 
 const perPage = 100;
@@ -51,11 +47,9 @@ const marketTerms = {
 };
 
 const productOf = (market: string, price: string) => {
-  const [base, quote] = coinsOf(market);
+  const [base, quote] = market.split('/');
   return { ...marketTerms, product_id: idOf(market), price, base_currency_id: base, quote_currency_id: quote };
 };
-
-const usualAccount = { prices: { 'SOL/USDC': '100' }, balances: { USDC: '1000', SOL: '2' } };
 
 const wallet = ({ name: currency, free, held }: Balance) => ({
   uuid: currency,
@@ -65,18 +59,21 @@ const wallet = ({ name: currency, free, held }: Balance) => ({
   type: 'ACCOUNT_TYPE_CRYPTO',
 });
 
-const pathOf = ({ url }: PeerRequest) => url.pathname.replace(/^\/(v2|api\/v3\/brokerage)\//, '');
+const notFoundText = 'order with this orderID was not found';
 
-export function coinbaseAnswers(book: ExchangeBook) {
-  const account = book.account ?? usualAccount;
-  const answers: Answers = {
+export const coinbaseAnswers = standIn({
+  account: { prices: { 'SOL/USDC': '100' }, balances: { USDC: '1000', SOL: '2' } },
+  root: /^\/(v2|api\/v3\/brokerage)\//,
+  unknownOrder: () => errorResponse(404, { error: 'unknown', error_details: notFoundText, message: notFoundText }),
+  otherwise: { data: [] },
+  answers: (book) => ({
     'GET time': () => ({ data: { epoch: exchangeTime / 1000, iso: new Date(exchangeTime).toISOString() } }),
     'GET currencies': () => ({ data: [] }),
-    'GET market/products': ({ product_type: type }) => ({ products: type === 'FUTURE' ? [] : tickersOf(account, productOf) }),
+    'GET market/products': ({ product_type: type }) => ({ products: type === 'FUTURE' ? [] : book.tickers(productOf) }),
     'GET market/products/SOL-USDC/ticker': () => ({ trades: [{ price: '100', product_id: 'SOL-USDC' }], best_bid: '100', best_ask: '100' }),
     'GET transaction_summary': () => ({ fee_tier: {} }),
     'GET accounts'({ cursor = '0' }) {
-      const wallets = book.balancesOf(account).map(wallet);
+      const wallets = book.balances().map(wallet);
       const end = Number(cursor) + perPage;
       return {
         accounts: wallets.slice(Number(cursor), end),
@@ -105,12 +102,6 @@ export function coinbaseAnswers(book: ExchangeBook) {
     'POST orders/batch_cancel': ({ order_ids: ids }) => ({
       results: [...(ids as unknown as string[])].map((id) => ({ success: book.cancel(id) !== undefined, order_id: id })),
     }),
-  };
-  return (request: PeerRequest): unknown => {
-    const [, id] = /orders\/historical\/(\d+)$/.exec(request.url.pathname) ?? [];
-    if (id === undefined) return answerByPath(answers, pathOf, { data: [] })(request);
-    const order = book.find(id);
-    const words = 'order with this orderID was not found';
-    return order === undefined ? errorResponse(404, { error: 'unknown', error_details: words, message: words }) : { order: rowOf(order) };
-  };
-}
+    'GET orders/historical/:id': ({ id }) => rowIf((order) => ({ order: rowOf(order) }), book.find(id)),
+  }),
+});

@@ -1,18 +1,14 @@
-import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
-  coinsOf,
-  fieldsOf,
-  tickersOf,
+  errorResponse,
   exchangeTime,
   isFilled,
-  worthOf,
+  rowIf,
   sideOf,
-  errorResponse,
+  standIn,
+  worthOf,
   type Balance,
   type BookOrder,
-  type ExchangeBook,
   type Fields,
-  type Answers,
 } from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder): Fields => ({
@@ -38,11 +34,14 @@ const rowOf = (order: BookOrder): Fields => ({
 
 const idOf = (market: string) => market.replace('/', '_');
 
-const instrumentOf = (market: string) => {
-  const [base, quote] = coinsOf(market);
-  const steps = { price_tick_size: '0.01', qty_tick_size: '0.001', tradable: true };
-  return { symbol: idOf(market), inst_type: 'CCY_PAIR', base_ccy: base, quote_ccy: quote, ...steps };
-};
+const steps = { price_tick_size: '0.01', qty_tick_size: '0.001', tradable: true };
+const instrumentOf = (market: string, base: string, quote: string) => ({
+  symbol: idOf(market),
+  inst_type: 'CCY_PAIR',
+  base_ccy: base,
+  quote_ccy: quote,
+  ...steps,
+});
 
 const balanceRowOf = ({ name, total, held }: Balance) => ({
   instrument_name: name,
@@ -51,23 +50,33 @@ const balanceRowOf = ({ name, total, held }: Balance) => ({
   market_value: '0',
 });
 
-const usualAccount = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
-
 /** Asked for prices, it takes one market or none. */
-export function cryptocomAnswers(book: ExchangeBook) {
-  const account = book.account ?? usualAccount;
-  const results: Answers = {
-    'public/get-instruments': () => ({ data: Object.keys(account.prices).map(instrumentOf) }),
-    'public/get-tickers': ({ instrument_name: id }) => ({
-      data: tickersOf(account, (market, price) => ({ i: idOf(market), a: price, b: price, k: price, t: exchangeTime })).filter(
-        ({ i }) => !id || i === id,
-      ),
+export const cryptocomAnswers = standIn({
+  account: { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } },
+  root: /^\/exchange\/v1\//,
+  unknownOrder: (method) => errorResponse(400, { id: 1, method, code: 316, message: 'NO_ACTIVE_ORDER' }),
+  wrap: (result, method) => ({ id: 1, method, code: 0, result }),
+  answers: (book) => ({
+    'GET public/get-instruments': () => ({ data: book.markets(instrumentOf) }),
+    'GET public/get-tickers': ({ instrument_name: id }) => ({
+      data: book
+        .tickers((market, price) => ({ i: idOf(market), a: price, b: price, k: price, t: exchangeTime }))
+        .filter(({ i }) => !id || i === id),
     }),
-    'private/get-currency-networks': () => ({ currency_map: {} }),
-    'private/user-balance': () => ({
-      data: [{ instrument_name: 'USD', position_balances: book.balancesOf(account).map(balanceRowOf) }],
+    'POST private/get-currency-networks': () => ({ currency_map: {} }),
+    'POST private/user-balance': () => ({
+      data: [{ instrument_name: 'USD', position_balances: book.balances().map(balanceRowOf) }],
     }),
-    'private/create-order'({ instrument_name: pair, type, ref_price: trigger, side, price, quantity, notional, client_oid: clientId }) {
+    'POST private/create-order'({
+      instrument_name: pair,
+      type,
+      ref_price: trigger,
+      side,
+      price,
+      quantity,
+      notional,
+      client_oid: clientId,
+    }) {
       const order = book.place({
         pair,
         words: trigger ? { order_type: type, ref_price: trigger } : undefined,
@@ -79,26 +88,15 @@ export function cryptocomAnswers(book: ExchangeBook) {
       });
       return { order_id: order.id, client_oid: order.clientId };
     },
-    'private/get-open-orders': () => ({ data: book.openOrders().map(rowOf) }),
-    'private/get-order-history': () => ({
+    'POST private/get-open-orders': () => ({ data: book.openOrders().map(rowOf) }),
+    'POST private/get-order-history': () => ({
       data: book.orders
         .filter(({ status }) => status !== 'open')
         .toReversed()
         .slice(0, 100)
         .map(rowOf),
     }),
-    'private/get-order-detail'({ order_id: id }) {
-      const order = book.find(id);
-      return order && rowOf(order);
-    },
-    'private/cancel-order': ({ order_id: id }) => book.cancel(id) && { order_id: id },
-  };
-  return (request: PeerRequest): unknown => {
-    const method = request.url.pathname.replace('/exchange/v1/', '');
-    const sent = request.body === '' ? fieldsOf(request) : ((JSON.parse(request.body) as { params?: Record<string, string> }).params ?? {});
-    const result = results[method]?.(sent);
-    return result === undefined
-      ? errorResponse(400, { id: 1, method, code: 316, message: 'NO_ACTIVE_ORDER' })
-      : { id: 1, method, code: 0, result };
-  };
-}
+    'POST private/get-order-detail': ({ order_id: id }) => rowIf(rowOf, book.find(id)),
+    'POST private/cancel-order': ({ order_id: id }) => book.cancel(id) && { order_id: id },
+  }),
+});

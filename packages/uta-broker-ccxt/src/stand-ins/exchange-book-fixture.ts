@@ -46,10 +46,24 @@ export type Balance = Record<'name' | 'total' | 'held' | 'free', string>;
 export class ExchangeBook {
   readonly orders: BookOrder[] = [];
   /** Without it each stand-in has its usual one. */
-  readonly account: AccountAtExchange | undefined;
+  account: AccountAtExchange | undefined;
 
   constructor(account?: AccountAtExchange) {
     this.account = account;
+  }
+
+  /** Each market in the exchange's words. */
+  markets<T>(rowOf: (market: string, base: string, quote: string) => T): T[] {
+    return Object.keys(this.account?.prices ?? {}).map((market) => {
+      const [base = '', quote = ''] = market.split('/');
+      return rowOf(market, base, quote);
+    });
+  }
+
+  /** The same of those that have a price. */
+  tickers<T>(rowOf: (market: string, price: string) => T): T[] {
+    const prices = Object.entries(this.account?.prices ?? {});
+    return prices.flatMap(([market, price]) => (price === undefined ? [] : [rowOf(market, price)]));
   }
 
   place({ side, clientId = '', price, triggerPrice, quantity, money, market, pair, words }: RequestedBookOrder): BookOrder {
@@ -75,7 +89,8 @@ export class ExchangeBook {
    * What the account has of each coin by now, and what its waiting orders tie up. All orders are for SOL. One that names no pair is paid with
    * dollars, or else with the first other coin.
    */
-  balancesOf({ balances }: AccountAtExchange): Balance[] {
+  balances(): Balance[] {
+    const { balances = {} } = this.account ?? {};
     const others = Object.keys(balances).filter((name) => name !== 'SOL');
     const usualMoney = others.find((name) => name.includes('USD')) ?? others[0];
     const moneyOf = (pair = '') => others.find((name) => pair.toUpperCase().endsWith(name.replace(/^Z/, ''))) ?? usualMoney;
@@ -101,12 +116,6 @@ export class ExchangeBook {
   }
 }
 
-export const coinsOf = (market: string) => market.split('/') as [base: string, quote: string];
-
-/** Each market that has a price, in the exchange's words. */
-export const tickersOf = <T>({ prices }: AccountAtExchange, rowOf: (market: string, price: string) => T): T[] =>
-  Object.entries(prices).flatMap(([market, price]) => (price === undefined ? [] : [rowOf(market, price)]));
-
 export const isFilled = ({ status }: BookOrder): boolean => status === 'filled';
 /** In money. */
 export const worthOf = ({ filled }: BookOrder): string => new Decimal(filled).mul(100).toFixed();
@@ -120,15 +129,45 @@ export type Answers = Record<string, (fields: SentFields) => unknown>;
 export function fieldsOf({ url, body }: PeerRequest): SentFields {
   const query = Object.fromEntries(url.searchParams);
   if (body === '') return query;
-  return { ...query, ...(body.startsWith('{') ? (JSON.parse(body) as SentFields) : Object.fromEntries(new URLSearchParams(body))) };
+  if (!body.startsWith('{')) return { ...query, ...Object.fromEntries(new URLSearchParams(body)) };
+  const sent = JSON.parse(body) as SentFields & { params?: SentFields };
+  return { ...query, ...(sent.params ?? sent) };
 }
 
 export const errorResponse = (status: number, answer: unknown): Response => Response.json(answer, { status });
 
-/** Answers by method and path, such as "GET openOrders"; a request that `answers` has nothing for gets `otherwise`. */
-export const answerByPath =
-  (answers: Answers, pathOf: (request: PeerRequest) => string, otherwise: unknown) =>
-  (request: PeerRequest): unknown => {
-    const answer = answers[`${request.method} ${pathOf(request)}`];
-    return answer === undefined ? otherwise : answer(fieldsOf(request));
+interface StandIn {
+  /** What the account has unless a test says it, and the markets with their prices. */
+  account: AccountAtExchange;
+  /** How its addresses begin. */
+  root: RegExp;
+  /** By method and path, such as "GET orders" or "GET orders/:id", where the address names an order. Nothing where there is none. */
+  answers: (book: ExchangeBook) => Answers;
+  unknownOrder: (path: string) => unknown;
+  /** What is said to all other requests. */
+  otherwise?: unknown;
+  /** The whole answer around what `answers` give. */
+  wrap?: (contents: unknown, path: string) => unknown;
+}
+
+const idPattern = /(?<=\/)(\d+|t-[\w.-]+|[\da-f]{32})(?=\/|$)/;
+
+/** An exchange that answers by paths. */
+export const standIn =
+  ({ account, root, answers, unknownOrder, otherwise = [], wrap = (contents) => contents }: StandIn) =>
+  (book: ExchangeBook) => {
+    book.account ??= account;
+    const answersByPath = answers(book);
+    return (request: PeerRequest): unknown => {
+      const path = request.url.pathname.replace(root, '');
+      const [id] = idPattern.exec(path) ?? [];
+      const [exact, ofOrder] = [path, path.replace(idPattern, ':id')].map((name) => answersByPath[`${request.method} ${name}`]);
+      const answer = exact ?? ofOrder;
+      if (answer === undefined) return otherwise;
+      const contents = answer({ ...fieldsOf(request), ...(exact === undefined && id !== undefined && { id }) });
+      return contents === undefined ? unknownOrder(path) : contents instanceof Response ? contents : wrap(contents, path);
+    };
   };
+
+/** Nothing for an order that isn't there. */
+export const rowIf = <T>(rowOf: (order: BookOrder) => T, order: BookOrder | undefined): T | undefined => order && rowOf(order);

@@ -1,18 +1,15 @@
 // Only remembered: that our id of a stop begins as that of any other order.
-import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
-  coinsOf,
-  tickersOf,
+  errorResponse,
   exchangeTime,
   isFilled,
-  worthOf,
+  rowIf,
   sideOf,
-  errorResponse,
-  answerByPath,
+  standIn,
+  worthOf,
   type BookOrder,
   type ExchangeBook,
   type Fields,
-  type Answers,
 } from './exchange-book-fixture.ts';
 
 const perPage = 100;
@@ -59,67 +56,63 @@ const marketTerms = {
 };
 
 const idOf = (market: string) => market.replace('/', '_');
-const usualAccount = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
+
+/** By its number, or by our id of it. */
+const orderOf = (book: ExchangeBook, id = '') => (id.startsWith('t-') ? book.find(undefined, id) : book.find(id));
+const cancelledOrderOf = (book: ExchangeBook, id?: string) => book.cancel(orderOf(book, id)?.id);
 
 /** The spot wallet of a unified account is empty. */
-export function gateAnswers(book: ExchangeBook, { isUnified = false } = {}) {
-  const account = book.account ?? usualAccount;
-  const answers: Answers = {
-    'GET spot/time': () => ({ server_time: exchangeTime }),
-    'GET spot/currencies': () => [],
-    'GET spot/currency_pairs': () =>
-      Object.keys(account.prices).map((market) => {
-        const [base, quote] = coinsOf(market);
-        return { ...marketTerms, id: idOf(market), base, quote };
+export const gateAnswers = (given: ExchangeBook, { isUnified = false } = {}) =>
+  standIn({
+    account: { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } },
+    root: /^\/api\/v4\//,
+    unknownOrder: () => errorResponse(404, { label: 'ORDER_NOT_FOUND', message: 'Order not found' }),
+    answers: (book) => ({
+      'GET spot/time': () => ({ server_time: exchangeTime }),
+      'GET spot/currencies': () => [],
+      'GET spot/currency_pairs': () => book.markets((market, base, quote) => ({ ...marketTerms, id: idOf(market), base, quote })),
+      'GET spot/tickers': ({ currency_pair: id }) =>
+        book.tickers((market, last) => ({ currency_pair: idOf(market), last })).filter((ticker) => !id || ticker.currency_pair === id),
+      'GET spot/accounts': () =>
+        isUnified ? [] : book.balances().map(({ name, free, held }) => ({ currency: name, available: free, locked: held })),
+      'GET unified/accounts': () => ({
+        balances: Object.fromEntries(
+          book.balances().map(({ name, total, held, free }) => [name, { available: free, freeze: held, equity: total }]),
+        ),
       }),
-    'GET spot/tickers': ({ currency_pair: id }) =>
-      tickersOf(account, (market, last) => ({ currency_pair: idOf(market), last })).filter((ticker) => !id || ticker.currency_pair === id),
-    'GET spot/accounts': () =>
-      isUnified ? [] : book.balancesOf(account).map(({ name, free, held }) => ({ currency: name, available: free, locked: held })),
-    'GET unified/accounts': () => ({
-      balances: Object.fromEntries(
-        book.balancesOf(account).map(({ name, total, held, free }) => [name, { available: free, freeze: held, equity: total }]),
-      ),
+      'GET account/detail': () => ({ user_id: 1, key: { mode: isUnified ? 2 : 1 } }),
+      'POST spot/orders'({ currency_pair: pair, side, type, price, amount, text: clientId = '' }) {
+        if (!/^t-[\w.-]{1,28}$/.test(clientId)) return errorResponse(400, { label: 'INVALID_PARAM_VALUE', message: 'invalid text' });
+        const isMoney = type === 'market' && side === 'buy';
+        return rowOf(
+          book.place({ pair, side: sideOf(side), clientId, [isMoney ? 'money' : 'quantity']: amount, ...(type === 'limit' && { price }) }),
+        );
+      },
+      'GET spot/open_orders'({ page = '1' }) {
+        const orders = book
+          .openOrders()
+          .filter((order) => !isStop(order))
+          .map(rowOf);
+        return [
+          { currency_pair: 'SOL_USDT', total: orders.length, orders: orders.slice((Number(page) - 1) * perPage, Number(page) * perPage) },
+        ];
+      },
+      'POST spot/price_orders'({ market: pair, trigger, put }) {
+        const { side, amount } = put as unknown as Record<string, string>;
+        const { text } = trigger as unknown as Record<string, string>;
+        if (!text?.startsWith('t-')) return errorResponse(400, { label: 'INVALID_PARAM_VALUE', message: 'invalid text' });
+        return { id: Number(book.place({ pair, side: sideOf(side), quantity: amount, words: { trigger, put } }).id) };
+      },
+      'GET spot/price_orders': ({ offset = '0' }) =>
+        book
+          .openOrders()
+          .filter(isStop)
+          .slice(Number(offset), Number(offset) + perPage)
+          .map(stopOf),
+      'GET spot/orders': () => book.orders.filter(({ status }) => status !== 'open').map(rowOf),
+      'GET spot/orders/:id': ({ id }) => rowIf(rowOf, orderOf(book, id)),
+      'DELETE spot/orders/:id': ({ id }) => rowIf(rowOf, cancelledOrderOf(book, id)),
+      'GET spot/price_orders/:id': ({ id }) => rowIf(stopOf, orderOf(book, id)),
+      'DELETE spot/price_orders/:id': ({ id }) => rowIf(stopOf, cancelledOrderOf(book, id)),
     }),
-    'GET account/detail': () => ({ user_id: 1, key: { mode: isUnified ? 2 : 1 } }),
-    'POST spot/orders'({ currency_pair: pair, side, type, price, amount, text: clientId = '' }) {
-      if (!/^t-[\w.-]{1,28}$/.test(clientId)) return errorResponse(400, { label: 'INVALID_PARAM_VALUE', message: 'invalid text' });
-      const isMoney = type === 'market' && side === 'buy';
-      return rowOf(
-        book.place({ pair, side: sideOf(side), clientId, [isMoney ? 'money' : 'quantity']: amount, ...(type === 'limit' && { price }) }),
-      );
-    },
-    'GET spot/open_orders'({ page = '1' }) {
-      const orders = book
-        .openOrders()
-        .filter((order) => !isStop(order))
-        .map(rowOf);
-      return [
-        { currency_pair: 'SOL_USDT', total: orders.length, orders: orders.slice((Number(page) - 1) * perPage, Number(page) * perPage) },
-      ];
-    },
-    'POST spot/price_orders'({ market: pair, trigger, put }) {
-      const { side, amount } = put as unknown as Record<string, string>;
-      const { text } = trigger as unknown as Record<string, string>;
-      if (!text?.startsWith('t-')) return errorResponse(400, { label: 'INVALID_PARAM_VALUE', message: 'invalid text' });
-      return { id: Number(book.place({ pair, side: sideOf(side), quantity: amount, words: { trigger, put } }).id) };
-    },
-    'GET spot/price_orders': ({ offset = '0' }) =>
-      book
-        .openOrders()
-        .filter(isStop)
-        .slice(Number(offset), Number(offset) + perPage)
-        .map(stopOf),
-    'GET spot/orders': () => book.orders.filter(({ status }) => status !== 'open').map(rowOf),
-  };
-  return (request: PeerRequest): unknown => {
-    const path = request.url.pathname.replace('/api/v4/', '');
-    const [, kind, id] = /^spot\/(price_orders|orders)\/(.+)$/.exec(path) ?? [];
-    if (id === undefined) return answerByPath(answers, () => path, [])(request);
-    const order = id.startsWith('t-') ? book.find(undefined, id) : book.find(id);
-    if (order === undefined || (request.method === 'DELETE' && book.cancel(order.id) === undefined)) {
-      return errorResponse(404, { label: 'ORDER_NOT_FOUND', message: 'Order not found' });
-    }
-    return kind === 'orders' ? rowOf(order) : stopOf(order);
-  };
-}
+  })(given);

@@ -1,15 +1,6 @@
 // In the forms that the library's source records of its answers. Only remembered: that an order is told in a list when it is asked for by our id, and the words of refusals.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
-import {
-  coinsOf,
-  errorResponse,
-  isFilled,
-  sideOf,
-  tickersOf,
-  type BookOrder,
-  type ExchangeBook,
-  type Fields,
-} from './exchange-book-fixture.ts';
+import { errorResponse, isFilled, sideOf, type BookOrder, type ExchangeBook, type Fields } from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder): Fields => ({
   order_id: order.id,
@@ -46,21 +37,23 @@ interface Sent {
 const idOf = (market: string) => market.replace('/', '');
 const refusal = (status: number, reason: string, message: string) => errorResponse(status, { result: 'error', reason, message });
 
-const usualAccount = { prices: { 'SOL/USD': '100' }, balances: { USD: '1000', SOL: '2' } };
-
 /** What is asked for stands in a header. */
 export function geminiAnswers(book: ExchangeBook) {
-  const account = book.account ?? usualAccount;
+  book.account ??= { prices: { 'SOL/USD': '100' }, balances: { USD: '1000', SOL: '2' } };
   return ({ url, headers }: PeerRequest): unknown => {
     const path = url.pathname.replace('/v1/', '');
-    if (path === 'symbols') return Object.keys(account.prices).map((market) => idOf(market).toLowerCase());
-    if (path === 'pricefeed') return tickersOf(account, (market, price) => ({ pair: idOf(market), price, percentChange24h: '0' }));
+    if (path === 'symbols') return book.markets((market) => idOf(market).toLowerCase());
+    if (path === 'pricefeed') return book.tickers((market, price) => ({ pair: idOf(market), price, percentChange24h: '0' }));
     if (path.startsWith('pubticker/')) return { bid: '100', ask: '100', last: '100', volume: {} };
     if (path.startsWith('symbols/details/')) {
-      const market = Object.keys(account.prices).find((name) => idOf(name).toLowerCase() === path.split('/').at(-1)) ?? '';
-      const [base, quote] = coinsOf(market);
-      const steps = { tick_size: 0.001, quote_increment: 0.01, min_order_size: '0.01' };
-      return { symbol: idOf(market), base_currency: base, quote_currency: quote, ...steps, status: 'open', wrap_enabled: false };
+      const steps = { tick_size: 0.001, quote_increment: 0.01, min_order_size: '0.01', status: 'open', wrap_enabled: false };
+      const details = book.markets((market, base, quote) => ({
+        symbol: idOf(market),
+        base_currency: base,
+        quote_currency: quote,
+        ...steps,
+      }));
+      return details.find(({ symbol }) => symbol.toLowerCase() === path.split('/').at(-1));
     }
     const payload = headers.get('X-GEMINI-PAYLOAD');
     if (payload === null) return refusal(404, 'EndpointNotFound', 'There is no such endpoint');
@@ -68,9 +61,7 @@ export function geminiAnswers(book: ExchangeBook) {
     const orderOr = (order: BookOrder | undefined) => (order ? rowOf(order) : refusal(404, 'OrderNotFound', `Order ${id} not found`));
     switch (path) {
       case 'balances':
-        return book
-          .balancesOf(account)
-          .map(({ name, total, free }) => ({ type: 'exchange', currency: name, amount: total, available: free }));
+        return book.balances().map(({ name, total, free }) => ({ type: 'exchange', currency: name, amount: total, available: free }));
       case 'orders':
         return book.openOrders().map(rowOf);
       case 'order/status':

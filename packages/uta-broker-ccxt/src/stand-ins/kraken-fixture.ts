@@ -1,18 +1,15 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
-  coinsOf,
-  tickersOf,
   exchangeTime,
-  isFilled,
-  worthOf,
-  sideOf,
   fieldsOf,
-  answerByPath,
-  type AccountAtExchange,
+  isFilled,
+  rowIf,
+  sideOf,
+  standIn,
+  worthOf,
   type BookOrder,
   type ExchangeBook,
   type Fields,
-  type Answers,
 } from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder): Fields => ({
@@ -45,57 +42,61 @@ const ordersOfClientId = (orders: BookOrder[], clientId?: string) => orders.filt
 const idOf = (market: string) => market.replace('/', '').replace('BTC', 'XBT');
 
 const pairOf = (market: string, status: string) => {
-  const [base, quote] = coinsOf(market.replace('BTC', 'XBT'));
+  const [base, quote] = market.replace('BTC', 'XBT').split('/');
   return { altname: idOf(market), wsname: market, base, quote, pair_decimals: 2, lot_decimals: 3, ordermin: '0.01', status };
 };
 
-const usualAccount: AccountAtExchange = { prices: { 'SOL/USD': '100' }, balances: { ZUSD: '1000', SOL: '2' } };
+const unknownOrder = { error: ['EOrder:Unknown order'] };
 
 /** The markets that are `suspended` have a price only when they are asked for by name. */
-export function krakenAnswers(book: ExchangeBook, suspended: string[] = []) {
-  const account = book.account ?? usualAccount;
+export function krakenAnswers(given: ExchangeBook, suspended: string[] = []) {
   let lastNonce = 0;
-  const results: Answers = {
-    'GET Time': () => ({ unixtime: exchangeTime / 1000 }),
-    'GET Assets': () => ({ ZUSD: { altname: 'USD', decimals: 4 }, SOL: { altname: 'SOL', decimals: 10 } }),
-    'GET AssetPairs': () =>
-      Object.fromEntries(
-        Object.keys(account.prices).map((market) => [idOf(market), pairOf(market, suspended.includes(market) ? 'cancel_only' : 'online')]),
-      ),
-    'GET Ticker': ({ pair }) =>
-      Object.fromEntries(
-        tickersOf(account, (market, price) => [market, { a: [price, '1', '1'], b: [price, '1', '1'], c: [price, '1'] }] as const)
-          .filter(([market]) => (pair ? pair.split(',').includes(idOf(market)) : !suspended.includes(market)))
-          .map(([market, ticker]) => [idOf(market), ticker]),
-      ),
-    'POST BalanceEx': () =>
-      Object.fromEntries(book.balancesOf(account).map(({ name, total, held }) => [name, { balance: total, hold_trade: held }])),
-    'POST AddOrder'({ pair = '', type, ordertype, price, price2, volume, oflags = '', cl_ord_id: clientId }) {
-      if (account.restricted?.map(idOf).includes(pair)) return ['EAccount:Invalid permissions:USDT trading restricted for DE.'];
-      const isMoney = oflags.split(',').includes('viqc');
-      const isStop = ordertype?.includes('stop') === true;
-      const terms = isStop ? { words: { ordertype, price, price2 } } : { price };
-      const order = book.place({ pair, side: sideOf(type), ...terms, clientId, [isMoney ? 'money' : 'quantity']: volume });
-      return { descr: { order: `${type} ${volume} ${pair} @ ${ordertype} ${price ?? ''}`.trim() }, txid: [order.id] };
-    },
-    'POST OpenOrders': ({ cl_ord_id: clientId }) => ({ open: rowsById(ordersOfClientId(book.openOrders(), clientId)) }),
-    'POST ClosedOrders': ({ cl_ord_id: clientId }) => ({
-      closed: rowsById(
-        ordersOfClientId(
-          book.orders.filter(({ status }) => status !== 'open'),
-          clientId,
-        ).slice(-50),
-      ),
+  const answer = standIn({
+    account: { prices: { 'SOL/USD': '100' }, balances: { ZUSD: '1000', SOL: '2' } },
+    root: /^.*\//,
+    unknownOrder: () => unknownOrder,
+    otherwise: unknownOrder,
+    wrap: (result) => ({ error: [], result }),
+    answers: (book) => ({
+      'GET Time': () => ({ unixtime: exchangeTime / 1000 }),
+      'GET Assets': () => ({ ZUSD: { altname: 'USD', decimals: 4 }, SOL: { altname: 'SOL', decimals: 10 } }),
+      'GET AssetPairs': () =>
+        Object.fromEntries(book.markets((market) => [idOf(market), pairOf(market, suspended.includes(market) ? 'cancel_only' : 'online')])),
+      'GET Ticker': ({ pair }) =>
+        Object.fromEntries(
+          book
+            .tickers((market, price) => [market, { a: [price, '1', '1'], b: [price, '1', '1'], c: [price, '1'] }] as const)
+            .filter(([market]) => (pair ? pair.split(',').includes(idOf(market)) : !suspended.includes(market)))
+            .map(([market, ticker]) => [idOf(market), ticker]),
+        ),
+      'POST BalanceEx': () =>
+        Object.fromEntries(book.balances().map(({ name, total, held }) => [name, { balance: total, hold_trade: held }])),
+      'POST AddOrder'({ pair = '', type, ordertype, price, price2, volume, oflags = '', cl_ord_id: clientId }) {
+        if (book.account?.restricted?.map(idOf).includes(pair))
+          return Response.json({ error: ['EAccount:Invalid permissions:USDT trading restricted for DE.'] });
+        const isMoney = oflags.split(',').includes('viqc');
+        const isStop = ordertype?.includes('stop') === true;
+        const terms = isStop ? { words: { ordertype, price, price2 } } : { price };
+        const order = book.place({ pair, side: sideOf(type), ...terms, clientId, [isMoney ? 'money' : 'quantity']: volume });
+        return { descr: { order: `${type} ${volume} ${pair} @ ${ordertype} ${price ?? ''}`.trim() }, txid: [order.id] };
+      },
+      'POST OpenOrders': ({ cl_ord_id: clientId }) => ({ open: rowsById(ordersOfClientId(book.openOrders(), clientId)) }),
+      'POST ClosedOrders': ({ cl_ord_id: clientId }) => ({
+        closed: rowsById(
+          ordersOfClientId(
+            book.orders.filter(({ status }) => status !== 'open'),
+            clientId,
+          ).slice(-50),
+        ),
+      }),
+      'POST QueryOrders': ({ txid }) => rowIf((order) => rowsById([order]), book.find(txid)),
+      'POST CancelOrder': ({ txid }) => rowIf(() => ({ count: 1 }), book.cancel(txid)),
     }),
-    'POST QueryOrders': ({ txid }) => (book.find(txid) === undefined ? undefined : rowsById([book.find(txid)!])),
-    'POST CancelOrder': ({ txid }) => (book.cancel(txid) === undefined ? undefined : { count: 1 }),
-  };
+  })(given);
   return (request: PeerRequest): unknown => {
     const nonce = Number(fieldsOf(request)['nonce'] ?? Infinity);
     if (nonce <= lastNonce) return { error: ['EAPI:Invalid nonce'] };
     if (request.method === 'POST') lastNonce = nonce;
-    const result = answerByPath(results, ({ url }) => url.pathname.split('/').at(-1)!, undefined)(request);
-    if (Array.isArray(result)) return { error: result as string[] };
-    return result === undefined ? { error: ['EOrder:Unknown order'] } : { error: [], result };
+    return answer(request);
   };
 }

@@ -1,15 +1,15 @@
 // Only remembered: that nothing is told of a stop that has ended, and that two exits in one ("oco") hold their coins and are in neither list.
-import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   exchangeTime,
-  worthOf,
   isFilled,
+  rowIf,
   sideOf,
-  answerByPath,
+  standIn,
+  worthOf,
+  type Answers,
   type BookOrder,
   type ExchangeBook,
   type Fields,
-  type Answers,
 } from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder): Fields => ({
@@ -52,6 +52,8 @@ const stopRowOf = (order: BookOrder): Fields => ({
   ...order.words,
 });
 const isStop = ({ words }: BookOrder) => words !== undefined;
+/** Nothing is known of an order that isn't there, and a stop is none here. */
+const plainRowOf = (order: BookOrder | undefined) => (order === undefined || isStop(order) ? null : rowOf(order));
 const listedStops = (book: ExchangeBook) => book.openOrders().filter((order) => isStop(order) && order.market !== 'oco');
 
 /** Has its sizes in the unit that the order was given in. */
@@ -97,120 +99,101 @@ const unifiedMarket = {
   tradingStatus: '1',
 };
 
-const usualAccount = { prices: {}, balances: { USDT: '1000', SOL: '2' } };
-
 const page = (rows: Fields[], { pageSize = '50' }: Record<string, string>, number = '1') => {
   const size = Math.min(Number(pageSize), 500);
   return { pageSize: size, totalNum: rows.length, items: rows.slice((Number(number) - 1) * size, Number(number) * size) };
 };
 
-const pathOf = ({ url }: PeerRequest) => url.pathname.replace(/^\/api\/(ua\/)?v\d\//, '');
-const unknownOrder = { code: '400100', msg: 'order_not_exist_or_not_allow_to_cancel' };
-
-/** `data` are the answers of one kind of account; nothing is an order that isn't there. */
-function kucoin(book: ExchangeBook, mode: string, isNew: boolean, data: Answers) {
-  const answers: Answers = {
-    'GET timestamp': () => exchangeTime,
-    'GET account/mode': () => ({ selfAccountMode: mode }),
-    'GET hf/accounts/opened': () => isNew,
-    'GET symbols': () => [market],
-    'GET market/allTickers': () => ({ time: exchangeTime, ticker: [{ symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }] }),
-    'GET market/stats': () => ({ time: exchangeTime, symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }),
-    'GET accounts': () =>
-      book.balancesOf(book.account ?? usualAccount).map(({ name, total, free, held }) => ({
-        id: name,
-        currency: name,
-        type: isNew ? 'trade_hf' : 'trade',
-        balance: total,
-        available: free,
-        holds: held,
-      })),
-    ...data,
-  };
-  return (request: PeerRequest): unknown => {
-    const answer = answerByPath(answers, pathOf, [])(request);
-    return answer === undefined ? unknownOrder : { code: '200000', data: answer };
-  };
-}
-
-/** Accounts that speak of orders at `root`, and find one by its number or by our id. */
-function classicAnswers(book: ExchangeBook, root: string, ourId: string, lists: Answers) {
-  const answer = kucoin(book, 'CLASSIC', root.startsWith('hf/'), {
-    [`POST ${root}`]: ({ clientOid, side, price, size, funds }) => ({
-      orderId: book.place({ side: sideOf(side), price, quantity: size, money: funds, clientId: clientOid }).id,
+/** `answers` are those of one kind of account. */
+const kucoin = (mode: string, isNew: boolean, answers: (book: ExchangeBook) => Answers) =>
+  standIn({
+    account: { prices: {}, balances: { USDT: '1000', SOL: '2' } },
+    root: /^\/api\/(ua\/)?v\d\//,
+    unknownOrder: () => ({ code: '400100', msg: 'order_not_exist_or_not_allow_to_cancel' }),
+    otherwise: { code: '200000', data: [] },
+    wrap: (data) => ({ code: '200000', data }),
+    answers: (book) => ({
+      'GET timestamp': () => exchangeTime,
+      'GET account/mode': () => ({ selfAccountMode: mode }),
+      'GET hf/accounts/opened': () => isNew,
+      'GET symbols': () => [market],
+      'GET market/allTickers': () => ({ time: exchangeTime, ticker: [{ symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }] }),
+      'GET market/stats': () => ({ time: exchangeTime, symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }),
+      'GET accounts': () =>
+        book.balances().map(({ name, total, free, held }) => ({
+          id: name,
+          currency: name,
+          type: isNew ? 'trade_hf' : 'trade',
+          balance: total,
+          available: free,
+          holds: held,
+        })),
+      ...answers(book),
     }),
-    'POST stop-order': ({ clientOid, side, type, price = null, size, stop, stopPrice }) => ({
-      orderId: book.place({ side: sideOf(side), quantity: size, clientId: clientOid, words: { type, price, stop, stopPrice } }).id,
-    }),
-    'GET stop-order': (fields) => page(listedStops(book).map(stopRowOf), fields, fields['currentPage']),
-    'GET stop-order/queryOrderByClientOid': ({ clientOid }) =>
-      book
-        .openOrders()
-        .filter((order) => isStop(order) && order.clientId === clientOid)
-        .map(stopRowOf),
-    ...lists,
   });
-  return (request: PeerRequest): unknown => {
-    const path = pathOf(request);
-    const [, stopId] = /^stop-order\/(\d+)$/.exec(path) ?? [];
-    if (stopId !== undefined) {
-      const stop = book.openOrders().find((order) => isStop(order) && order.id === stopId);
-      if (request.method === 'GET') return { code: '200000', data: stop ? stopRowOf(stop) : null };
-      return book.cancel(stop?.id) ? { code: '200000', data: { cancelledOrderIds: [stopId] } } : unknownOrder;
-    }
-    const clientId = path.startsWith(ourId) ? path.slice(ourId.length) : undefined;
-    const id = /^\d+$/.test(path.slice(root.length + 1)) ? path.slice(root.length + 1) : undefined;
-    if (clientId === undefined && id === undefined) return answer(request);
-    const found = book.find(id, clientId);
-    const order = found && isStop(found) ? undefined : found;
-    if (request.method === 'GET') return { code: '200000', data: order === undefined ? null : rowOf(order) };
-    return book.cancel(id) === undefined ? unknownOrder : { code: '200000', data: { orderId: id, cancelledOrderIds: [id] } };
-  };
-}
+
+/** Accounts that speak of orders at `root`, and find one by our id at `ourId`. */
+const classicKucoin = (root: string, ourId: string, lists: (book: ExchangeBook) => Answers) =>
+  kucoin('CLASSIC', root.startsWith('hf/'), (book) => {
+    const stopOf = (id?: string) => listedStops(book).find((order) => order.id === id);
+    return {
+      [`POST ${root}`]: ({ clientOid, side, price, size, funds }) => ({
+        orderId: book.place({ side: sideOf(side), price, quantity: size, money: funds, clientId: clientOid }).id,
+      }),
+      [`GET ${root}/:id`]: ({ id }) => plainRowOf(book.find(id)),
+      [`GET ${ourId}/:id`]: ({ id }) => plainRowOf(book.find(undefined, id)),
+      [`DELETE ${root}/:id`]: ({ id }) => rowIf(() => ({ orderId: id, cancelledOrderIds: [id] }), book.cancel(id)),
+      'POST stop-order': ({ clientOid, side, type, price = null, size, stop, stopPrice }) => ({
+        orderId: book.place({ side: sideOf(side), quantity: size, clientId: clientOid, words: { type, price, stop, stopPrice } }).id,
+      }),
+      'GET stop-order': (fields) => page(listedStops(book).map(stopRowOf), fields, fields['currentPage']),
+      'GET stop-order/queryOrderByClientOid': ({ clientOid }) =>
+        listedStops(book)
+          .filter((order) => order.clientId === clientOid)
+          .map(stopRowOf),
+      'GET stop-order/:id': ({ id }) => rowIf(stopRowOf, stopOf(id)) ?? null,
+      'DELETE stop-order/:id': ({ id }) => rowIf(() => ({ cancelledOrderIds: [id] }), book.cancel(stopOf(id)?.id)),
+      ...lists(book),
+    };
+  });
 
 const plainOrders = (book: ExchangeBook) => book.openOrders().filter((order) => !isStop(order));
 
 /** Tells the open orders of one market, and which markets have some. */
-export const kucoinAnswers = (book: ExchangeBook) =>
-  classicAnswers(book, 'hf/orders', 'hf/orders/client-order/', {
-    'GET hf/orders/active/symbols': () => ({ symbols: plainOrders(book).length > 0 ? ['SOL-USDT'] : [] }),
-    'GET hf/orders/active': ({ symbol }) => (symbol ? plainOrders(book).map(rowOf) : undefined),
-  });
+export const kucoinAnswers = classicKucoin('hf/orders', 'hf/orders/client-order', (book) => ({
+  'GET hf/orders/active/symbols': () => ({ symbols: plainOrders(book).length > 0 ? ['SOL-USDT'] : [] }),
+  'GET hf/orders/active': ({ symbol }) => (symbol ? plainOrders(book).map(rowOf) : undefined),
+}));
 
 /** An account of the old kind tells all open orders in pages. */
-export const oldKucoinAnswers = (book: ExchangeBook) =>
-  classicAnswers(book, 'orders', 'order/client-order/', {
-    'GET orders'(fields) {
-      const rows = (fields['status'] === 'active' ? plainOrders(book) : book.orders).map(rowOf);
-      const oldRows = rows.map(({ active: isActive, ...row }) => ({ ...row, isActive }));
-      return page(oldRows, fields, fields['currentPage']);
-    },
-  });
+export const oldKucoinAnswers = classicKucoin('orders', 'order/client-order', (book) => ({
+  'GET orders'(fields) {
+    const rows = (fields['status'] === 'active' ? plainOrders(book) : book.orders).map(rowOf);
+    const oldRows = rows.map(({ active: isActive, ...row }) => ({ ...row, isActive }));
+    return page(oldRows, fields, fields['currentPage']);
+  },
+}));
 
-export const unifiedKucoinAnswers = (book: ExchangeBook) =>
-  kucoin(book, 'UNIFIED', true, {
-    'GET market/instrument': ({ tradeType }) => ({ tradeType, list: tradeType === 'SPOT' ? [unifiedMarket] : [] }),
-    'GET market/ticker': () => ({ tradeType: 'SPOT', ts: exchangeTime, list: [{ symbol: 'SOL-USDT', lastPrice: '100' }] }),
-    'GET unified/account/balance': () => {
-      const currencies = book.balancesOf(book.account ?? usualAccount).map(({ name, total, free, held }) => ({
-        currency: name,
-        equity: total,
-        balance: total,
-        available: free,
-        hold: held,
-        liability: '0',
-      }));
-      return { accountType: 'UNIFIED', ts: exchangeTime, accounts: [{ currencies }] };
-    },
-    'POST unified/order/place': ({ clientOid, side, price, size, sizeUnit }) => {
-      const amount = { [sizeUnit === 'QUOTECCY' ? 'money' : 'quantity']: size };
-      return { orderId: book.place({ side: sideOf(side), price, clientId: clientOid, ...amount }).id, tradeType: 'SPOT', clientOid };
-    },
-    'GET unified/order/open-list': (fields) =>
-      fields['symbol'] ? page(book.openOrders().map(unifiedRowOf), fields, fields['pageNumber']) : undefined,
-    'GET unified/order/detail'({ orderId, clientOid }) {
-      const order = book.find(orderId, clientOid);
-      return order && unifiedRowOf(order);
-    },
-    'POST unified/order/cancel': ({ orderId }) => book.cancel(orderId) && { orderId, tradeType: 'SPOT' },
-  });
+export const unifiedKucoinAnswers = kucoin('UNIFIED', true, (book) => ({
+  'GET market/instrument': ({ tradeType }) => ({ tradeType, list: tradeType === 'SPOT' ? [unifiedMarket] : [] }),
+  'GET market/ticker': () => ({ tradeType: 'SPOT', ts: exchangeTime, list: [{ symbol: 'SOL-USDT', lastPrice: '100' }] }),
+  'GET unified/account/balance': () => {
+    const currencies = book.balances().map(({ name, total, free, held }) => ({
+      currency: name,
+      equity: total,
+      balance: total,
+      available: free,
+      hold: held,
+      liability: '0',
+    }));
+    return { accountType: 'UNIFIED', ts: exchangeTime, accounts: [{ currencies }] };
+  },
+  'POST unified/order/place': ({ clientOid, side, price, size, sizeUnit }) => {
+    const amount = { [sizeUnit === 'QUOTECCY' ? 'money' : 'quantity']: size };
+    return { orderId: book.place({ side: sideOf(side), price, clientId: clientOid, ...amount }).id, tradeType: 'SPOT', clientOid };
+  },
+  'GET unified/order/open-list': (fields) =>
+    fields['symbol'] ? page(book.openOrders().map(unifiedRowOf), fields, fields['pageNumber']) : undefined,
+  'GET unified/order/detail': ({ orderId, clientOid }) => rowIf(unifiedRowOf, book.find(orderId, clientOid)),
+  'POST unified/order/cancel': ({ orderId }) => book.cancel(orderId) && { orderId, tradeType: 'SPOT' },
+}));

@@ -1,16 +1,4 @@
-import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
-import {
-  coinsOf,
-  exchangeTime,
-  fieldsOf,
-  isFilled,
-  sideOf,
-  tickersOf,
-  type Answers,
-  type BookOrder,
-  type ExchangeBook,
-  type Fields,
-} from './exchange-book-fixture.ts';
+import { exchangeTime, isFilled, rowIf, sideOf, standIn, type BookOrder, type Fields } from './exchange-book-fixture.ts';
 
 const perPage = 100;
 
@@ -35,23 +23,27 @@ const rowOf = (order: BookOrder): Fields => ({
 });
 
 const idOf = (market: string) => market.replace('/', '-');
-const usualAccount = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
+const marketTerms = { state: 'live', tickSz: '0.01', lotSz: '0.001', minSz: '0.01' };
+const unknownOrder = { code: '51603', msg: 'Order does not exist', data: [] };
 
 /** OKX as all others are tried. `okxExchange` of the testing package knows more of it. */
-export function okxAnswers(book: ExchangeBook) {
-  const account = book.account ?? usualAccount;
-  const answers: Answers = {
+export const okxAnswers = standIn({
+  account: { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } },
+  root: /^\/api\/v5\//,
+  unknownOrder: () => unknownOrder,
+  otherwise: unknownOrder,
+  wrap: (data) => ({ code: '0', msg: '', data }),
+  answers: (book) => ({
     'GET public/time': () => [{ ts: String(exchangeTime) }],
     'GET public/instruments': ({ instType }) =>
-      Object.keys(instType === 'SPOT' ? account.prices : {}).map((market) => {
-        const [baseCcy, quoteCcy] = coinsOf(market);
-        return { instType, instId: idOf(market), baseCcy, quoteCcy, state: 'live', tickSz: '0.01', lotSz: '0.001', minSz: '0.01' };
-      }),
-    'GET market/tickers': () => tickersOf(account, (market, last) => ({ instType: 'SPOT', instId: idOf(market), last })),
+      instType === 'SPOT'
+        ? book.markets((market, baseCcy, quoteCcy) => ({ ...marketTerms, instType, instId: idOf(market), baseCcy, quoteCcy }))
+        : [],
+    'GET market/tickers': () => book.tickers((market, last) => ({ instType: 'SPOT', instId: idOf(market), last })),
     'GET account/config': () => [{ uid: '1', acctLv: '2', posMode: 'net_mode' }],
     'GET account/balance': () => [
       {
-        details: book.balancesOf(account).map(({ name, total, free, held }) => ({
+        details: book.balances().map(({ name, total, free, held }) => ({
           ccy: name,
           eq: total,
           cashBal: total,
@@ -68,19 +60,12 @@ export function okxAnswers(book: ExchangeBook) {
         .filter(({ id }) => Number(id) < Number(after))
         .slice(0, perPage)
         .map(rowOf),
-    'GET trade/order': ({ ordId, clOrdId }) => {
-      const order = book.find(ordId, clOrdId);
-      return order && [rowOf(order)];
-    },
+    'GET trade/order': ({ ordId, clOrdId }) => rowIf((order) => [rowOf(order)], book.find(ordId, clOrdId)),
     'POST trade/order'({ instId: pair, side, ordType, sz, px, tgtCcy, clOrdId: clientId }) {
       const amount = { [tgtCcy === 'quote_ccy' ? 'money' : 'quantity']: sz };
       const order = book.place({ pair, side: sideOf(side), clientId, ...amount, ...(ordType === 'limit' && { price: px }) });
       return [{ ordId: order.id, clOrdId: clientId, sCode: '0', sMsg: '' }];
     },
     'POST trade/cancel-order': ({ ordId }) => book.cancel(ordId) && [{ ordId, sCode: '0', sMsg: '' }],
-  };
-  return (request: PeerRequest): unknown => {
-    const data = answers[`${request.method} ${request.url.pathname.replace('/api/v5/', '')}`]?.(fieldsOf(request));
-    return data === undefined ? { code: '51603', msg: 'Order does not exist', data: [] } : { code: '0', msg: '', data };
-  };
-}
+  }),
+});

@@ -65,7 +65,7 @@ test.for<[who: string, exchange: string, money: string, restricted: string[]]>([
   placeStop(book.orders[0]!.pair);
   expect(await position()).toMatchObject({ contract: { localSymbol: `SOL/${money}` }, quantity: expect.anything() });
   expect(await sellAll()).toMatchObject({ ok: true, result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }], rejected: [] } });
-  expect(book.balancesOf(book.account!)).toMatchObject([{ total: '1000' }, { total: '0' }]);
+  expect(book.balances()).toMatchObject([{ total: '1000' }, { total: '0' }]);
 });
 
 test.for<[exchange: string, name: string, restricted: string[], market: string]>([
