@@ -150,13 +150,12 @@ function alignWithDirectories(launcherRoot: string, lists: Lists, { hasCatalog }
 const noteSchema = z.looseObject({ workspaceId: z.string(), workspaceTag: z.string(), preparedAt: z.string(), reason: z.string() });
 
 /** Takes in departed workspaces that no list knows, and what the catalogue lacks of others: all left a note when they departed. */
-async function addDeparted(launcherRoot: string, { active, records, notices }: Lists): Promise<void> {
+async function addDeparted(launcherRoot: string, { records, notices }: Lists): Promise<void> {
   const root = departedRoot(launcherRoot);
   for (const id of await readdir(root).catch(() => [])) {
     const known = records.get(id);
     const directory = existingDirectory(root, id);
-    if (directory === undefined || active.has(id) || (known !== undefined && (known.lifecycle !== 'departed' || known.departedAt)))
-      continue;
+    if (directory === undefined || (known !== undefined && (known.lifecycle !== 'departed' || known.departedAt))) continue;
     const note = await readWorkspaceFile(directory, '.nerith/offboarding.json').catch(() => undefined);
     const { data } = noteSchema.safeParse(jsonValue(note ?? ''));
     if (data?.workspaceId !== id) continue;
