@@ -97,7 +97,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     { laterOperations = [], successors = [], lateProblem }: CommitContext = {},
   ): Promise<Partial<PlaceOrderResult>> => {
     const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
-    if (needsPosition) assertFitsPosition(broker, operation, await readPositions());
+    if (needsPosition) assertFitsPosition(operation, await readPositions());
     const obstacle = operation.action === 'closePosition' && (await tradeProblem(operation, { broker, before: [], inTime: readInTime }));
     if (obstacle) throw new Error(obstacle);
     for (const successor of successors) {

@@ -44,18 +44,16 @@ export class BrokerMarket {
 
   async getQuote(contract: Contract): Promise<Quote> {
     const full = this.#identity.completeFromId(contract);
-    return this.#identity.stampRecord(await this.#connection.callThatMayBeRefused(() => this.#broker.getQuote(full), namesIn(full)));
+    return this.#connection.callThatMayBeRefused(() => this.#broker.getQuote(full), namesIn(full));
   }
 
   async getContractDetails(query: Contract): Promise<ContractDetails | null> {
     const full = this.#identity.completeFromId(query);
-    const details = await this.#connection.callThatMayStayLocal(() => this.#broker.getContractDetails(full), namesIn(full));
-    return details ? this.#identity.stampRecord(details) : null;
+    return (await this.#connection.callThatMayStayLocal(() => this.#broker.getContractDetails(full), namesIn(full))) ?? null;
   }
 
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
-    const found = await this.#connection.callThatMayStayLocal(() => this.#broker.searchContracts(pattern), pattern);
-    return found.map(this.#identity.stampRecord);
+    return this.#connection.callThatMayStayLocal(() => this.#broker.searchContracts(pattern), pattern);
   }
 
   async getHistorical(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]> {

@@ -5,13 +5,13 @@ import type { Contract, ContractDetails } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { quantityStepOf } from '@corvask/uta-protocol/account-readings.ts';
 import type { IBroker, OpenOrder, Position, Quote, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
+import { holdingKey, isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { withChanges, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
 import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
 import type { Decimal } from 'decimal.js';
-import { positionIn, toDecimal } from './position.ts';
+import { toDecimal } from './position.ts';
 import { tradeProblem, type Trade } from './trade-obstacles.ts';
 
 type Change = Extract<Operation, { action: 'modifyOrder' | 'cancelOrder' }>;
@@ -48,9 +48,9 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
       ? inTime(read.readQuote().then((quote) => pricesNow(quote, clock.now())))
       : undefined,
   ]);
-  if (positions && earlier.length === 0) assertFitsPosition(broker, trade, positions);
-  else if (positions && trade.action === 'closePosition') assertDraftsLeaveEnough(broker, trade, earlier, positions);
-  const held = closesWhole && positions ? positionIn(broker, trade.contract, positions) : undefined;
+  if (positions && earlier.length === 0) assertFitsPosition(trade, positions);
+  else if (positions && trade.action === 'closePosition') assertDraftsLeaveEnough(trade, earlier, positions);
+  const held = closesWhole && positions ? positionOf(positions, trade.contract) : undefined;
   const problem =
     refusal ??
     (held && details ? closeProblem(toDecimal(held.quantity).abs(), quantityStepOf(details)) : undefined) ??
@@ -132,22 +132,21 @@ function attachedExitsProblem(orders: OpenOrder[]): string | undefined {
 }
 
 /** Positions change: this is asked when a trade is staged, and again right before it goes out. */
-export function assertFitsPosition(broker: IBroker, operation: Operation, positions: Position[]): void {
-  if (operation.action === 'closePosition') assertCloseQuantity(broker, operation.contract, operation.quantity, positions);
-  if (operation.action === 'placeOrder' && operation.tpsl) assertDoesNotEndPosition(broker, operation, positions);
+export function assertFitsPosition(operation: Operation, positions: Position[]): void {
+  if (operation.action === 'closePosition') assertCloseQuantity(operation.contract, operation.quantity, positions);
+  if (operation.action === 'placeOrder' && operation.tpsl) assertDoesNotEndPosition(operation, positions);
 }
 
 /** The drafts before a close may add to its position, or close it themselves. */
 function assertDraftsLeaveEnough(
-  broker: IBroker,
   { contract, quantity }: Pick<Trade, 'contract'> & { quantity?: Decimal },
   earlier: readonly Operation[],
   positions: Position[],
 ): void {
-  const position = positionIn(broker, contract, positions);
+  const position = positionOf(positions, contract);
   const adding = position?.side === 'short' ? 'SELL' : 'BUY';
   if (earlier.some((draft) => draft.action === 'placeOrder' && (!position || draft.order.action === adding))) return;
-  assertCloseQuantity(broker, contract, quantity, positions);
+  assertCloseQuantity(contract, quantity, positions);
   const size = toDecimal(position?.quantity).abs();
   const closes = earlier.flatMap((draft) => (draft.action === 'closePosition' ? [draft.quantity ?? size] : []));
   const left = closes.reduce((rest, closed) => rest.sub(closed), size);
@@ -158,12 +157,8 @@ function assertDraftsLeaveEnough(
 }
 
 /** Exits are for the whole order: where a part of it ends a position, they would later open one that the owner never approved. */
-function assertDoesNotEndPosition(
-  broker: IBroker,
-  { contract, order }: Pick<OpenOrder, 'contract' | 'order'>,
-  positions: Position[],
-): void {
-  const side = positionIn(broker, contract, positions)?.side;
+function assertDoesNotEndPosition({ contract, order }: Pick<OpenOrder, 'contract' | 'order'>, positions: Position[]): void {
+  const side = positionOf(positions, contract)?.side;
   if (side !== (order.action === 'BUY' ? 'short' : 'long')) return;
   throw new Error(
     `placeOrder: the order would first end a ${side} position, which its exits would outlive. Close that one, then place it.`,
@@ -171,9 +166,9 @@ function assertDoesNotEndPosition(
 }
 
 /** A close that is larger than its position would open one in the other direction. */
-function assertCloseQuantity(broker: IBroker, contract: Contract, quantity: Decimal | undefined, positions: Position[]): void {
-  const name = contract.symbol || contract.localSymbol || broker.getNativeKey(contract);
-  const position = positionIn(broker, contract, positions);
+function assertCloseQuantity(contract: Contract, quantity: Decimal | undefined, positions: Position[]): void {
+  const name = contract.symbol || contract.localSymbol || contract.nerithId;
+  const position = positionOf(positions, contract);
   if (position === undefined) {
     throw new Error(`closePosition: no open position found for ${name}. Refresh positions before retrying.`);
   }

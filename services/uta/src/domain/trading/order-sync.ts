@@ -6,7 +6,6 @@ import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef, SyncResult } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
 import type { BrokerConnection } from './broker-connection.ts';
-import type { ContractIdentity } from './contract-identity.ts';
 import { observedOrdersCommit, type ObservedOrder } from './git/observation-commits.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { OrderUpdateFinder } from './order-updates.ts';
@@ -19,7 +18,6 @@ export interface OrderSyncOptions {
   unanswered: UnansweredOrders;
   clock: Clock;
   connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'health'>;
-  identity: ContractIdentity;
   warn: (line: string) => void;
 }
 
@@ -177,7 +175,7 @@ export class OrderSync {
    * the broker before the ledger tells of it, so nothing is taken for foreign meanwhile.
    */
   async #observeExternalOrders(): Promise<{ observed: number }> {
-    const { git, reader, unanswered, identity, warn } = this.#options;
+    const { git, reader, unanswered, warn } = this.#options;
     if (git.inflightWrite) return { observed: 0 };
     const own = await unanswered.readAtBroker();
     const ownIds = new Set(own.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
@@ -192,13 +190,13 @@ export class OrderSync {
       await git.record(observedOrdersCommit(message, observed), stateAfter);
       warn(message);
     };
-    const foreign = openOrders.filter(isForeign).map(({ contract: unnamed, order, orderId }) => {
-      const contract = identity.stamp(unnamed);
-      return { contract, order, orderId, bookedQty: reader.wallet.bookedQuantity(contract, order, stateAfter.positions) };
+    const foreign = openOrders.filter(isForeign).map(({ contract, order, orderId }) => {
+      const bookedQty = reader.wallet.bookedQuantity(contract, order, stateAfter.positions);
+      return { contract, order, orderId, bookedQty };
     });
-    const answered = own.map(({ open: { contract: unnamed, order, orderId }, sentAt, clientOrderId, legs }) => {
-      const contract = identity.stamp(unnamed);
-      return { contract, order, orderId, bookedQty: reader.wallet.bookedQuantitySince(sentAt, contract, order), clientOrderId, legs };
+    const answered = own.map(({ open: { contract, order, orderId }, sentAt, clientOrderId, legs }) => {
+      const bookedQty = reader.wallet.bookedQuantitySince(sentAt, contract, order);
+      return { contract, order, orderId, bookedQty, clientOrderId, legs };
     });
     await record(`[found] ${answered.length} order(s) whose answer was lost`, answered);
     await record(`[observed] ${foreign.length} external order(s) not placed through Nerith`, foreign);

@@ -5,7 +5,6 @@ import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
-import type { ContractIdentity } from './contract-identity.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import type { EndedOrder } from './git/ledger-orders.ts';
 import { forgetsFill, isUnpriced, newestOf } from './git/order-record.ts';
@@ -16,7 +15,6 @@ export interface OrderUpdatesOptions {
   git: Pick<TradingGit, 'orders'>;
   reader: Pick<AccountReader, 'wallet'>;
   clock: Clock;
-  identity: ContractIdentity;
   warn: (line: string) => void;
 }
 
@@ -92,7 +90,7 @@ export class OrderUpdateFinder {
 
   /** What the broker tells of an order after its end in the ledger: a fill that was missing there, or that the order works after all. */
   lateUpdateOf(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
-    const { clock, identity, reader } = this.#options;
+    const { clock, reader } = this.#options;
     const { orderId, symbol, result, endedAt } = ended;
     const previousStatus = result.status;
     if (isWorking(order))
@@ -102,7 +100,7 @@ export class OrderUpdateFinder {
     if (fill === undefined || !isMore) return undefined;
     const update = this.#updateOf(ended, order);
     if (forgetsFill(result, { ...fill, status: update.currentStatus })) return undefined;
-    const booked = reader.wallet.bookedQuantitySince(Date.parse(endedAt), identity.stamp(order.contract), order.order);
+    const booked = reader.wallet.bookedQuantitySince(Date.parse(endedAt), order.contract, order.order);
     return { ...update, previousStatus, ...(booked.gt(0) && { bookedQty: booked.toFixed() }) };
   }
 

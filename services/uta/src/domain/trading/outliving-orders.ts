@@ -21,13 +21,10 @@ export async function outlivingWarning(
   if (filled.add(toCome).isZero()) return undefined;
   if (contract.secType === 'CRYPTO' && action === 'BUY') return undefined; // coins are never short
 
-  const named = (given: Contract) => ({ secType: given.secType, symbol: given.symbol, nerithId: broker.getNativeKey(given) });
-  const traded = named(contract);
   const others = ((await broker.getOpenOrders?.(contract)) ?? [])
     .filter(({ orderId, order }) => orderId !== sent.orderId && (ocaGroup === '' || order.ocaGroup !== ocaGroup))
-    .filter(({ orderId }) => !next.some((one) => one.action === 'cancelOrder' && one.orderId === orderId))
-    .map((open) => ({ ...open, contract: named(open.contract) }));
-  const outliving = (rest: Decimal) => ordersOutliving(others, { contract: traded, action, rest });
+    .filter(({ orderId }) => !next.some((one) => one.action === 'cancelOrder' && one.orderId === orderId));
+  const outliving = (rest: Decimal) => ordersOutliving(others, { contract, action, rest });
   const hasExits = ({ tpsl, order: { orderType, orderId } }: Pick<OpenOrder, 'tpsl' | 'order'>) => {
     // Some exchanges keep both exits of a position as one order: a stop that takes profit, too.
     const isPair = orderType.startsWith('STP') && tpsl?.stopLoss === undefined;
@@ -36,14 +33,14 @@ export async function outlivingWarning(
   const entering = others.filter(
     (open) =>
       open.order.action !== action &&
-      holdingKey(open.contract) === holdingKey(traded) &&
+      holdingKey(open.contract) === holdingKey(contract) &&
       !legs.some(({ orderId }) => orderId === open.orderId) &&
       !isExit(open.orderId) &&
       hasExits(open),
   );
   if (outliving(new Decimal(0)).length + entering.length === 0) return undefined;
 
-  const position = (await broker.getPositions()).find((one) => holdingKey(named(one.contract)) === holdingKey(traded));
+  const position = (await broker.getPositions()).find((one) => holdingKey(one.contract) === holdingKey(contract));
   const ends = action === 'SELL' ? 'long' : 'short';
   const size = toDecimal(position?.quantity)
     .abs()

@@ -1,6 +1,5 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { IBroker, Position } from '@corvask/uta-protocol/broker.ts';
-import { holdingKey } from '@corvask/uta-protocol/holding.ts';
+import type { Position } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
 import { isOption } from './contract-validation.ts';
 
@@ -78,14 +77,5 @@ function refuseUnscaledOption(contract: Contract, multiplier: string): void {
   if (!isOption(contract) || (multiplier !== '1' && multiplier !== '')) return;
   throw new Error(
     `buildPosition: ${contract.secType} ${contract.symbol || '?'} has multiplier='${multiplier}' — upstream broker decode is missing the contract multiplier. Position values would be off by ~100x.`,
-  );
-}
-
-/** What is held of an instrument, among positions as the broker tells them. */
-export function positionIn(broker: Pick<IBroker, 'getNativeKey'>, contract: Contract, positions: Position[]): Position | undefined {
-  const key = broker.getNativeKey(contract);
-  return (
-    positions.find((held) => broker.getNativeKey(held.contract) === key) ??
-    positions.find((held) => held.avgCostSource === 'wallet' && holdingKey(held.contract) === holdingKey(contract))
   );
 }

@@ -1,7 +1,8 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import { accountIdStorage } from './current-account.ts';
 
@@ -21,16 +22,28 @@ const timeLimits: Partial<Record<PropertyKey, number>> = {
 /** How long a list of positions or orders may be: each commit keeps them all. No account of one owner comes near. */
 const maxRows = 5000;
 const limitedLists = new Set(['getPositions', 'getOrders', 'getOpenOrders'] satisfies (keyof IBroker)[] as string[]);
-const orderReadings = new Set(['getOrder', 'getOrders', 'getOpenOrders'] satisfies (keyof IBroker)[] as string[]);
+const recordReadings = new Set([
+  'getPositions',
+  'getOrder',
+  'getOrders',
+  'getOpenOrders',
+  'getQuote',
+  'getContractDetails',
+  'searchContracts',
+] satisfies (keyof IBroker)[] as string[]);
+
+interface InstrumentRecord {
+  contract: Contract;
+}
 
 /**
  * The same broker, but every call ends: one without an answer in time fails as lost, and what it still brings is ignored. A list of more
- * positions or orders than the process could go through beside its other work is an error as well. Every order that it tells of goes
- * through `completeOrder`.
+ * positions or orders than the process could go through beside its other work is an error as well. Every position, order, price or
+ * description of an instrument that it tells goes through `complete`.
  */
-export function timeLimitedBroker(broker: IBroker, clock: Clock, completeOrder = (order: OpenOrder) => order): IBroker {
-  const complete = (answer: OpenOrder | OpenOrder[] | null | undefined) =>
-    Array.isArray(answer) ? answer.map(completeOrder) : answer && completeOrder(answer);
+export function timeLimitedBroker(broker: IBroker, clock: Clock, complete = (record: InstrumentRecord) => record): IBroker {
+  const completeAnswer = (answer: InstrumentRecord | InstrumentRecord[] | null | undefined) =>
+    Array.isArray(answer) ? answer.map((record) => complete(record)) : answer && complete(answer);
   // The broker is the prototype only, since the methods of a frozen one could not be replaced.
   return new Proxy(Object.create(broker) as IBroker, {
     get(_, name) {
@@ -40,7 +53,7 @@ export function timeLimitedBroker(broker: IBroker, clock: Clock, completeOrder =
         const answer: unknown = accountIdStorage.run(broker.id, () => Reflect.apply(member, broker, args) as unknown);
         if (!isPromise(answer)) return answer;
         const limited = withinLimits(Promise.resolve(answer), String(name), clock);
-        return orderReadings.has(String(name)) ? limited.then((value) => complete(value as OpenOrder)) : limited;
+        return recordReadings.has(String(name)) ? limited.then((value) => completeAnswer(value as InstrumentRecord)) : limited;
       };
     },
     set: (_, name, value) => Reflect.set(broker, name, value),

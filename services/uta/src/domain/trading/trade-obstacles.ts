@@ -1,6 +1,5 @@
 // What stands in the way of a trade at its broker. It is asked before the owner reads the trade, and again before an order is cancelled for it:
 // a position must not lose its stop for a sale that will be refused.
-import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import {
   crossingOrders,
@@ -10,10 +9,10 @@ import {
   isCancelledWith,
   isWorking,
   ordersRefusing,
+  positionOf,
 } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { ordersToCancelText } from '@corvask/uta-protocol/order-words.ts';
-import { positionIn } from './position.ts';
 
 export type Trade = Extract<Operation, { action: 'placeOrder' | 'closePosition' }>;
 
@@ -39,17 +38,14 @@ export async function tradeProblem(trade: Trade, context: ObstacleContext): Prom
 
 /** Tells of open orders beside which the trade can't go out, and how to be rid of them. */
 async function orderInTheWay(trade: Trade, { broker, before }: Omit<ObstacleContext, 'inTime'>): Promise<string | undefined> {
-  const nerithId = broker.getNativeKey(trade.contract);
-  const named = (contract: Contract): Contract => Object.assign(copyContract(contract), { nerithId });
+  const { contract } = trade;
   const isCancelled = (open: OpenOrder) =>
     before.some((one) => one.action === 'cancelOrder' && (one.orderId === open.orderId || isCancelledWith(open, one.orderId)));
-  const suspects = ((await broker.getOpenOrders?.(trade.contract)) ?? [])
+  const suspects = ((await broker.getOpenOrders?.(contract)) ?? [])
     .filter((one) => (one.refusesOtherSide || one.reservesPosition || isAtMarket(one.order)) && isWorking(one) && !isCancelled(one))
-    .filter(({ contract }) => broker.getNativeKey(contract) === nerithId)
-    .map((one) => ({ ...one, contract: named(one.contract) }));
+    .filter((one) => one.contract.nerithId === contract.nerithId);
   if (suspects.length === 0) return undefined;
-  const contract = named(trade.contract);
-  const position = positionIn(broker, trade.contract, await broker.getPositions());
+  const position = positionOf(await broker.getPositions(), contract);
   const size = (trade.action === 'closePosition' && trade.quantity) || (position?.quantity ?? '0');
   const closing = { action: endingSide(position), totalQuantity: size };
   const isClose = trade.action === 'closePosition';

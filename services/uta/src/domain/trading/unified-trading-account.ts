@@ -118,7 +118,11 @@ export class UnifiedTradingAccount {
   /** Connects in the background. Fails only on guards or a saved ledger that cannot be used. */
   constructor(connection: IBroker, options: UnifiedTradingAccountOptions = {}) {
     const { guards = [], keyless = false, readOnly = keyless, asVendor = true, clock = systemClock, log = console } = options;
-    const broker = timeLimitedBroker(connection, clock, (open) => withSentTerms(open, this.git.orders.find(open.orderId)?.terms));
+    /** Whatever the broker tells carries its identity in the account, and an order also what the ledger knows of it. */
+    const broker = timeLimitedBroker(connection, clock, (record) => {
+      const named = this.identity.stampRecord(record);
+      return isOrder(named) ? withSentTerms(named, this.git.orders.find(named.orderId)?.terms) : named;
+    });
     this.id = broker.id;
     this.label = broker.label;
     this.broker = broker;
@@ -391,8 +395,7 @@ export class UnifiedTradingAccount {
 
   /** Undefined also when the broker fails to tell of it in time. */
   async #readOrder(orderId: string): Promise<OpenOrder | undefined> {
-    const order = await resultIfWithin(this.broker.getOrder(orderId), readOrderMs, this.#clock);
-    return order ? this.identity.stampRecord(order) : undefined;
+    return (await resultIfWithin(this.broker.getOrder(orderId), readOrderMs, this.#clock)) ?? undefined;
   }
 
   #stage(operation: Operation, subAccountId?: string): AddResult {
@@ -428,3 +431,5 @@ export class UnifiedTradingAccount {
     );
   }
 }
+
+const isOrder = (record: { contract: Contract }): record is OpenOrder => 'orderState' in record;

@@ -1,5 +1,5 @@
 import type { Clock } from '@corvask/base/clock.ts';
-import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
+import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { positionOf, signedSize, situationAfter } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
@@ -11,12 +11,12 @@ import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { wireOrderOf } from '@corvask/uta-protocol/wire-order.ts';
 import type { Decimal } from 'decimal.js';
 import { readDollarRates, type RateSource } from '../currency-worth.ts';
-import { projectOperation, throughJson } from '../git/commit-record.ts';
+import { jsonFormOf, projectOperation } from '../git/commit-record.ts';
 
 export interface GuardContext {
   operation: Operation;
   /** Asked only for what a rule needs: each question may hold up or stop the way out of a position. */
-  broker: Pick<IBroker, 'getPositions' | 'getAccount' | 'getNativeKey' | 'getOrder' | 'getQuote' | 'getOpenOrders'>;
+  broker: Pick<IBroker, 'getPositions' | 'getAccount' | 'getOrder' | 'getQuote' | 'getOpenOrders'>;
   /** For what is traded in another currency than the account's. Without it, all count alike. */
   fx?: RateSource | undefined;
   /** The order that has to fill before this one does anything: the ledger knows it where the broker doesn't tell. */
@@ -49,7 +49,7 @@ export class LimitGuard {
    */
   async check(context: GuardContext): Promise<string | undefined> {
     const { clock } = this.#options;
-    const operation = jsonOf(context, projectOperation(context.operation)) as JsonForm<Operation>;
+    const operation = jsonFormOf(projectOperation(context.operation)) as JsonForm<Operation>;
     const symbol = getOperationSymbol(operation);
     let readings: AccountReadings = {
       positions: { state: 'coming' },
@@ -103,16 +103,6 @@ type ReadAccountPart = (
   readings: AccountReadings,
 ) => Promise<Partial<AccountReadings>>;
 
-/** As the broker's records arrive outside the service, each instrument named by its key. */
-function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm<T> {
-  if (!('contract' in record)) return throughJson(record) as JsonForm<T>;
-  const contract = record.contract as Contract;
-  return throughJson({
-    ...record,
-    contract: Object.assign(copyContract(contract), { nerithId: broker.getNativeKey(contract) }),
-  }) as JsonForm<T>;
-}
-
 /** Only those in what the operation trades, and in the coin that pays for it. */
 const readPositionsAndOrders: ReadAccountPart = async (context, operation) => {
   const { broker } = context;
@@ -123,7 +113,7 @@ const readPositionsAndOrders: ReadAccountPart = async (context, operation) => {
   const contract = 'contract' in context.operation ? context.operation.contract : valueOf(named)?.[0]?.contract;
   const isRelevant = ({ symbol }: Contract) => symbol === contract?.symbol || symbol === contract?.currency;
   const [positions, openOrders] = await Promise.all([
-    readingOf(broker.getPositions().then((held) => held.filter((one) => isRelevant(one.contract)).map((one) => jsonOf(context, one)))),
+    readingOf(broker.getPositions().then((held) => held.filter((one) => isRelevant(one.contract)).map((one) => jsonFormOf(one)))),
     broker.getOpenOrders
       ? readingOf(
           broker
@@ -138,7 +128,7 @@ const readPositionsAndOrders: ReadAccountPart = async (context, operation) => {
 /** The positions, with at least what the order before has just filled. */
 function withLastFill(context: GuardContext, positions: AccountReadings['positions']): AccountReadings['positions'] {
   const { operation, quantity } = context.lastFill ?? {};
-  const order = operation && (jsonOf(context, projectOperation(operation)) as JsonForm<Operation>);
+  const order = operation && (jsonFormOf(projectOperation(operation)) as JsonForm<Operation>);
   if (order?.action !== 'placeOrder' || quantity === undefined || positions.state !== 'there') return positions;
   const size = signedSize(positionOf(positions.value, order.contract)).mul(order.order.action === 'SELL' ? -1 : 1);
   const missing = quantity.sub(size);
@@ -150,7 +140,7 @@ function withLastFill(context: GuardContext, positions: AccountReadings['positio
 /** An order as the limits read it, with the entry that it waits for. */
 function toBrokerOrder(context: GuardContext, open: OpenOrder): BrokerOrder {
   const attachedTo = context.pendingEntryOrderId?.(open.orderId);
-  return jsonOf(context, {
+  return jsonFormOf({
     ...open,
     order: wireOrderOf(open.order),
     ...(attachedTo !== undefined && { attachedTo }),
@@ -166,7 +156,7 @@ const readAccountInfo: ReadAccountPart = async ({ broker, fx }, operation, readi
 const readQuotes: ReadAccountPart = async (context, operation, readings) => {
   const { broker } = context;
   const quotes = instrumentsToPrice([operation], readings).map(async (contract) => {
-    const quote = await readingOf(broker.getQuote(contract).then((answer) => jsonOf(context, answer)));
+    const quote = await readingOf(broker.getQuote(contract).then((answer) => jsonFormOf(answer)));
     return [contract.nerithId ?? '', quote] as [string, typeof quote];
   });
   return { quotes: await Promise.all(quotes) };
