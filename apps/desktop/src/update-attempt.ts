@@ -52,7 +52,7 @@ export async function inspectPreviousUpdateAttempt(
     attempt = await readJson(path, attemptSchema.optional(), undefined);
   } catch (error) {
     if (!(error instanceof InvalidFileError)) throw error;
-    await moveOver(path, `${path}.invalid`);
+    await movePath(path, `${path}.invalid`);
   }
   if (attempt === undefined) return { kind: 'none' };
   if (attempt.fromVersion !== runningVersion) {
@@ -61,11 +61,6 @@ export async function inspectPreviousUpdateAttempt(
   }
   if (now - Date.parse(attempt.startedAt) < failureAfterMs) return { kind: 'pending', attempt };
   const archivedPath = `${path}.failed`;
-  await moveOver(path, archivedPath);
+  await movePath(path, archivedPath);
   return { kind: 'failed', attempt, archivedPath };
-}
-
-async function moveOver(path: string, target: string): Promise<void> {
-  await rm(target, { force: true });
-  await movePath(path, target);
 }
