@@ -16,6 +16,8 @@ export interface Fill {
   commit: GitCommit<WireOrder>;
   /** Missing for a difference. */
   order?: OrderRecord;
+  /** Of a difference what it has changed in its holding. */
+  step?: CostStep;
   /** Of a difference that names an instrument which no commit describes only its `nerithId` is known. */
   contract: Partial<Contract>;
   side: Side;
@@ -66,8 +68,6 @@ export class LedgerFills {
   readonly costBook = new CostBook();
   /** By time. */
   readonly list: Fill[] = [];
-  /** By holding and side, those that no order has explained yet; oldest first. */
-  readonly #differences = new Map<string, { fill: Fill; step: CostStep }[]>();
   /** A difference names its instrument by `nerithId` alone. */
   readonly #contracts = new Map<string, Contract>();
   #firstTime: number | undefined;
@@ -90,11 +90,10 @@ export class LedgerFills {
     const contract = this.#contracts.get(nerithId) ?? { nerithId };
     const side = new Decimal(quantityDelta).lt(0) ? 'SELL' : 'BUY';
     const isFirstReading = Date.parse(timestamp) - this.#firstTime! < firstReadingMs;
-    const fill = { timestamp, commit, contract, side, quantity, price: filledPrice, ...(isFirstReading && { isFirstReading }) } as const;
-    const step = { place, earliest: place, direction: side === 'BUY' ? 'buy' : 'sell', quantity, cost, isDifference: true } as const;
-    insertByTime<Fill>(this.list, fill);
+    const step: CostStep = { place, earliest: place, direction: side === 'BUY' ? 'buy' : 'sell', quantity, cost, isDifference: true };
+    const fill: Fill = { timestamp, commit, step, contract, side, quantity, price: filledPrice };
+    insertByTime(this.list, isFirstReading ? { ...fill, isFirstReading } : fill);
     this.costBook.add(contract, step);
-    this.#differencesOf(fill).push({ fill, step });
   }
 
   /** How many were made after that time, without what the account held from the beginning. */
@@ -170,29 +169,21 @@ export class LedgerFills {
   }
 
   /** Takes so much from the newest differences that the order can have caused. Gives how much that was. */
-  #explain(order: Pick<Fill, 'contract' | 'side'>, quantity: Decimal, cost: Decimal | undefined): Decimal {
-    const differences = this.#differencesOf(order);
+  #explain({ contract, side }: Pick<Fill, 'contract' | 'side'>, quantity: Decimal, cost: Decimal | undefined): Decimal {
     let missing = quantity;
     while (missing.gt(0)) {
-      const last = differences.at(-1);
-      if (last === undefined) break;
-      const { fill, step } = last;
-      const part = Decimal.min(fill.quantity, missing);
-      this.costBook.explain(order.contract, step, part, cost);
-      fill.quantity = fill.quantity.minus(part);
+      const index = this.list.findLastIndex(
+        (fill) => fill.step && fill.side === side && holdingKey(fill.contract) === holdingKey(contract),
+      );
+      const difference = this.list[index];
+      if (!difference?.step) break;
+      const part = Decimal.min(difference.quantity, missing);
+      this.costBook.explain(contract, difference.step, part, cost);
+      difference.quantity = difference.quantity.minus(part);
       missing = missing.minus(part);
-      if (fill.quantity.gt(0)) continue;
-      differences.pop();
-      this.list.splice(this.list.lastIndexOf(fill), 1);
+      if (difference.quantity.isZero()) this.list.splice(index, 1);
     }
     return quantity.minus(missing);
-  }
-
-  #differencesOf({ contract, side }: Pick<Fill, 'contract' | 'side'>): { fill: Fill; step: CostStep }[] {
-    const name = `${side} ${holdingKey(contract)}`;
-    const differences = this.#differences.get(name) ?? [];
-    this.#differences.set(name, differences);
-    return differences;
   }
 }
 
