@@ -55,7 +55,9 @@ export function webConversation(steps: readonly CliStep[], { clock = systemClock
         waiting.delete(look);
       }
     },
-    [Symbol.asyncDispose]: () => host.stopAll(),
+    [Symbol.asyncDispose]: async () => {
+      await host.stop(input.recordId).catch(() => false);
+    },
   };
 }
 

@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { modelEndpoint, type ModelEndpointOptions } from '@corvask/testing/model-endpoint.ts';
 import { createLogger, LEVELS } from '#src/core/logger.ts';
 import type { ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
+import { addCredential } from '#src/core/credential-vault.ts';
 import { prepareAgentRuntimeWorkspace } from '#src/workspaces/adapter-registry.ts';
 import type { AdapterLaunchContext, CliAdapter, ResumeIntent } from '#src/workspaces/cli-adapter.ts';
 import { headlessFailureSummary } from '#src/workspaces/headless/run-failure.ts';
@@ -39,13 +40,9 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string, { officia
   const endpoint = await modelEndpoint(model);
   const address = (path = '') => (official ? '' : endpoint.url + path);
   const wires = { anthropic: address(), 'openai-chat': address('/v1'), 'openai-responses': address('/v1') };
-  const runtime = await createSessionRuntimeBinding({
-    adapter,
-    home: cwd,
-    selection: { credentialSlug: 'stand-in', model: MODEL, ...(effort && { reasoningEffort: effort }) },
-    credentials: { 'stand-in': { vendor: 'custom', authType: 'api-key', apiKey: endpoint.apiKey, wires } },
-  });
-
+  const credentialSlug = await addCredential({ vendor: 'custom', authType: 'api-key', apiKey: endpoint.apiKey, wires }, cwd);
+  const selection = { credentialSlug, model: MODEL, ...(effort && { reasoningEffort: effort }) };
+  const runtime = await createSessionRuntimeBinding({ adapter, home: cwd, selection });
   assertModelChosen(adapter, runtime);
 
   async function composeLaunch(resume?: ResumeIntent): Promise<AdapterLaunchContext> {
@@ -58,15 +55,22 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string, { officia
     return { ...context, env: { ...withoutInheritedCredentials(base, own), ...own } };
   }
 
-  /** One headless run; `options` go right behind the program's name. Throws what the owner would be told when it fails. */
+  /** One headless run; `options` follow the command. Throws what the owner would be told when it fails. */
   async function turn(prompt: string, resume?: ResumeIntent, options: readonly string[] = []): Promise<AgentTurn> {
     const assigned = adapter.capabilities.assignsSessionId ? { agentSessionId: randomUUID() } : undefined;
     const context = await composeLaunch(resume ?? assigned);
-    const [command = '', ...args] = adapter.composeHeadlessCommand?.(['claude'], context, prompt) ?? [];
+    const command = adapter.composeHeadlessCommand?.(['claude'], context, prompt) ?? [];
     const before = endpoint.requests.length;
-    const argv = [command, ...options, ...args];
     const input = adapter.readsPrompt && prompt;
-    const result = await runHeadlessTask({ command: argv, cwd, env: context.env, input, timeoutMs: TIMEOUT_MS, decoders: adapter, log });
+    const result = await runHeadlessTask({
+      command: [...command, ...options],
+      cwd,
+      env: context.env,
+      input,
+      timeoutMs: TIMEOUT_MS,
+      decoders: adapter,
+      log,
+    });
     const status = headlessTaskStatus(result);
     if (status !== 'done') throw new Error(headlessFailureSummary({ ...result, status }));
     const { agentSessionId, assistantText: answer, structured } = result;

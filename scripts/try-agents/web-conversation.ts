@@ -74,7 +74,9 @@ export async function openConversation(adapter: CliAdapter, stage: AgentStage, r
         }
       }
     },
-    [Symbol.asyncDispose]: () => host.stopAll(),
+    [Symbol.asyncDispose]: async () => {
+      await host.stop(ROW);
+    },
   };
 }
 

@@ -103,7 +103,7 @@ test('the raw output of a run tells the same', () => {
     extractHeadlessOutputEvents: (line: string) => (line.startsWith('tool ') ? [start(line.slice(5))] : []),
     extractHeadlessAssistantText: (line: string) => (line.startsWith('says ') ? line.slice(5) : undefined),
   };
-  const source = { text: '\r\n  tool a\r\nsays yes\nnoise', decoders, sourceTruncated: true, runStillActive: true };
-  expect(parseHeadlessOutputText(source)).toMatchObject({ assistantText: 'yes', blocks: [tool('a', 'running')], truncated: true });
+  const source = { text: '\r\n  tool a\r\nsays yes\nnoise', decoders, sourceTruncated: true };
+  expect(parseHeadlessOutputText(source)).toMatchObject({ assistantText: 'yes', blocks: [tool('a', 'failed')], truncated: true });
   expect(parseHeadlessOutputText({ text: 'says yes' })).toMatchObject({ assistantText: null, blocks: [], truncated: false });
 });

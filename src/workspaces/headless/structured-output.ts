@@ -186,12 +186,10 @@ export function parseHeadlessOutputText({
   text,
   decoders = {},
   sourceTruncated = false,
-  runStillActive = false,
 }: {
   text: string;
   decoders?: Pick<CliAdapter, 'extractHeadlessOutputEvents' | 'extractHeadlessAssistantText'>;
   sourceTruncated?: boolean;
-  runStillActive?: boolean;
 }): HeadlessStructuredOutput {
   const output = new HeadlessOutputAccumulator();
   if (sourceTruncated) output.markSourceTruncated();
@@ -200,5 +198,5 @@ export function parseHeadlessOutputText({
     output.add(decoders.extractHeadlessOutputEvents?.(line) ?? []);
     output.setAssistantText(decoders.extractHeadlessAssistantText?.(line) ?? '');
   }
-  return output.snapshot(runStillActive);
+  return output.snapshot();
 }

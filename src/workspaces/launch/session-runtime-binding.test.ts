@@ -1,4 +1,5 @@
-import { describe, expect, test } from 'vitest';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { afterAll, describe, expect, test } from 'vitest';
 import type { Credential } from '#src/core/credential.ts';
 import { createClaudeAdapter } from '../adapters/claude.ts';
 import { createPiAdapter } from '../adapters/pi.ts';
@@ -55,8 +56,9 @@ const workspace = (fingerprint: string): SessionRuntimeBinding => ({
   model: 'ours',
 });
 
-/** Never read: each case brings its credentials. */
-const home = '/nowhere';
+const vaultHome = await tempHome({ 'data/config/ai-provider-manager.json': { credentials } });
+const home = vaultHome.root;
+afterAll(() => vaultHome[Symbol.asyncDispose]());
 
 describe('a new binding', () => {
   test.for<[SessionRuntimeSelection, SessionRuntimeBinding, object | null]>([
@@ -74,7 +76,7 @@ describe('a new binding', () => {
       { model: null, authMode: 'x-api-key' },
     ],
   ])('from %o', async ([selection, binding, ai]) => {
-    const created = await createSessionRuntimeBinding({ adapter, home, selection, credentials });
+    const created = await createSessionRuntimeBinding({ adapter, home, selection });
     expect(created.binding).toEqual(binding);
     if (ai === null) expect(created.ai).toBeNull();
     else expect(created.ai).toMatchObject(ai);
@@ -88,7 +90,7 @@ describe('a new binding', () => {
     [{ credentialSlug: 'google' }, 'credential_incompatible'],
     [{ credentialSlug: 'unsealed' }, 'credential_key_missing'],
   ])('%o: %s', async ([selection, code]) => {
-    await expect(createSessionRuntimeBinding({ adapter, home, selection, credentials })).rejects.toMatchObject({ code });
+    await expect(createSessionRuntimeBinding({ adapter, home, selection })).rejects.toMatchObject({ code });
   });
 
   test('a program that is no agent has none', async () => {
@@ -98,11 +100,10 @@ describe('a new binding', () => {
 
 describe('a stored binding', () => {
   test('stands for the credential as it is now', async () => {
-    const changed = { mine: { ...credentials['mine'], apiKey: 'new', lastModel: 'newer' } as Credential };
     const binding = vault('mine');
-    const resolved = await resolveSessionRuntimeBinding({ adapter, home, cwd: '/', binding, credentials: changed });
+    const resolved = await resolveSessionRuntimeBinding({ adapter, home, cwd: '/', binding });
     expect(resolved.binding).toBe(binding);
-    expect(resolved.ai).toMatchObject({ apiKey: 'new', model: 'm', reasoningEffort: 'high' });
+    expect(resolved.ai).toMatchObject({ apiKey: 'k', model: 'm', reasoningEffort: 'high' });
   });
 
   test('stands for the workspace’s own provider with the Session’s model, while its access is the same', async () => {
@@ -118,7 +119,7 @@ describe('a stored binding', () => {
     [workspace('old'), '/empty', 'workspace_binding_missing'],
     [workspace('old'), '/unreadable', 'workspace_binding_missing'],
   ])('%o in %s: %s', async ([binding, cwd, code]) => {
-    await expect(resolveSessionRuntimeBinding({ adapter, home, cwd, binding, credentials })).rejects.toMatchObject({ code });
+    await expect(resolveSessionRuntimeBinding({ adapter, home, cwd, binding })).rejects.toMatchObject({ code });
   });
 });
 

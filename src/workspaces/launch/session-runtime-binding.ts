@@ -3,7 +3,7 @@ import { CodedError } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS, type ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
 import { readCredentials } from '#src/core/credential-vault.ts';
-import { credentialWireShapeEnum, type Credential } from '#src/core/credential.ts';
+import { credentialWireShapeEnum } from '#src/core/credential.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import {
   aiCredFingerprint,
@@ -59,23 +59,19 @@ export class SessionRuntimeBindingError extends CodedError<SessionRuntimeBinding
   override name = 'SessionRuntimeBindingError';
 }
 
-type Credentials = Readonly<Record<string, Credential>>;
-
 /** A stored binding, undefined when it cannot be used. */
 export const parseSessionRuntimeBinding = (value: unknown): SessionRuntimeBinding | undefined =>
   sessionRuntimeBindingSchema.safeParse(value).data;
 
-/** Makes a binding from a choice. A launch passes the `credentials` that it works with itself, so that both see one vault. */
+/** Makes a binding from a choice. */
 export async function createSessionRuntimeBinding({
   adapter,
   selection = {},
   home,
-  credentials,
 }: {
   adapter: CliAdapter;
   selection?: SessionRuntimeSelection;
   home: string;
-  credentials?: Credentials;
 }): Promise<ResolvedSessionRuntime> {
   requireProjection(adapter);
   const { credentialSource, credentialSlug, model, reasoningEffort } = selection;
@@ -86,8 +82,7 @@ export async function createSessionRuntimeBinding({
       'Native runtime authentication cannot be combined with a vault credential',
     );
   }
-  const vault = { home, credentials: credentials ?? (await readCredentials(home)) };
-  const ai = projectVaultCredential(adapter, vault, credentialSlug, { model, reasoningEffort });
+  const ai = await projectVaultCredential(adapter, home, credentialSlug, { model, reasoningEffort });
   return {
     binding: {
       version: 1,
@@ -108,21 +103,18 @@ export async function resolveSessionRuntimeBinding({
   cwd,
   binding = nativeLogin,
   home,
-  credentials,
 }: {
   adapter: CliAdapter;
   cwd: string;
   binding: SessionRuntimeBinding | undefined;
   home: string;
-  credentials?: Credentials;
 }): Promise<ResolvedSessionRuntime> {
   requireProjection(adapter);
   const { credential, model, reasoningEffort } = binding;
   if (credential.source === 'native') return withNativeLogin(binding);
   if (credential.source === 'vault') {
     const { credentialSlug, wireShape } = credential;
-    const vault = { home, credentials: credentials ?? (await readCredentials(home)) };
-    return { binding, ai: projectVaultCredential(adapter, vault, credentialSlug, { wireShape, model, reasoningEffort }) };
+    return { binding, ai: await projectVaultCredential(adapter, home, credentialSlug, { wireShape, model, reasoningEffort }) };
   }
   const provider = await adapter.readAiConfig?.(cwd).catch(() => undefined);
   if (provider === undefined) {
@@ -185,12 +177,13 @@ function withNativeLogin(binding: SessionRuntimeBinding): ResolvedSessionRuntime
   return { binding, ai: model || reasoningEffort ? { model: model ?? null, reasoningEffort } : null };
 }
 
-function projectVaultCredential(
+async function projectVaultCredential(
   adapter: CliAdapter,
-  { home, credentials }: { home: string; credentials: Credentials },
+  home: string,
   slug: string,
   { model, ...overrides }: AiCredOverrides,
-): WorkspaceAiCred {
+): Promise<WorkspaceAiCred> {
+  const credentials = await readCredentials(home);
   const credential = Object.hasOwn(credentials, slug) ? credentials[slug] : undefined;
   if (credential === undefined) {
     throw new SessionRuntimeBindingError('credential_not_found', `Session credential "${slug}" is no longer available`);

@@ -129,7 +129,7 @@ test('a row stays taken until the end of its process is known, and the next conv
   await expect(host.start({ ...input, recordId: 'other', wire: 'codex-app-server' })).rejects.toThrow(
     'no Web transport for wire codex-app-server',
   );
-  await host.stopAll();
+  await host.stop('row');
   expect(host.has('row')).toBe(false);
 });
 

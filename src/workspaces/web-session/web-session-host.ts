@@ -107,10 +107,6 @@ export class WebSessionHost {
     return true;
   }
 
-  async stopAll(reason = 'host disposed'): Promise<void> {
-    await Promise.allSettled([...this.#live].map(([recordId, session]) => this.#stop(recordId, session, reason)));
-  }
-
   async #act(recordId: string, act: (session: LiveWebSession) => Promise<void>): Promise<WebSessionSnapshot> {
     const session = this.#live.get(recordId);
     if (session === undefined) throw new Error(`Web session is not running: ${recordId}`);
