@@ -54,6 +54,17 @@ test('a file that is put back takes its notice away; one that the servers tell o
   expect(await ownerNotices(home.root).list()).toHaveLength(1);
 });
 
+test('the same older copy is told each time that it takes the place of the newer one', async () => {
+  await using home = await tempHome({ [tools]: 'first' });
+  await run(home, 'second');
+  for (let time = 1; time <= 2; time += 1) {
+    await writeFile(home.path(tools), 'first');
+    expect(await run(home)).toEqual(older);
+    await writeFile(home.path(tools), 'second');
+    expect(await run(home)).toEqual([]);
+  }
+});
+
 test('a notice stays after a crash, also when the servers have written its file since', async () => {
   await using home = await tempHome({ [tools]: 'first' });
   await run(home, 'second');

@@ -55,8 +55,15 @@ const MAX_VERSIONS = 100;
 const LOOK_MS = 10_000;
 
 const historySchema = z.object({
-  /** What each file has held, by hashes of the content, the newest last. */
-  settings: z.partialRecord(z.string(), z.object({ versions: z.array(z.object({ hash: z.string(), seenAt: z.number() })) })),
+  settings: z.partialRecord(
+    z.string(),
+    z.object({
+      /** What the file has held, by hashes of the content, the newest last. */
+      versions: z.array(z.object({ hash: z.string(), seenAt: z.number() })),
+      /** The one in whose place another was put while the system was stopped: it is no older copy when it is back. */
+      replaced: z.string().optional(),
+    }),
+  ),
 });
 
 /** Its file is touched at each look: what has changed since the last one was changed while the system was stopped. */
@@ -87,7 +94,7 @@ export class SettingsHistory {
 
   /** Content that was never seen before is the owner's change by hand, or damaged, which the file's store tells. */
   #compare(name: string): void {
-    const versions = this.#settings[name]?.versions ?? [];
+    const { versions = [], replaced } = this.#settings[name] ?? {};
     const [file, newest] = [join(this.#home, name), versions.at(-1)];
     const hash = hashOf(file);
     if (newest === undefined || hash === newest.hash) return;
@@ -99,17 +106,16 @@ export class SettingsHistory {
       addLoss("was missing, so the admin token has changed: Brivora's terminal or log shows the new one.");
     } else if (hash === MISSING) {
       addLoss(`is missing, and with it ${settingsFiles[name]}. If you have a backup of it, ${backup}`);
-    } else if (older !== undefined && hash !== UNREADABLE) {
+    } else if (older !== undefined && hash !== replaced && hash !== UNREADABLE) {
       const what = `an older copy, unless you have changed it yourself. It holds ${settingsFiles[name]}`;
       addLoss(`is as it was on ${timeOf(older.seenAt)}: ${what}. If you have a newer copy, ${backup}`);
     }
-    versions.pop(); // the owner may put it back, and then it's no older copy
-    this.#addVersion(name, hash);
+    this.#addVersion(name, hash, hash === replaced ? undefined : newest.hash);
   }
 
-  #addVersion(name: string, hash: string): void {
+  #addVersion(name: string, hash: string, replaced: string | undefined): void {
     const others = this.#settings[name]?.versions.filter((version) => version.hash !== hash) ?? [];
-    this.#settings[name] = { versions: [...others, { hash, seenAt: Date.now() }].slice(-MAX_VERSIONS) };
+    this.#settings[name] = { versions: [...others, { hash, seenAt: Date.now() }].slice(-MAX_VERSIONS), replaced };
     this.#isStored = false;
   }
 
@@ -149,8 +155,9 @@ export class SettingsHistory {
   async noteChanges(): Promise<void> {
     this.#noteDay();
     for (const name of names) {
+      const { versions = [], replaced } = this.#settings[name] ?? {};
       const hash = hashOf(join(this.#home, name));
-      if (hash !== MISSING && hash !== UNREADABLE && hash !== this.#settings[name]?.versions.at(-1)?.hash) this.#addVersion(name, hash);
+      if (hash !== MISSING && hash !== UNREADABLE && hash !== versions.at(-1)?.hash) this.#addVersion(name, hash, replaced);
     }
     const path = pathIn(this.#home);
     try {
