@@ -105,11 +105,12 @@ function TextFieldInput({ name, field, value, required }: { name: string; field:
 
 const editableFields = ({ properties = {} }: FormSchema) => Object.entries(properties).filter(([, { readOnly }]) => !readOnly);
 
-/** An empty field counts as left out, and keeps a secret that is stored. */
+/** An empty field counts as left out, and keeps a secret that is stored, as does a field that isn't shown. */
 export function enteredValues(schema: FormSchema, form: HTMLFormElement, stored: Record<string, unknown> = {}): Record<string, unknown> {
   const data = new FormData(form);
   return Object.fromEntries(
-    editableFields(schema).flatMap(([name, { type }]): [string, unknown][] => {
+    Object.entries(schema.properties ?? {}).flatMap(([name, { type, readOnly }]): [string, unknown][] => {
+      if (readOnly) return name in stored ? [[name, stored[name]]] : [];
       if (type === 'boolean') return [[name, data.has(name)]];
       const entered = isNumber(type) ? enteredDecimal(form, name) : enteredText(data, name);
       const text = entered === '' && isSecret(name) ? (stored[name] ?? '') : entered;

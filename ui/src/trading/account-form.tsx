@@ -102,7 +102,7 @@ function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig 
       readOnly: isChecked('readOnly'),
       asVendor: isChecked('asVendor'),
       guards: readLimits(form.current, account?.guards ?? []),
-      presetConfig: { ...hiddenValues(account), ...readConfig(form.current) },
+      presetConfig: readConfig(form.current),
     };
   };
   const isPaper = preset.engine === 'mock';
@@ -190,10 +190,6 @@ function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig 
     </div>
   );
 }
-
-/** What the form doesn't show but the account needs. */
-const hiddenValues = (account?: UTAConfig) =>
-  Object.fromEntries(Object.entries(account?.presetConfig ?? {}).filter(([name]) => name.startsWith('_')));
 
 /** What trades with a broker comes as a pack of its own. */
 function Engine({ engine }: { engine: string }) {
