@@ -143,7 +143,6 @@ export interface MissingReadings {
 
 /** What is still missing of all that the words, warnings and limits of these operations need. */
 export function missingReadingsOf(operations: readonly JsonOperation[], readings: OperationReadings): MissingReadings {
-  const [quotes, quantitySteps] = [new Map(readings.quotes), new Map(readings.quantitySteps)];
   const names = operations.some((operation) => 'orderId' in operation && orderOf(operation, readings) === undefined);
   const trades = operations.some(({ action }) => action !== 'cancelOrder');
   const orders = operations.some(({ action }) => action === 'placeOrder' || action === 'modifyOrder');
@@ -153,9 +152,9 @@ export function missingReadingsOf(operations: readonly JsonOperation[], readings
     ['the orders that wait', readings.openOrders.state],
   ];
   const measures: typeof needed = [
-    ['the price', trades && jointState(instrumentsToPrice(operations, readings).map(({ nerithId = '' }) => quotes.get(nerithId)))],
+    ['the price', trades && jointState(readings.quotes)],
     ['the worth of the account', trades && readings.accountInfo.state],
-    ['the smallest amount', jointState(fractionalCloseIds(operations, readings.positions).map((id) => quantitySteps.get(id)))],
+    ['the smallest amount', jointState(readings.quantitySteps)],
     ['the exchange rates', trades && currenciesIn(operations, readings).length > 0 && readings.rates.state],
   ];
   return {
@@ -165,5 +164,5 @@ export function missingReadingsOf(operations: readonly JsonOperation[], readings
   };
 }
 
-const jointState = (readings: readonly (Reading<unknown> | undefined)[]): Reading<unknown>['state'] =>
-  (['coming', 'failed'] as const).find((state) => readings.some((reading) => (reading?.state ?? 'coming') === state)) ?? 'there';
+const jointState = (readings: readonly [id: string, Reading<unknown>][]): Reading<unknown>['state'] =>
+  (['coming', 'failed'] as const).find((state) => readings.some(([, reading]) => reading.state === state)) ?? 'there';
