@@ -155,7 +155,7 @@ export function operationWords(
           ...changeWords(changes, order, formats),
           ...endedOrderWarning(order),
           ...(order && (addsQuantity || !cannotOpenPosition(order))
-            ? warningTerms(withOrderChanges(order, changes), { position, openOrders: others, formats, addsQuantity })
+            ? warningTerms(withOrderChanges(order, changes), { position, openOrders: others, formats }, addsQuantity)
             : []),
         ],
         ...concernedOrderWords(orderId, order, openOrders, formats),
@@ -185,21 +185,14 @@ const endedOrderWarning = (order: WordedBrokerOrder | undefined): OperationWords
 const withOrderChanges = ({ contract, order }: WordedOrder, changes: object) =>
   ({ contract, order: { ...order, ...changes } }) as WordedOrder;
 
-/** What an order would do besides, with what is held and what waits at the broker. */
+/**
+ * What an order would do besides, with what is held and what waits at the broker. A change that doesn't enlarge an order competes with the
+ * others no more than before.
+ */
 function warningTerms(
   { contract, order, tpsl }: WordedOrder,
-  {
-    position,
-    openOrders,
-    formats,
-    addsQuantity = true,
-  }: {
-    position: WordsContext['position'];
-    openOrders: readonly WordedBrokerOrder[];
-    formats: NumberFormats;
-    /** False for a change that doesn't enlarge an order: then it competes with the others no more than before. */
-    addsQuantity?: boolean;
-  },
+  { position, openOrders = [], formats = plainFormats }: WordsContext,
+  addsQuantity = true,
 ): OperationWords['terms'] {
   const terms: OperationWords['terms'] = [];
   const heldQuantity = position?.side === 'long' ? String(position.quantity) : '0';
