@@ -7,6 +7,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { awaitsDecision, type GitCommit, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import type { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
 import { useQuery } from '@tanstack/preact-query';
+import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
 import { every, get, LATER, post, queryClient, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
@@ -49,6 +50,12 @@ export function useIsTradingOff(): boolean {
   const { data: policy } = useTradingMode();
   const { data: stored = [] } = useStoredAccounts();
   return policy?.mode === 'lite' && stored.some(({ enabled }) => enabled);
+}
+
+/** A setting of an account as the owner entered it, or the default of its broker's preset. */
+function settingOf(name: string, stored: UTAConfig | undefined, presets: Preset[]): unknown {
+  const preset = presets.find(({ id }) => id === stored?.presetId);
+  return stored?.presetConfig[name] ?? preset?.schema.properties?.[name]?.default;
 }
 
 interface RunningAccounts {
@@ -185,12 +192,17 @@ export const useStoppedCommits = () => stoppedCommits(useWallets().data ?? []);
 
 /** The paper accounts in which something has happened: it lives in the trading service's memory alone. */
 async function readPaperAccountsWithActivity(accountId?: string): Promise<Account[]> {
-  const { utas: accounts } = await queryClient.fetchQuery({ ...accountsQuery, staleTime: SOON });
+  const [{ utas: accounts }, { utas: stored }, presets] = await Promise.all([
+    queryClient.fetchQuery({ ...accountsQuery, staleTime: SOON }),
+    queryClient.fetchQuery({ ...storedQuery, staleTime: SOON }),
+    queryClient.fetchQuery(presetsQuery),
+  ]);
   const paper = accounts.filter(({ id, simulated }) => simulated && (accountId === undefined || id === accountId));
   const isUsed = await Promise.all(
-    paper.map(async ({ id, startedAt = '' }) => {
-      const { orders } = await get<{ orders: unknown[] }>(`${accountPath(id)}/orders`);
-      return orders.length > 0 || (await countTrades(id, Date.parse(startedAt) || 0)) > 0;
+    paper.map(async ({ id }) => {
+      const { cash, positions, pendingOrders } = await get<SimulatorState>(`/simulator/uta/${encodeURIComponent(id)}/state`);
+      const own = stored.find((account) => account.id === id);
+      return positions.length + pendingOrders.length > 0 || Number(cash) !== Number(settingOf('cash', own, presets));
     }),
   );
   return paper.filter((_, index) => isUsed[index]);
