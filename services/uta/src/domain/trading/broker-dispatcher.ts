@@ -11,11 +11,7 @@ import type { CommitContext } from './git/operation-sending.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
 import { finalFill, sideOf } from './broker-order.ts';
 import { outlivingWarning } from './outliving-orders.ts';
-import { tradeProblem } from './trade-obstacles.ts';
-import { resultIfWithin } from '@corvask/base/time-limit.ts';
-
-/** The order has gone out: asking for its price must not hold the push. */
-const fillReadMs = 3000;
+import { timeLimiter, tradeProblem } from './trade-obstacles.ts';
 
 const leftOutExitsText = 'This paper account keeps no exits, so they were left out: place a stop of its own once it is bought';
 
@@ -39,6 +35,7 @@ const maxWithoutExitMs = 60_000;
 
 export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const { broker, clock, readPositions, assertMaySend } = options;
+  const readInTime = timeLimiter(clock);
   const send = (operation: Operation): Promise<PlaceOrderResult> => {
     switch (operation.action) {
       case 'placeOrder':
@@ -53,9 +50,6 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
         throw new Error(`Unknown operation action: ${operation.action}`);
     }
   };
-
-  /** Undefined when the answer is late or fails. The order has gone out by then, so neither makes it a failure. */
-  const readInTime = <T>(reading: Promise<T>): Promise<T | undefined> => resultIfWithin(reading, fillReadMs, clock);
 
   /**
    * Adds what an order that ended at once has filled, and which others would go on without the position that it ends. A fill that is
@@ -98,12 +92,12 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   ): Promise<Partial<PlaceOrderResult>> => {
     const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (needsPosition) assertFitsPosition(operation, await readPositions());
-    const obstacle = operation.action === 'closePosition' && (await tradeProblem(operation, { broker, before: [], inTime: readInTime }));
+    const obstacle = operation.action === 'closePosition' && (await tradeProblem(operation, { broker, clock, before: [] }));
     if (obstacle) throw new Error(obstacle);
     for (const successor of successors) {
       if (successor.action !== 'placeOrder' && successor.action !== 'closePosition') continue;
       const before = [operation, ...laterOperations.slice(0, laterOperations.indexOf(successor))];
-      const problem = await tradeProblem(successor, { broker, before, inTime: readInTime });
+      const problem = await tradeProblem(successor, { broker, clock, before });
       if (problem) throw new Error(`Not sent: the order stays, since what is to take its place would be refused. ${problem}`);
     }
     const late = await lateProblem?.();

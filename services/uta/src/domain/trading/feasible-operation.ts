@@ -1,23 +1,20 @@
 // What speaks against a trade and only its broker can tell: the position, the price, the smallest amounts.
 import type { Clock } from '@corvask/base/clock.ts';
-import { resultIfWithin } from '@corvask/base/time-limit.ts';
-import type { Contract, ContractDetails } from '@corvask/ibkr/contract.ts';
+import type { Contract } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { quantityStepOf } from '@corvask/uta-protocol/account-readings.ts';
-import type { IBroker, OpenOrder, Position, Quote, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, OpenOrder, Position, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { holdingKey, isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { withChanges, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
 import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
 import type { Decimal } from 'decimal.js';
+import type { BrokerMarket } from './broker-market.ts';
 import { toDecimal } from './position.ts';
-import { tradeProblem, type Trade } from './trade-obstacles.ts';
+import { timeLimiter, tradeProblem, type Trade } from './trade-obstacles.ts';
 
 type Change = Extract<Operation, { action: 'modifyOrder' | 'cancelOrder' }>;
-
-/** An order is staged all the same when its broker takes longer than this to tell. */
-const maxAnswerMs = 3000;
 
 interface TradeReadings {
   broker: IBroker;
@@ -25,27 +22,20 @@ interface TradeReadings {
   /** What is staged already, and goes out before it. */
   drafts: readonly Operation[];
   readPositions: () => Promise<Position[]>;
-  readDetails: () => Promise<ContractDetails | null>;
-  readQuote: () => Promise<Quote>;
+  market: Pick<BrokerMarket, 'getContractDetails' | 'getQuote'>;
 }
 
-/** What the broker answers within `maxAnswerMs`; undefined when it is late or fails. */
-const timeLimiter =
-  (clock: Clock) =>
-  <T>(reading: Promise<T>): Promise<T | undefined> =>
-    resultIfWithin(reading, maxAnswerMs, clock);
-
 /** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
-export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: TradeReadings): Promise<void> {
+export async function assertFeasible(trade: Trade, { broker, clock, drafts, readPositions, market }: TradeReadings): Promise<void> {
   const inTime = timeLimiter(clock);
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingKey(draft.contract) === holdingKey(trade.contract));
   const closesWhole = trade.action === 'closePosition' && trade.quantity === undefined;
   const [refusal, positions, details, prices] = await Promise.all([
-    tradeProblem(trade, { broker, before: drafts, inTime }),
-    trade.action === 'closePosition' || trade.tpsl ? inTime(read.readPositions()) : undefined,
-    closesWhole ? inTime(read.readDetails()) : undefined,
+    tradeProblem(trade, { broker, clock, before: drafts }),
+    trade.action === 'closePosition' || trade.tpsl ? inTime(readPositions()) : undefined,
+    closesWhole ? inTime(market.getContractDetails(trade.contract)) : undefined,
     trade.action === 'placeOrder' && dependsOnPrice(trade)
-      ? inTime(read.readQuote().then((quote) => pricesNow(quote, clock.now())))
+      ? inTime(market.getQuote(trade.contract).then((quote) => pricesNow(quote, clock.now())))
       : undefined,
   ]);
   if (positions && earlier.length === 0) assertFitsPosition(trade, positions);
@@ -58,12 +48,11 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
   if (problem !== undefined) throw new Error(`${trade.action}: ${problem}`);
 }
 
-interface ChangeReadings extends Pick<TradeReadings, 'broker' | 'clock' | 'drafts'> {
+interface ChangeReadings extends Pick<TradeReadings, 'broker' | 'clock' | 'drafts' | 'market'> {
   /** The ledger has heard of the order. */
   isInLedger: boolean;
   /** The order as it is at the broker, with its entry and its exits. */
   readOrderWithExits: () => Promise<OpenOrder[]>;
-  readQuote: (contract: Contract) => Promise<Quote>;
 }
 
 /**
@@ -72,11 +61,11 @@ interface ChangeReadings extends Pick<TradeReadings, 'broker' | 'clock' | 'draft
  */
 export async function assertChangeFeasible(
   change: Change,
-  { broker, clock, drafts, isInLedger, ...read }: ChangeReadings,
+  { broker, clock, drafts, market, isInLedger, readOrderWithExits }: ChangeReadings,
 ): Promise<OpenOrder | undefined> {
   const { action, orderId } = change;
   const inTime = timeLimiter(clock);
-  const family = await inTime(read.readOrderWithExits());
+  const family = await inTime(readOrderWithExits());
   const isSameOrder = (one: OpenOrder) => one.orderId === orderId;
   if (family && !isInLedger && !family.some(isSameOrder)) throw new Error(`${action}: the account has no order "${orderId}".`);
   if (family?.find(isSameOrder)?.notCancellableHere) {
@@ -96,7 +85,7 @@ export async function assertChangeFeasible(
   const [refusal, prices = []] = await Promise.all([
     broker.requestProblem && inTime(broker.requestProblem(change)),
     isInMarket && after.some((one) => isSameOrder(one) && dependsOnPrice(one))
-      ? inTime(read.readQuote(waiting.contract).then((quote) => pricesNow(quote, clock.now())))
+      ? inTime(market.getQuote(waiting.contract).then((quote) => pricesNow(quote, clock.now())))
       : undefined,
   ]);
   const problemOf = (orders: OpenOrder[]) => {

@@ -1,5 +1,7 @@
 // What stands in the way of a trade at its broker. It is asked before the owner reads the trade, and again before an order is cancelled for it:
 // a position must not lose its stop for a sale that will be refused.
+import type { Clock } from '@corvask/base/clock.ts';
+import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import {
   crossingOrders,
@@ -18,15 +20,24 @@ export type Trade = Extract<Operation, { action: 'placeOrder' | 'closePosition' 
 
 interface ObstacleContext {
   broker: IBroker;
+  clock: Clock;
   /** What goes out before the trade. */
   before: readonly Operation[];
-  /** Gives nothing when the broker is late or fails: then the trade is tried. */
-  inTime: <T>(answer: Promise<T>) => Promise<T | undefined>;
 }
+
+/** For what is good to know of an order, which is staged and sent all the same when its broker takes longer to tell. */
+const maxAnswerMs = 3000;
+
+/** Gives what the broker answers within `maxAnswerMs`, and undefined when it is late or fails. */
+export const timeLimiter =
+  (clock: Clock) =>
+  <T>(answer: Promise<T>): Promise<T | undefined> =>
+    resultIfWithin(answer, maxAnswerMs, clock);
 
 /** Why a trade would be refused for sure, in a sentence; nothing when the broker may take it. */
 export async function tradeProblem(trade: Trade, context: ObstacleContext): Promise<string | undefined> {
-  const { broker, before, inTime } = context;
+  const { broker, clock, before } = context;
+  const inTime = timeLimiter(clock);
   // Where nothing is cancelled for a new order, nothing is lost when the broker refuses it: that costs no question for each draft.
   const mayCostOrder = trade.action === 'closePosition' || before.some(({ action }) => action === 'cancelOrder');
   const [refusal, obstacle] = await Promise.all([
@@ -37,7 +48,7 @@ export async function tradeProblem(trade: Trade, context: ObstacleContext): Prom
 }
 
 /** Tells of open orders beside which the trade can't go out, and how to be rid of them. */
-async function orderInTheWay(trade: Trade, { broker, before }: Omit<ObstacleContext, 'inTime'>): Promise<string | undefined> {
+async function orderInTheWay(trade: Trade, { broker, before }: Omit<ObstacleContext, 'clock'>): Promise<string | undefined> {
   const { contract } = trade;
   const isCancelled = (open: OpenOrder) =>
     before.some((one) => one.action === 'cancelOrder' && (one.orderId === open.orderId || isCancelledWith(open, one.orderId)));

@@ -11,7 +11,7 @@
 //   order-sync, order-updates         what becomes of the order later
 //   git/ledger-orders                 its one record, from which histories, costs and lost stops are told
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
-import { endsWithin, resultIfWithin } from '@corvask/base/time-limit.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { BrokerHealth, BrokerHealthInfo } from '@corvask/uta-protocol/account-summary.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
@@ -50,7 +50,7 @@ import { OperationReader } from './operation-reader.ts';
 import { OrderSync } from './order-sync.ts';
 import { withSentTerms } from './sent-terms.ts';
 import { SubAccounts } from './sub-accounts.ts';
-import type { Trade } from './trade-obstacles.ts';
+import { timeLimiter, type Trade } from './trade-obstacles.ts';
 import { UnansweredOrders } from './unanswered-orders.ts';
 
 /** Called with the account's id. The account neither waits for it nor reports its failure. */
@@ -85,8 +85,6 @@ const closeOrderMs = 3000;
 const closeBrokerMs = 1000;
 /** How long a cancellation lets a running push go first: brokers get their orders one at a time, as long as they answer. */
 const cancelWaitMs = 5000;
-/** How long one look at an order may hold up the ones after it. */
-const readOrderMs = 3000;
 /** How long the owner's way out waits for a broker that was out of reach. */
 const reachWaitMs = 5000;
 
@@ -228,8 +226,7 @@ export class UnifiedTradingAccount {
       clock: this.#clock,
       drafts,
       readPositions: () => this.connection.call(() => this.broker.getPositions()),
-      readDetails: () => this.market.getContractDetails(trade.contract),
-      readQuote: () => this.market.getQuote(trade.contract),
+      market: this.market,
     });
   }
 
@@ -246,7 +243,7 @@ export class UnifiedTradingAccount {
       drafts: this.git.draftsOf(by),
       isInLedger: this.git.orders.orderIds.has(orderId),
       readOrderWithExits: () => this.reader.getOrders(this.#idsWithEntryAndExits(orderId)),
-      readQuote: (contract) => this.market.getQuote(contract),
+      market: this.market,
     });
   }
 
@@ -395,7 +392,7 @@ export class UnifiedTradingAccount {
 
   /** Undefined also when the broker fails to tell of it in time. */
   async #readOrder(orderId: string): Promise<OpenOrder | undefined> {
-    return (await resultIfWithin(this.broker.getOrder(orderId), readOrderMs, this.#clock)) ?? undefined;
+    return (await timeLimiter(this.#clock)(this.broker.getOrder(orderId))) ?? undefined;
   }
 
   #stage(operation: Operation, subAccountId?: string): AddResult {

@@ -1,4 +1,3 @@
-import type { Contract } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal, UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { BrokerHealth } from '@corvask/uta-protocol/account-summary.ts';
@@ -44,10 +43,7 @@ interface SnapshotOrder {
 }
 
 /** What a snapshot reads of an account. */
-export type SnapshotSource = Pick<
-  UnifiedTradingAccount,
-  'id' | 'keyless' | 'health' | 'broker' | 'connection' | 'git' | 'reader' | 'orderSync'
->;
+export type SnapshotSource = Pick<UnifiedTradingAccount, 'id' | 'keyless' | 'health' | 'connection' | 'git' | 'reader' | 'orderSync'>;
 
 /** Null when the account has nothing to tell: it is disabled, offline or without money, or one of its reads failed. */
 export async function buildSnapshot(account: SnapshotSource, trigger: SnapshotTrigger): Promise<AccountSnapshot | null> {
@@ -59,14 +55,13 @@ export async function buildSnapshot(account: SnapshotSource, trigger: SnapshotTr
     const [info, positions, orders] = await Promise.all([reader.getAccount(), reader.getPositions(), reader.getOrders(orderIds)]);
     const { pendingHash, head } = account.git.status();
     const { dayTradesRemaining: _, ...balances } = info;
-    const idOf = (contract: Contract) => contract.nerithId ?? account.broker.getNativeKey(contract);
     return {
       accountId: account.id,
       timestamp: new Date().toISOString(),
       trigger,
       account: { ...balances, realizedPnL: info.realizedPnL ?? '0' },
-      positions: positions.map((position) => positionRow(position, idOf(position.contract))),
-      openOrders: orders.filter(isWorking).map((open) => orderRow(open, idOf(open.contract))),
+      positions: positions.map(positionRow),
+      openOrders: orders.filter(isWorking).map(orderRow),
       health: account.connection.disabled ? 'disabled' : account.health,
       headCommit: head,
       pendingCommits: pendingHash === null ? [] : [pendingHash],
@@ -77,9 +72,9 @@ export async function buildSnapshot(account: SnapshotSource, trigger: SnapshotTr
   }
 }
 
-function positionRow(position: Position, nerithId: string): SnapshotPosition {
+function positionRow(position: Position): SnapshotPosition {
   const { contract, currency, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, realizedPnL, multiplier } = position;
-  const { secType, strike, right, lastTradeDateOrContractMonth: expiry } = contract;
+  const { nerithId = '', secType, strike, right, lastTradeDateOrContractMonth: expiry } = contract;
   return {
     nerithId,
     currency,
@@ -98,7 +93,7 @@ function positionRow(position: Position, nerithId: string): SnapshotPosition {
   };
 }
 
-function orderRow({ order, orderState, avgFillPrice }: OpenOrder, nerithId: string): SnapshotOrder {
+function orderRow({ contract: { nerithId = '' }, order, orderState, avgFillPrice }: OpenOrder): SnapshotOrder {
   const { orderId, action, orderType, totalQuantity, lmtPrice } = order;
   return {
     orderId: String(orderId),
