@@ -9,6 +9,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
+import { RunningReads } from '@corvask/uta-protocol/running-reads.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { Alpaca, ApiError, FetchError } from '@alpacahq/alpaca-trade-api/rest';
 import type { AlpacaSettings } from './alpaca-settings.ts';
@@ -128,13 +129,10 @@ interface FetchLimits {
   isUrgent: () => boolean;
 }
 
-/**
- * Node's own fetch, which knows the proxy of the environment. Equal questions of the same time share one answer, unless something was
- * changed in between.
- */
+/** Node's own fetch, which knows the proxy of the environment. */
 function pacedFetch(fetch: Fetch, { hosts, clock, isUrgent }: FetchLimits): Fetch {
   const paces = new Map(hosts.map((host) => [host, requestPace({ ...pace, clock })]));
-  const runningReads = new Map<string, Promise<Response>>();
+  const runningReads = new RunningReads();
 
   const send = async (url: string, init: RequestInit | undefined): Promise<Response> => {
     const { protocol, host } = new URL(url);
@@ -154,15 +152,10 @@ function pacedFetch(fetch: Fetch, { hosts, clock, isUrgent }: FetchLimits): Fetc
   return async (input, init) => {
     const url = input instanceof Request ? input.url : String(input);
     if (init?.method !== 'GET') {
-      runningReads.clear();
-      return send(url, init).finally(() => runningReads.clear());
+      runningReads.forget();
+      return send(url, init).finally(() => runningReads.forget());
     }
-    const name = `${isUrgent()} ${url}`; // an urgent question waits for no other one
-    let read = runningReads.get(name);
-    if (read === undefined) {
-      read = send(url, init).finally(() => runningReads.get(name) === read && runningReads.delete(name));
-      runningReads.set(name, read);
-    }
-    return (await read).clone();
+    const answer = await runningReads.share(`${isUrgent()} ${url}`, () => send(url, init)); // an urgent question waits for no other one
+    return answer.clone();
   };
 }

@@ -8,6 +8,7 @@ import type { OrderAbility } from '@corvask/uta-protocol/broker.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
+import { RunningReads } from '@corvask/uta-protocol/running-reads.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import type { Balances, MarketInterface } from 'ccxt';
 import { errors, Exchange, exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
@@ -41,7 +42,7 @@ export class ExchangeClient {
   ordersPerPage: number | undefined;
   /** Why something failed, in the exchange's words and without a key. */
   readonly reasonOf: (error: unknown) => string;
-  readonly #runningReads = new Map<string, Promise<unknown>>();
+  readonly #runningReads = new RunningReads();
   #changeCount = 0;
   #isUrgentUntil = -Infinity;
   readonly #keyHealth: ReturnType<typeof keyHealth>;
@@ -161,15 +162,9 @@ export class ExchangeClient {
     return this.#clock.now() - this.#clock.elapsed();
   }
 
-  /** Asks something. An exchange answers only so many requests, so equal questions of the same time share one answer. */
+  /** Asks something. Equal questions, by their name, share one answer. */
   read<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
-    const running = this.#runningReads.get(name);
-    if (running !== undefined) return running as Promise<T>;
-    const read = this.#ask(() => ask(this.exchange)).finally(() => {
-      if (this.#runningReads.get(name) === read) this.#runningReads.delete(name);
-    });
-    this.#runningReads.set(name, read);
-    return read;
+    return this.#runningReads.share(name, () => this.#ask(() => ask(this.exchange)));
   }
 
   /** The same for what only the owner's key may read: the answer shows that the key is good. */
@@ -192,7 +187,7 @@ export class ExchangeClient {
   /** An order is about to go out: what is asked from now on waits for no question from before. */
   hurry(): void {
     this.#isUrgentUntil = this.#clock.elapsed() + urgentForMs;
-    this.#runningReads.clear();
+    this.#runningReads.forget();
   }
 
   /** Sends a change. Answers from before it say nothing about the time after it. */
@@ -208,7 +203,7 @@ export class ExchangeClient {
       if (isClockError(error)) await this.measureClock().catch(() => undefined); // for the next one: this one is not repeated
       throw error;
     } finally {
-      this.#runningReads.clear();
+      this.#runningReads.forget();
     }
   }
 

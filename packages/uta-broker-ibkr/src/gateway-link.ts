@@ -1,6 +1,8 @@
 // The way to the gateway: one connection at a time, opened anew when it is needed.
 import type { Clock } from '@corvask/base/clock.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { BrokerConnectionEvent } from '@corvask/uta-protocol/broker.ts';
+import { RunningReads } from '@corvask/uta-protocol/running-reads.ts';
 import { GatewaySession, type AskOptions, type Question } from './gateway-session.ts';
 import type { GatewaySettings } from './gateway-settings.ts';
 
@@ -17,10 +19,9 @@ export class GatewayLink {
   #wasLost = false;
   #isClosed = false;
   #listener: ((event: BrokerConnectionEvent) => void) | null = null;
-  /** Reads whose answer is on its way, and may be shared. */
-  readonly #runningReads = new Map<string, Promise<unknown>>();
-  /** The last read of each name until it is answered, also after `forgetAnswers`: the next one waits for it. */
-  readonly #unansweredReads = new Map<string, Promise<unknown>>();
+  readonly #runningReads = new RunningReads();
+  /** By the name of a read: the next one waits for the answer to the last, also after `forgetAnswers`. */
+  readonly #readQueues = new Map<string, WriteQueue>();
 
   constructor(settings: GatewaySettings, clock: Clock) {
     this.clientId = settings.clientId;
@@ -63,25 +64,14 @@ export class GatewayLink {
    * question they belong to, so equal ones take turns, and one that is never answered costs the connection, unless it has a number.
    */
   askShared<T>(name: string, begin: BeginQuestion<T>, { isVital = true }: Pick<AskOptions, 'isVital'> = {}): Promise<T> {
-    const running = this.#runningReads.get(name);
-    if (running !== undefined) return running as Promise<T>;
-    const before = this.#unansweredReads.get(name);
-    const ask = async () => {
-      await before?.catch(() => undefined);
-      return this.ask(begin, { isVital });
-    };
-    const read = ask().finally(() => {
-      if (this.#runningReads.get(name) === read) this.#runningReads.delete(name);
-      if (this.#unansweredReads.get(name) === read) this.#unansweredReads.delete(name);
-    });
-    this.#runningReads.set(name, read);
-    this.#unansweredReads.set(name, read);
-    return read;
+    const queue = this.#readQueues.get(name) ?? new WriteQueue();
+    this.#readQueues.set(name, queue);
+    return this.#runningReads.share(name, () => queue.run(() => this.ask(begin, { isVital })));
   }
 
-  /** An order has gone out: what was asked before says nothing about the time after it. */
+  /** An order has gone out. */
   forgetAnswers(): void {
-    this.#runningReads.clear();
+    this.#runningReads.forget();
   }
 
   async #open(): Promise<GatewaySession> {
