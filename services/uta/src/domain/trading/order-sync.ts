@@ -7,9 +7,10 @@ import type { OperationResult, OrderStatusUpdate, PendingOrderRef, SyncResult } 
 import type { AccountReader } from './account-reader.ts';
 import type { BrokerConnection } from './broker-connection.ts';
 import { observedOrdersCommit, type ObservedOrder } from './git/observation-commits.ts';
+import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { OrderUpdateFinder } from './order-updates.ts';
-import { mayHaveUnnamedOrder, type UnansweredOrders } from './unanswered-orders.ts';
+import type { UnansweredOrders } from './unanswered-orders.ts';
 
 export interface OrderSyncOptions {
   broker: IBroker;

@@ -339,6 +339,24 @@ describe('push', () => {
     expect(broker.callCount('placeOrder')).toBe(0);
   });
 
+  test('a lost order that has filled is found by its name, also when the one before it went out while the clock was ahead', async () => {
+    const { account, buy, push, broker, clock } = await open({ findSentOrder: async () => ['mock-ord-2'] });
+    const month = 30 * 24 * 3_600_000;
+    clock.set(month);
+    buy(1);
+    await push();
+    clock.set(-month);
+    const place = broker.placeOrder.bind(broker);
+    broker.placeOrder = async (...order: Parameters<IBroker['placeOrder']>) => {
+      await place(...order);
+      return timeout();
+    };
+    buy(2);
+    await push();
+    await clock.advance(10_000);
+    expect(account.git.tradeHistory()).toMatchObject([{ quantity: '1' }, { quantity: '2' }]);
+  });
+
   test('an order that a crash left without an answer is looked for as soon as the account is back', async () => {
     const { account, buyAt, push, broker } = await open();
     buyAt(1);

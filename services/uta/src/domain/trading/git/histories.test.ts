@@ -463,7 +463,7 @@ test('after a restart brokers are asked for late news of the last day, and of th
   const commits = commitsOf([[[buy(), submitted('cancelled')]], [cancel], [[buy(), { orderId: 'unpriced', status: 'filled' }]]]);
   const { ledgerOrders } = historyOf(commits);
   const idsAfterDays = (days: number) => {
-    ledgerOrders.settleEndedBefore(Date.UTC(2030, 0, 1 + days));
+    ledgerOrders.settleBefore(Date.UTC(2030, 0, 1 + days));
     return ledgerOrders.endedOrders().map(({ orderId }) => orderId);
   };
   expect([1, 2, 29, 32].map(idsAfterDays)).toEqual([['cancelled', 'unpriced'], ['unpriced'], ['unpriced'], []]);

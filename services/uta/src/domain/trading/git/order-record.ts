@@ -1,4 +1,5 @@
 // What the ledger knows of one order, and what that means.
+import { isRecord } from '@corvask/base/is-record.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Side } from '@corvask/uta-protocol/broker.ts';
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
@@ -88,6 +89,12 @@ export const forgetsFill = (known: OperationResult | undefined, news: Pick<Opera
 /** A cancelled order may have filled a part before, or more than was told at first. */
 export const mayChangeLater = ({ status, filledQty, filledPrice }: OperationResult): boolean =>
   status === 'cancelled' || status === 'unknown' || (status === 'filled' && (!filledQty || !filledPrice));
+
+/** Whether the broker may have an order that its answer doesn't name. True also of a refusal after which the order may still turn up. */
+export const mayHaveUnnamedOrder = ({ action, success, status, orderId, raw }: OperationResult): boolean =>
+  orderId === undefined &&
+  action !== 'reconcileBalance' &&
+  (success || status === 'unknown' || (isRecord(raw) && raw['mayTurnUp'] === true));
 
 /** Whether an order has filled, and it isn't known how much or at which price. */
 export const lacksPrice = ({ status, filledQty, filledPrice }: Pick<OperationResult, 'status' | 'filledQty' | 'filledPrice'>): boolean =>

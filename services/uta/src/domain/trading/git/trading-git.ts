@@ -126,7 +126,7 @@ export class TradingGit extends LedgerReader {
     if (config.history === undefined) for (const commit of state.commits) git.history.addCommit(reviveCommit(commit));
     // The computer may have been off since then for as long as the owner likes.
     const lastHeard = Date.parse(state.commits.at(-1)?.timestamp ?? '');
-    if (lastHeard) git.history.ledgerOrders.settleEndedBefore(lastHeard);
+    if (lastHeard) git.history.ledgerOrders.settleBefore(lastHeard);
     const last = state.commits.findLast(isDecision);
     const lastDecided = state.commits.findLast((commit) => isDecision(commit) && !isDropped(commit));
     git.#stoppedCommits = {
