@@ -69,16 +69,21 @@ const wholeAnswerChecks: Partial<Record<FamilyName, (answered: AnsweredRequest) 
   },
 };
 
-type OriginCheck = (answer: Record<string, unknown>) => boolean;
+type OriginCheck = (answer: Record<string, unknown>, status: number) => boolean;
 
 const hasNumberIn =
   (name: string): OriginCheck =>
   (answer) =>
     /^-?\d+$/.test(String(answer[name]));
 const isText = (value: unknown): boolean => typeof value === 'string';
+/** For exchanges whose answers have a form in common only when they say no. */
+const whenRefusing =
+  (check: OriginCheck): OriginCheck =>
+  (answer, status) =>
+    status < 400 || check(answer, status);
 
-/** Whether the exchange has written an answer, and no proxy: it has the form in which these exchanges say yes and no. */
-const exchangeAnswerChecks: Partial<Record<FamilyName, OriginCheck>> = {
+/** Whether the exchange has written an answer, and no proxy: it has the form in which the exchange says yes and no. */
+const exchangeAnswerChecks: Record<FamilyName, OriginCheck> = {
   okx: hasNumberIn('code'),
   bybit: hasNumberIn('retCode'),
   bitget: hasNumberIn('code'),
@@ -90,15 +95,11 @@ const exchangeAnswerChecks: Partial<Record<FamilyName, OriginCheck>> = {
   kraken: ({ error }) => Array.isArray(error),
   hyperliquid: ({ error }) => error === undefined, // it has "status" and "response"
   coinbase: ({ error, message, error_description: description }) => error === undefined || isText(message) || isText(description),
-};
-
-/** The same for exchanges whose answers have a form in common only when they say no. */
-const exchangeErrorChecks: Partial<Record<FamilyName, OriginCheck>> = {
-  binance: hasNumberIn('code'),
-  mexc: hasNumberIn('code'),
-  gate: ({ label }) => isText(label),
-  bitvavo: hasNumberIn('errorCode'),
-  gemini: ({ result, reason }) => result === 'error' && isText(reason),
+  binance: whenRefusing(hasNumberIn('code')),
+  mexc: whenRefusing(hasNumberIn('code')),
+  gate: whenRefusing(({ label }) => isText(label)),
+  bitvavo: whenRefusing(hasNumberIn('errorCode')),
+  gemini: whenRefusing(({ result, reason }) => result === 'error' && isText(reason)),
 };
 
 /** Proxies repeat the status of an answer as its code. Only Crypto.com has codes of that size. */
@@ -108,11 +109,10 @@ const repeatsStatus = (family: FamilyName | undefined, { code }: Record<string, 
 /** Whether the exchange itself has written an answer. */
 function isWrittenByExchange(family: FamilyName | undefined, status: number, answer: unknown): boolean {
   if (isRecord(answer) && repeatsStatus(family, answer)) return false;
-  const isOfExchange = family && (exchangeAnswerChecks[family] ?? (status < 400 ? undefined : exchangeErrorChecks[family]));
-  if (isOfExchange === undefined) return status < 400 || answer !== undefined;
+  if (family === undefined) return status < 400 || answer !== undefined;
   if (Array.isArray(answer)) return status < 400 || answer[0] === 'error'; // as Bitfinex refuses
   if (!isRecord(answer)) return family === 'hyperliquid' && status < 400; // which also answers with words
-  return isOfExchange(answer);
+  return exchangeAnswerChecks[family](answer, status);
 }
 
 /** Whether a request was made with the owner's key. */
