@@ -1,13 +1,11 @@
 import type { IncomingMessage } from 'node:http';
-import { WebSocket, WebSocketServer, type RawData } from 'ws';
+import { WebSocket, type RawData } from 'ws';
 import type { SurfaceLookup, SurfaceTarget } from '../workspaces/harness/harness-surfaces.ts';
 import { forwardedOrigin } from './surface-proxy.ts';
-import type { UpgradeHandler } from './websocket-upgrades.ts';
+import { acceptUpgrade, MAX_MESSAGE_BYTES, type UpgradeHandler } from './websocket-upgrades.ts';
 
 const unavailable = [1011, 'Studio WebSocket unavailable'] as const;
 const OPEN_TIMEOUT_MS = 10_000;
-/** The longest message: each one is held in memory whole. */
-const MAX_MESSAGE_BYTES = 16 << 20;
 /** Unsent bytes at which the other side has to wait. */
 const highWatermark = 1 << 20;
 
@@ -15,21 +13,12 @@ const highWatermark = 1 << 20;
  * Joins the WebSockets of surface pages to their surfaces. A page is answered once its surface has answered, so nothing of it has to wait
  * here.
  */
-export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeHandler {
-  const sockets = new WebSocketServer({
-    noServer: true,
-    clientTracking: false,
-    allowSynchronousEvents: false, // others have their turn between a thousand small messages
-    maxPayload: MAX_MESSAGE_BYTES,
-  });
-  return (request, socket, head) => {
+export const attachHarnessSurfaceWS =
+  (workspaces: SurfaceLookup): UpgradeHandler =>
+  (request, socket, head) => {
     const target = workspaces.harnessSurfaces.resolveHost(request.headers.host);
     if (!target) return false;
-    const answer = (then: (client: WebSocket) => void) =>
-      sockets.handleUpgrade(request, socket, head, (client) => {
-        client.on('error', () => undefined); // its close follows
-        then(client);
-      });
+    const answer = (use: (client: WebSocket) => void) => acceptUpgrade(request, socket, head, use);
     const refuse = () => answer((client) => client.close(...unavailable));
     try {
       const upstream = connect(request, target);
@@ -45,7 +34,6 @@ export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeHandle
     }
     return true;
   };
-}
 
 function relayFrames(client: WebSocket, upstream: WebSocket): void {
   client.on('message', (data, isBinary) => forwardFrame(client, upstream, data, isBinary));

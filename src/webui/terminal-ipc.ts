@@ -20,8 +20,8 @@ export function attachWorkspacesIpc({ workspaces, channel, log }: TerminalBridge
   const connect = (connectionId: string, message: Record<string, unknown>) => {
     const request = attachRequest(message);
     const { sessionId, cols, rows } = request;
-    const pool = workspaces.pool;
-    if (pool?.get(sessionId) === undefined) {
+    const { pool } = workspaces;
+    if (pool.get(sessionId) === undefined) {
       const [code, reason] = sessionId === '' ? closeReasons.sessionRequired : closeReasons.sessionNotFound;
       postToParent(channel, { type: 'brivora:pty:server-close', connectionId, code, reason });
       return;

@@ -3,18 +3,15 @@ import type { Duplex } from 'node:stream';
 import { refusalOfChange } from '@corvask/base/agents-program.ts';
 import { identifyCaller } from '@corvask/base/caller.ts';
 import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/project-header.ts';
-import { WebSocketServer, type WebSocket } from 'ws';
+import type { WebSocket } from 'ws';
 import type { WorkspaceServiceConfig } from '../workspaces/config.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
 import { closeReasons } from '../workspaces/terminal/attach-protocol.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { readSessionCookie } from './session-cookie.ts';
 import { attachTerminal, replayStart, terminalSize, type AttachableTerminals, type AttachRequest } from './terminal-attach.ts';
-import { refuseUpgrade, type UpgradeHandler } from './websocket-upgrades.ts';
+import { acceptUpgrade, refuseUpgrade, type UpgradeHandler } from './websocket-upgrades.ts';
 import type { WebSettings } from './web-settings.ts';
-
-/** A pasted text comes in one message, which is held in memory whole. */
-const MAX_MESSAGE_BYTES = 16 << 20;
 
 type Caller = Record<'origin' | 'host' | 'remoteAddress', string | null>;
 
@@ -33,13 +30,6 @@ interface TerminalEndpoint {
 
 /** Takes the WebSockets with which browsers watch and drive terminals. */
 export function attachWorkspacesWS({ project, settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeHandler {
-  const sockets = new WebSocketServer({
-    noServer: true,
-    clientTracking: false,
-    allowSynchronousEvents: false, // others have their turn between a thousand small messages
-    maxPayload: MAX_MESSAGE_BYTES,
-  });
-
   /** The status with which an upgrade is refused, if it is. */
   const refusalOf = async (request: IncomingMessage, caller: Caller, page: string | undefined): Promise<string | undefined> => {
     if (workspaces.isShuttingDown()) return '503 Service Unavailable';
@@ -66,12 +56,12 @@ export function attachWorkspacesWS({ project, settings, sessions, workspaces, lo
 
   const attach = (client: WebSocket, attachment: AttachRequest, caller: Caller) => {
     const { sessionId, cols, rows, since = null, claim } = attachment;
-    const pool = workspaces.pool;
-    const terminal = pool?.get(sessionId);
+    const { pool } = workspaces;
+    const terminal = pool.get(sessionId);
     if (sessionId === '') {
       log.warn('upgrade.missing_session_id');
       client.close(...closeReasons.sessionRequired);
-    } else if (pool === undefined || terminal === undefined) {
+    } else if (terminal === undefined) {
       log.warn('upgrade.unknown_session', { sessionId });
       client.close(...closeReasons.sessionNotFound);
     } else {
@@ -86,14 +76,8 @@ export function attachWorkspacesWS({ project, settings, sessions, workspaces, lo
     const { origin = null, host = null } = request.headers;
     const caller: Caller = { origin, host, remoteAddress: request.socket.remoteAddress ?? null };
     const refusal = await refusalOf(request, caller, query.get('page') ?? undefined);
-    if (refusal !== undefined) {
-      refuseUpgrade(socket, refusal);
-      return;
-    }
-    sockets.handleUpgrade(request, socket, head, (client) => {
-      client.on('error', () => undefined); // a broken frame closes the client and must not end the process
-      attach(client, attachRequest(query), caller);
-    });
+    if (refusal === undefined) acceptUpgrade(request, socket, head, (client) => attach(client, attachRequest(query), caller));
+    else refuseUpgrade(socket, refusal);
   };
 
   return (request, socket, head) => {

@@ -1,5 +1,6 @@
 import type { IncomingMessage, Server } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { WebSocketServer, type WebSocket } from 'ws';
 import { isSurfaceHost } from './surface-host.ts';
 
 /** Handles an upgrade request and its socket from then on, or returns false to leave it to the next handler. */
@@ -15,6 +16,24 @@ export function answerUpgrades(server: Server, { surfaces, runtime }: Record<'su
     const candidates = isSurfaceHost(request.headers.host) ? surfaces : runtime;
     if (candidates.some((handle) => handle(request, socket, head))) return;
     refuseUpgrade(socket, '404 Not Found');
+  });
+}
+
+/** The longest message, such as a pasted text: each one is held in memory whole. */
+export const MAX_MESSAGE_BYTES = 16 << 20;
+
+const sockets = new WebSocketServer({
+  noServer: true,
+  clientTracking: false,
+  allowSynchronousEvents: false, // others have their turn between a thousand small messages
+  maxPayload: MAX_MESSAGE_BYTES,
+});
+
+/** Makes a WebSocket of an upgrade request. */
+export function acceptUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer, use: (client: WebSocket) => void): void {
+  sockets.handleUpgrade(request, socket, head, (client) => {
+    client.on('error', () => undefined); // a broken frame closes the client and must not end the process
+    use(client);
   });
 }
 

@@ -32,20 +32,11 @@ export interface MachineRegistrySummary {
   machines: RegisteredMachine[];
 }
 /** What the owner enters to add a machine. */
-export interface MachineProfile {
+export interface MachineProfile extends Pick<MachineRecord, 'sshTarget' | 'sshPort' | 'identityFile'> {
   label: string;
-  sshTarget: string;
-  sshPort?: number;
-  identityFile?: string;
 }
-export interface MachineInput {
+export interface MachineInput extends Omit<MachineProfile, 'label'>, Partial<Pick<MachineRecord, 'id' | 'displayName' | 'enabled'>> {
   key: string;
-  sshTarget: string;
-  displayName?: string;
-  sshPort?: number;
-  identityFile?: string;
-  id?: string;
-  enabled?: boolean;
 }
 export type MachineRegistryOptions = Pick<LaunchContextOptions, 'env' | 'homeDir' | 'platform' | 'cwd'> & { supervisorRoot?: string };
 
