@@ -20,7 +20,6 @@ import type { StopList } from './core/stop-list.ts';
 import { openToolCallLog } from './core/tool-call-log.ts';
 import { ToolCenter } from './core/tool-center.ts';
 import { tellUnopenedKeys } from './core/unopened-keys.ts';
-import { WorkspaceToolCenter } from './workspaces/workspace-tool-center.ts';
 import { startMarketData } from './domain/market-data/market-data.ts';
 import { recordNewsActivity } from './domain/news/news-activity.ts';
 import { startNews } from './domain/news/news.ts';
@@ -154,11 +153,9 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   stops.add('requests from chats', () => actionBridge.stop());
 
   // From here on others reach the system.
-  const center = new WorkspaceToolCenter();
-  for (const factory of workspaceToolFactories) center.register(factory);
   const workspaceTools = createWorkspaceTools({
     service: workspaces,
-    center,
+    factories: workspaceToolFactories,
     proofs,
     log,
     inboxStore,

@@ -5,7 +5,7 @@ import { parse } from 'yaml';
 import { systemClock } from '@corvask/base/clock.ts';
 import type { Tool } from '#src/core/tool-center.ts';
 import { toolArguments, toolInputSchema } from '#src/core/tool-execution.ts';
-import type { WorkspaceToolContext } from '#src/workspaces/workspace-tool-center.ts';
+import type { WorkspaceToolContext } from '#src/tool/workspace-tool-context.ts';
 import { runScript } from '#src/domain/analysis/quant/run-script.ts';
 import type { BarService } from '#src/domain/market-data/bars/bar.ts';
 import type { MarketData } from '#src/domain/market-data/market-data.ts';

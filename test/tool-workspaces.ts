@@ -3,10 +3,10 @@ import { createCallerProofs } from '#src/core/caller-proof.ts';
 import { createEntityStore } from '#src/core/entity-store.ts';
 import { openInboxStore } from '#src/core/inbox-store.ts';
 import { ToolCenter } from '#src/core/tool-center.ts';
-import { WorkspaceToolCenter, type WorkspaceToolFactory } from '#src/workspaces/workspace-tool-center.ts';
 import { createToolGateway } from '#src/server/tool-gateway.ts';
-import type { ToolWorkspaceService } from '#src/server/workspace-tool-context.ts';
 import { createWorkspaceTools } from '#src/server/workspace-tools.ts';
+import type { ToolWorkspaceService } from '#src/tool/workspace-tool-context.ts';
+import type { WorkspaceToolFactory } from '#src/tool/workspace-tool.ts';
 import { SessionWaits } from '#src/workspaces/service/session-waits.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { createManagerWorkspaceMeta, MANAGER_WORKSPACE_ID } from '#src/workspaces/workspace-manager.ts';
@@ -56,11 +56,9 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
     ...replaced,
   };
   const proofs = createCallerProofs();
-  const center = new WorkspaceToolCenter();
-  for (const factory of factories) center.register(factory);
   const inboxStore = await openInboxStore({ home: home.root, log });
   const entityStore = createEntityStore({ home: home.root, log });
-  const workspaceTools = createWorkspaceTools({ service, center, proofs, log, inboxStore, entityStore, clock });
+  const workspaceTools = createWorkspaceTools({ service, factories, proofs, log, inboxStore, entityStore, clock });
   const toolCenter = new ToolCenter(async () => ['searchContracts']);
   const gateway = createToolGateway({ project, toolCenter, workspaceTools, log });
   const session = proofs.environment('session', 'sess-1');

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { defineTool } from '../core/tool-center.ts';
-import type { WorkspaceToolFactory } from '../workspaces/workspace-tool-center.ts';
+import type { WorkspaceToolFactory } from '../tool/workspace-tool.ts';
 import { project, toolWorkspaces, type ToolWorkspacesOptions } from '#test/tool-workspaces.ts';
 import { createToolGateway } from './tool-gateway.ts';
 

@@ -35,7 +35,10 @@ export const sessionRenameFactory = workspaceTool({
       .max(MAX_SESSION_DISPLAY_NAME)
       .describe('Coworker nametag. Empty clears the name and falls back to the conversation title.'),
   }),
-  execute: (change, { setSessionDisplayName }) => setSessionDisplayName(change),
+  async execute(change, { workspaceId, service }) {
+    const { resumeId, displayName } = await service.setSessionDisplayName({ ...change, wsId: workspaceId });
+    return { resumeId, displayName };
+  },
 });
 
 const text = z.string().min(1).optional();
@@ -60,10 +63,10 @@ export const provenanceShowFactory = workspaceTool({
     action: z.enum(provenanceActions).optional(),
     limit: z.coerce.number().int().min(1).max(500).default(100),
   }),
-  execute({ kind, resumeId, action, limit, ...keys }, { workspaceId: ownId, provenanceStore }) {
+  execute({ kind, resumeId, action, limit, ...keys }, { workspaceId: ownId, service }) {
     if (kind === undefined && resumeId === undefined) throw new ToolRefusal('provide an artifact kind or resumeId');
     const artifact = kind && artifactOf(kind, { ...keys, workspaceId: keys.workspaceId ?? ownId });
-    const newest = provenanceStore.list({ artifact, resumeId, action, limit: limit + 1 });
+    const newest = service.provenanceStore.list({ artifact, resumeId, action, limit: limit + 1 });
     const records = newest.slice(0, limit);
     const note = 'Only what went through Brivora is recorded. A file names its author in its line "Signed-by", or in git log.';
     return {

@@ -1,8 +1,8 @@
 // How agents ask the Session that answers for a report or an Issue, without knowing which one that is.
 import * as z from 'zod';
-import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 import { issueInquiryTarget } from '../workspaces/issues/issue-inquiry.ts';
 import { askAboutInboxEntry, askAgent, askFields } from './conversations.ts';
+import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
 const text = z.string().min(1);
@@ -40,31 +40,22 @@ export const issueAskFactory = workspaceTool({
       throw new ToolRefusal('choose only one of --creator, --owner, or --run-id');
     }
     const issue = await findIssue(id, wsId, context);
-    const detail = await context.board.detail(issue.wsId, issue.id);
+    const detail = await context.service.issueDetail(issue.wsId, issue.id);
     if (detail === undefined) throw new ToolRefusal(`issue disappeared: ${issue.id}`);
     const relation = runId !== undefined ? 'run' : owner ? 'owner' : 'creator';
     const about = { workspaceId: issue.wsId, relation, ...(runId !== undefined && { runId }) } as const;
-    const target = issueInquiryTarget(detail, about, context.headlessTasks);
+    const target = issueInquiryTarget(detail, about, context.service.headlessTasks);
     if (target === 'run_not_found')
       throw new ToolRefusal(`issue run not found: ${runId}; use nerith issue show --id ${issue.id} to list this Issue's runs`);
     if (target === 'no_stable_owner') {
       throw new ToolRefusal('this Issue is assigned to its Workspace and has no stable Session owner; ask --creator or choose --run-id');
     }
-    return askAgent(
-      {
-        target,
-        subject: { kind: 'issue', issueId: issue.id, ...about },
-        shownSubject: { kind: 'issue', id: issue.id, ...about },
-      },
-      question,
-      context,
-      options,
-    );
+    return askAgent({ target, subject: { kind: 'issue', issueId: issue.id, ...about } }, question, context, options);
   },
 });
 
-async function findIssue(id: string, wsId: string | undefined, { board }: WorkspaceToolContext) {
-  const found = (await board.resolveByName(id)).filter((match) => wsId === undefined || match.wsId === wsId);
+async function findIssue(id: string, wsId: string | undefined, { service }: WorkspaceToolContext) {
+  const found = (await service.resolveIssuesByName(id)).filter((match) => wsId === undefined || match.wsId === wsId);
   const [issue, ...more] = found;
   if (issue === undefined) throw new ToolRefusal(`issue not found: ${id}${wsId === undefined ? '' : ` in ${wsId}`}`);
   if (more.length > 0) throw new ToolRefusal('issue name is ambiguous; retry with --ws-id', { ambiguous: found });

@@ -5,12 +5,13 @@ import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
 import { MAX_NAME } from '../core/size-limits.ts';
 import { sessionOriginFromInboxOrigin } from '../core/provenance.ts';
 import type { ToolCallOptions } from '../core/tool-center.ts';
-import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 import type { ConversationReadResult } from '../workspaces/conversation-control.ts';
 import type { ConversationTarget } from '../workspaces/conversation.ts';
 import type { InquirySubject } from '../workspaces/dispatch-communication.ts';
 import type { SessionRuntimeSelection } from '../workspaces/launch/session-runtime-binding.ts';
+import { originOfInboxEntry } from '../workspaces/tool-caller.ts';
 import { callingSession } from './tool-origin.ts';
+import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
 /** The longest timer there is, less some time for the caller's own, which has to end later. */
@@ -150,43 +151,45 @@ export async function askAboutInboxEntry(
   const entry = await context.inboxStore.get(id);
   if (entry === null) throw new ToolRefusal(`inbox entry not found: ${id}`);
   const { workspaceId } = entry;
-  const sender = sessionOriginFromInboxOrigin(workspaceId, context.resolveInboxOrigin(entry));
+  const sender = sessionOriginFromInboxOrigin(workspaceId, originOfInboxEntry(entry, context.service));
   const target: ConversationTarget = sender
     ? { kind: 'resume', resumeId: sender.resumeId }
     : { kind: 'inbox', inboxEntryId: id, workspaceId };
-  const about = { subject: { kind: 'inbox', entryId: id } as const, shownSubject: { kind: 'inbox', id } };
-  return askAgent({ ...choice, target, ...about }, args, context, options);
+  return askAgent({ ...choice, target, subject: { kind: 'inbox', entryId: id } }, args, context, options);
 }
 
 interface Question {
   target: ConversationTarget;
   selection?: SessionRuntimeSelection | undefined;
   subject?: InquirySubject | undefined;
-  /** The same for the answer of the tool. */
-  shownSubject?: object | undefined;
+}
+
+/** An Inbox entry or an Issue as the answers of the tools name it. */
+function shownSubject(subject: InquirySubject): object {
+  if (subject.kind === 'inbox') return { kind: subject.kind, id: subject.entryId };
+  const { kind, issueId: id, ...about } = subject;
+  return { kind, id, ...about };
 }
 
 /** Puts a question as the calling Session, and waits for the reply when the caller needs it now. */
 export async function askAgent(
-  { target, selection, subject, shownSubject }: Question,
+  { target, selection, subject }: Question,
   { prompt, agent, timeoutMs: limit, reconstruct, await: isAwaited }: AskArguments,
   context: WorkspaceToolContext,
-  { signal, maxWaitMs, onSessionInUse }: ToolCallOptions,
+  { signal, maxWaitMs = Infinity, onSessionInUse }: ToolCallOptions,
 ): Promise<object> {
-  const { conversation, workspaceId, beginWait } = context;
-  const waitsUntil = maxWaitMs === undefined ? undefined : Date.now() + maxWaitMs;
-  const about = shownSubject && { subject: shownSubject };
+  const { service, workspaceId, origin } = context;
+  const { conversation, registry, sessionWaits } = service;
+  const waitsUntil = Date.now() + maxWaitMs;
+  const about = subject && { subject: shownSubject(subject) };
   using waits = new DisposableStack();
-  const waitFor = (resumeId: string) => {
-    if (isAwaited) waits.defer(beginWait.forSession(resumeId));
-  };
   let notice: NodeJS.Timeout | undefined;
   const beforeAsking = (resumeId: string) => {
-    waitFor(resumeId);
+    if (isAwaited) waits.defer(sessionWaits.begin(origin?.resumeId, resumeId));
     notice = setTimeout(() => onSessionInUse?.(), LONG_WAIT_MS);
   };
   // The question is only sent once the Session is free. Its owner may keep it in use for days, so the wait for it ends with the limit.
-  const maxMs = Math.min(maxWaitMs ?? Infinity, (isAwaited ? limit : undefined) ?? Infinity);
+  const maxMs = isAwaited ? Math.min(maxWaitMs, limit ?? Infinity) : maxWaitMs;
   const timeLimit = maxMs < Infinity ? AbortSignal.timeout(maxMs) : undefined;
   const callerGone = AbortSignal.any([signal, timeLimit].filter((each) => each !== undefined));
   const question = conversation.ask({
@@ -209,7 +212,7 @@ export async function askAgent(
     .finally(() => clearTimeout(notice));
   if (dispatch.status === 'unavailable') {
     const { mode, reason } = dispatch.resolution;
-    const desks = target.kind === 'workspace' && { desks: (await context.workspaceInventory()).map(({ id, tag }) => ({ id, tag })) };
+    const desks = target.kind === 'workspace' && { desks: registry.list().map(({ id, tag }) => ({ id, tag })) };
     throw new ToolRefusal(`nobody can answer: ${reason}`, { ...about, status: dispatch.status, resolution: { mode, reason }, ...desks });
   }
   const { mode } = dispatch.resolution;
@@ -217,16 +220,25 @@ export async function askAgent(
   const started = { ...about, ...dispatch, status: 'running', resolution };
   if (!isAwaited) return started;
   const { taskId } = dispatch;
-  waitFor(dispatch.resumeId);
-  const restMs = waitsUntil === undefined ? undefined : Math.max(0, waitsUntil - Date.now());
-  const turn = await conversation.wait(taskId, { timeoutMs: shorterWait(limit, restMs), signal });
-  if (turn === null) throw new ToolRefusal(`conversation task disappeared while awaiting: ${taskId}`, { ...about, taskId });
+  const restMs = Math.max(0, waitsUntil - Date.now());
+  const [turn] = await waitForTurns([taskId], context, { signal, timeoutMs: Math.min(restMs, limit ?? Infinity) });
+  if (!turn) throw new ToolRefusal(`conversation task disappeared while awaiting: ${taskId}`, { ...about, taskId });
   return { ...started, ...turnAnswer(turn, 'await') };
 }
 
-/** Of two limits of which each may be missing. */
-const shorterWait = (one: number | undefined, other: number | undefined): number | undefined =>
-  one === undefined || other === undefined ? (one ?? other) : Math.min(one, other);
+/** Reads each turn once all are over or the time is up. Throws when the caller's Session and that of a turn would wait for each other. */
+export async function waitForTurns(
+  taskIds: readonly string[],
+  { service: { conversation, headlessTasks, sessionWaits }, origin }: WorkspaceToolContext,
+  limits: { timeoutMs: number; signal: AbortSignal | undefined },
+): Promise<(ConversationReadResult | null)[]> {
+  using waits = new DisposableStack();
+  for (const taskId of taskIds) {
+    const task = headlessTasks.get(taskId);
+    if (task?.status === 'running') waits.defer(sessionWaits.begin(origin?.resumeId, task.resumeId));
+  }
+  return await Promise.all(taskIds.map((taskId) => conversation.wait(taskId, limits)));
+}
 
 /** A turn in short, and how to go on when it is not over yet. */
 export function turnAnswer(turn: ConversationReadResult, next?: 'await' | 'read'): object {
@@ -272,11 +284,9 @@ export const conversationAwaitFactory = workspaceTool({
     taskId: text.describe('Short taskId returned by conversation create or ask.'),
     timeoutMs: timeoutMs.describe('Optional server-side wait budget in milliseconds. Omit to wait until the task finishes.'),
   }),
-  async execute({ taskId, timeoutMs: budget }, context, { signal, maxWaitMs }) {
-    using waits = new DisposableStack();
-    waits.defer(context.beginWait.forTurn(taskId));
-    const turn = await context.conversation.wait(taskId, { timeoutMs: shorterWait(budget, maxWaitMs), signal });
-    if (turn === null) throw new ToolRefusal(unknownTask(taskId));
+  async execute({ taskId, timeoutMs: budget = Infinity }, context, { signal, maxWaitMs = Infinity }) {
+    const [turn] = await waitForTurns([taskId], context, { signal, timeoutMs: Math.min(budget, maxWaitMs) });
+    if (!turn) throw new ToolRefusal(unknownTask(taskId));
     return turnAnswer(turn, 'read');
   },
 });
@@ -291,12 +301,9 @@ export const conversationCollectFactory = workspaceTool({
     taskId: z.array(text).min(1).max(32).describe('Task id to collect. Repeat --task-id for multiple concurrent peers.'),
     timeoutMs: timeoutMs.describe('Optional server-side wait budget per task in milliseconds. Omit to wait until every task finishes.'),
   }),
-  async execute({ taskId: taskIds, timeoutMs: budget }, context, { signal, maxWaitMs }) {
-    const timeLimit = shorterWait(budget, maxWaitMs);
+  async execute({ taskId: taskIds, timeoutMs: budget = Infinity }, context, { signal, maxWaitMs = Infinity }) {
     const ids = [...new Set(taskIds)];
-    using waits = new DisposableStack();
-    for (const id of ids) waits.defer(context.beginWait.forTurn(id));
-    const turns = await Promise.all(ids.map((id) => context.conversation.wait(id, { timeoutMs: timeLimit, signal })));
+    const turns = await waitForTurns(ids, context, { signal, timeoutMs: Math.min(budget, maxWaitMs) });
     const countTurns = (is: (turn: ConversationReadResult | null) => boolean) => turns.filter(is).length;
     const running = countTurns((turn) => turn?.status === 'running');
     const missing = countTurns((turn) => turn === null);
@@ -328,8 +335,8 @@ export const conversationReadFactory = workspaceTool({
       .default('summary')
       .describe('`summary` returns status and assistant text; `detailed` also returns normalized tool, error, and message blocks.'),
   }),
-  async execute({ taskId, mode }, { conversation }) {
-    const turn = await conversation.read(taskId);
+  async execute({ taskId, mode }, { service }) {
+    const turn = await service.conversation.read(taskId);
     if (turn === null) throw new ToolRefusal(unknownTask(taskId));
     if (mode === 'summary') return turnSummary(turn);
     const { stderrTail, stderrTruncated = false, structured } = turn;

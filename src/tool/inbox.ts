@@ -7,9 +7,10 @@ import * as z from 'zod';
 import { MAX_REPORT, MAX_REPORT_REFERENCES } from '../core/size-limits.ts';
 import { localTime } from '../core/local-time.ts';
 import type { InboxEntry } from '../core/inbox-store.ts';
-import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 import { resolveInboxFile } from '../workspaces/inbox-file.ts';
+import { originOfInboxEntry } from '../workspaces/tool-caller.ts';
 import { provenanceOriginOf } from './tool-origin.ts';
+import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
 const MISSING_HINT = 'The owner has the message, but cannot open these files. Write them at these paths; the links then work.';
@@ -64,7 +65,7 @@ async function revisionOf(path: string): Promise<string | undefined> {
 async function recordSent(entry: InboxEntry, context: WorkspaceToolContext): Promise<void> {
   const { id: inboxEntryId, ts: at, workspaceId } = entry;
   const sent = { action: 'sent', origin: provenanceOriginOf(context), at } as const;
-  const { provenanceStore } = context;
+  const { provenanceStore } = context.service;
   const reports = inboxFiles(entry).map((file) => ({
     artifact: { kind: 'report', workspaceId, ...file } as const,
     fingerprint: `report:${workspaceId}:${file.path}:${file.revision ?? 'unversioned'}:sent:${inboxEntryId}`,
@@ -123,7 +124,7 @@ const cutBody = <T extends { id: string; body: string }>(entry: T, room: number)
         cut: `${room} of ${entry.body.length} characters; whole: nerith inbox read --id ${entry.id} --all`,
       };
 
-async function entryForAgent(entry: InboxEntry, { workspaceId, resolveWorkspace, resolveInboxOrigin }: WorkspaceToolContext) {
+async function entryForAgent(entry: InboxEntry, { workspaceId, resolveWorkspace, service }: WorkspaceToolContext) {
   const directory = resolveWorkspace(entry.workspaceId)?.dir;
   const files = inboxFiles(entry).map(async ({ path: relativePath, revision }) => {
     const absolutePath = (await resolveInboxFile(directory, relativePath)) ?? null;
@@ -137,6 +138,6 @@ async function entryForAgent(entry: InboxEntry, { workspaceId, resolveWorkspace,
     workspace: entry.workspaceLabel ?? entry.workspaceId,
     body: entry.body,
     files: await Promise.all(files),
-    origin: resolveInboxOrigin(entry),
+    origin: originOfInboxEntry(entry, service),
   };
 }

@@ -4,7 +4,6 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { localTime } from '../core/local-time.ts';
 import type { ToolCallOptions } from '../core/tool-center.ts';
-import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 import type { IssueAutomationHealth } from '../workspaces/issues/automation-health.ts';
 import { flattenBoardRows, type FlatIssueRow, type InvalidIssues } from '../workspaces/issues/issue-board.ts';
 import { readIssueComments } from '../workspaces/issues/issue-comments.ts';
@@ -13,7 +12,9 @@ import type { IssueRunRecord } from '../workspaces/issues/issue-runs.ts';
 import { isTerminalStatus } from '../workspaces/issues/issue-document.ts';
 import { ISSUE_PRIORITIES, type IssuePriority, type IssueStatus } from '../workspaces/issues/issue-frontmatter.ts';
 import { readOneIssue } from '../workspaces/issues/workspace-issues.ts';
-import { turnAnswer } from './conversations.ts';
+import { turnAnswer, waitForTurns } from './conversations.ts';
+import { failedIssueRuns } from './failed-issue-runs.ts';
+import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
 const DEFAULT_LIMIT = 8;
@@ -50,13 +51,15 @@ export const issueListFactory = workspaceTool({
       .optional()
       .describe(`Max summary focus rows (default ${DEFAULT_LIMIT}; ignored in detailed mode).`),
   }),
-  async execute({ mode = 'summary', limit = DEFAULT_LIMIT }, { board, workspaceId }) {
-    const { rows, invalid } = flattenBoardRows(await board.snapshot());
+  async execute({ mode = 'summary', limit = DEFAULT_LIMIT }, { service, workspaceId }) {
+    const { rows, invalid } = flattenBoardRows(await service.issuesSnapshot());
     const sorted = rows.toSorted(compareRows);
     if (mode === 'detailed') return { mode, count: rows.length, issues: sorted, invalid };
-    const failed = board.failedRuns(Date.now() - WEEK_MS).map(({ run: { trigger, taskId, startedAt, error }, madeGoodBy }) => {
-      return { issue: trigger?.issueId, workspaceId: trigger?.workspaceId, taskId, at: localTime(startedAt), error, madeGoodBy };
-    });
+    const failed = failedIssueRuns(service.headlessTasks, Date.now() - WEEK_MS).map(
+      ({ run: { trigger, taskId, startedAt, error }, madeGoodBy }) => {
+        return { issue: trigger?.issueId, workspaceId: trigger?.workspaceId, taskId, at: localTime(startedAt), error, madeGoodBy };
+      },
+    );
     const madeGood = failed.filter(({ madeGoodBy }) => madeGoodBy !== undefined).length;
     const failedRunsOfThisWeek = { count: failed.length, madeGood, latest: failed.slice(0, MAX_FAILED) };
     return { ...summaryOf(sorted, invalid, { workspaceId, limit }), ...(failed.length > 0 && { failedRunsOfThisWeek }) };
@@ -118,12 +121,13 @@ export const issueShowFactory = workspaceTool({
     before: text.optional().describe('Only the runs before this one: `before` in an answer that has more of them.'),
   }),
   async execute({ id, mode, before }, context) {
-    const found = await context.board.resolveByName(id);
+    const { service } = context;
+    const found = await service.resolveIssuesByName(id);
     if (found.length > 1) return { ambiguous: found };
-    const detail = found[0] && (await context.board.detail(found[0].wsId, found[0].id));
+    const detail = found[0] && (await service.issueDetail(found[0].wsId, found[0].id));
     if (detail === undefined) return ownIssue(id, context);
     const { issue, earlier, ...history } = detail;
-    const page = before === undefined ? undefined : context.board.earlierRuns(found[0]!.wsId, issue.id, before);
+    const page = before === undefined ? undefined : service.earlierIssueRuns(found[0]!.wsId, issue.id, before);
     const runs = page?.items ?? detail.runs;
     const next = page ? page.before : earlier.runs;
     const shownRuns = mode === 'detailed' ? runs : runs.map(briefRun);
@@ -209,24 +213,23 @@ export const issueRetryFactory = workspaceTool({
 
 async function runIssue(
   { id, wsId, runId, await: isAwaited }: z.output<z.ZodObject<typeof runFields>> & { runId?: string },
-  { board, issueRuns, conversation, beginWait }: WorkspaceToolContext,
-  { signal, maxWaitMs }: ToolCallOptions,
+  context: WorkspaceToolContext,
+  { signal, maxWaitMs = Infinity }: ToolCallOptions,
 ): Promise<object> {
-  const found = (await board.resolveByName(id)).filter((match) => wsId === undefined || match.wsId === wsId);
+  const { service, origin } = context;
+  const found = (await service.resolveIssuesByName(id)).filter((match) => wsId === undefined || match.wsId === wsId);
   const [issue, ...more] = found;
   if (issue === undefined) throw new ToolRefusal('Issue not found. Those whose file cannot be read are `invalid` in nerith issue list.');
   if (more.length > 0) {
     const candidates = found.map((match) => ({ wsId: match.wsId, id: match.id, title: match.title }));
     throw new ToolRefusal('Issue name is ambiguous; specify --ws-id', { candidates });
   }
-  const { taskId } = await issueRuns.start(issue.wsId, issue.id, runId).catch((error: unknown) => {
+  const { taskId } = await service.startIssueRun(issue.wsId, issue.id, runId, origin?.resumeId).catch((error: unknown) => {
     throw new ToolRefusal(errorMessage(error), { code: errorCode(error) });
   });
   const started = { workspaceId: issue.wsId, issueId: issue.id };
   if (!isAwaited) return { ...started, taskId, next: `nerith conversation read --task-id ${taskId}` };
-  using waits = new DisposableStack();
-  waits.defer(beginWait.forTurn(taskId));
-  const run = await conversation.wait(taskId, { timeoutMs: maxWaitMs, signal });
-  if (run === null) throw new ToolRefusal('Dispatched run is unavailable', { taskId });
+  const [run] = await waitForTurns([taskId], context, { signal, timeoutMs: maxWaitMs });
+  if (!run) throw new ToolRefusal('Dispatched run is unavailable', { taskId });
   return { ...started, ...turnAnswer(run, 'await') };
 }

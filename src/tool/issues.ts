@@ -3,7 +3,6 @@ import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
 import { localTime } from '../core/local-time.ts';
 import { computeNextRun, fireBase, issueWhenSchema } from '../core/schedule.ts';
-import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 import {
   deprecatedIssueAssigneeReplacement,
   issueAssigneeResumeId,
@@ -18,7 +17,9 @@ import { issueSettings } from '../workspaces/issues/issue-board.ts';
 import { createIssue, updateIssueFields } from '../workspaces/issues/issue-changes.ts';
 import type { IssueRecord } from '../workspaces/issues/issue-document.ts';
 import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS } from '../workspaces/issues/issue-frontmatter.ts';
+import { resumeObstacle } from '../workspaces/sessions/resume-registry.ts';
 import { callingSession, provenanceOriginOf } from './tool-origin.ts';
+import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
 const text = z.string().min(1);
@@ -54,7 +55,7 @@ function resolveAssignee(requested: string, context: WorkspaceToolContext): stri
   const value = isMe(requested) && caller ? sessionSignature(caller.resumeId) : normalizeIssueAssigneeAlias(requested);
   const resumeId = issueAssigneeResumeId(value);
   if (resumeId === undefined) return value;
-  const obstacle = context.resumeObstacle(resumeId);
+  const obstacle = resumeObstacle(context.service.resumeRegistry.get(resumeId));
   if (obstacle === 'not_found') throw new ToolRefusal(`unknown product Session: ${resumeId}`);
   if (obstacle !== undefined) throw new ToolRefusal(`product Session ${resumeId} ${whyNotAssignable[obstacle]}`);
   return value;
@@ -63,13 +64,14 @@ function resolveAssignee(requested: string, context: WorkspaceToolContext): stri
 /** Agents do what they plan themselves, once they can be found again. */
 function defaultAssignee(isScheduled: boolean, context: WorkspaceToolContext): string {
   const caller = callingSession(context);
-  if (caller !== null && context.resumeObstacle(caller.resumeId) === undefined) return sessionSignature(caller.resumeId);
+  const canGoOn = caller !== null && resumeObstacle(context.service.resumeRegistry.get(caller.resumeId)) === undefined;
+  if (canGoOn) return sessionSignature(caller.resumeId);
   return isScheduled ? NEW_THEN_RESUME_ASSIGNEE : UNASSIGNED_ASSIGNEE;
 }
 
 /** With where the Issue may be instead. */
-async function missingIssue(id: string, { workspaceId, board }: WorkspaceToolContext): Promise<ToolRefusal> {
-  const found = await board.resolveByName(id).catch(() => []);
+async function missingIssue(id: string, { workspaceId, service }: WorkspaceToolContext): Promise<ToolRefusal> {
+  const found = await service.resolveIssuesByName(id).catch(() => []);
   const [first, ...more] = found.filter(({ wsId }) => wsId !== workspaceId).map((match) => `${match.wsTag}/${match.id}`);
   let hint = '';
   if (more.length > 0) {
@@ -121,7 +123,7 @@ export const issueUpdateFactory = workspaceTool({
       );
     }
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
-    const updated = await context.issueTracker.change(by, () => updateIssueFields(workspace.dir, id, patch));
+    const updated = await context.service.issueTracker.change(by, () => updateIssueFields(workspace.dir, id, patch));
     if (updated.ok) return { issue: rowOf(updated.issue) };
     throw updated.reason === 'not_found' ? await missingIssue(id, context) : new ToolRefusal(updated.error);
   },
@@ -140,16 +142,16 @@ export const issueCommentFactory = workspaceTool({
     text: text.describe('The comment text (markdown).'),
   }),
   async execute({ id, text: comment }, context) {
-    const { workspaceId, workspaceLabel, callerRun, issueDiscussion } = context;
+    const { workspaceId, workspaceLabel, origin, service } = context;
     const caller = callingSession(context);
-    const posted = await issueDiscussion.post({
+    const posted = await service.issueDiscussion.post({
       workspace: ownWorkspace(context),
       issueId: id,
       author: caller ? sessionSignature(caller.resumeId) : `ws:${workspaceLabel}`,
       text: comment,
       origin: provenanceOriginOf(context),
       source: caller ?? { kind: 'workspace', workspaceId },
-      run: callerRun,
+      run: (origin?.runId && service.headlessTasks.get(origin.runId)) || undefined,
     });
     if (posted.ok) return { issue: rowOf(posted.issue), delivery: posted.delivery };
     throw posted.reason === 'not_found' ? await missingIssue(id, context) : new ToolRefusal(posted.error);
@@ -215,7 +217,7 @@ export const issueCreateFactory = workspaceTool({
     if (when?.kind === 'at' && due && due < now - MAX_TIME_PAST_MS) throw new ToolRefusal(`${when.at} has passed: it is ${localTime(now)}`);
     const owner = input.assignee === undefined ? defaultAssignee(when !== undefined, context) : resolveAssignee(input.assignee, context);
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
-    const created = await context.issueTracker.change(by, () => createIssue(workspace.dir, { ...input, assignee: owner }));
+    const created = await context.service.issueTracker.change(by, () => createIssue(workspace.dir, { ...input, assignee: owner }));
     const waitsForOwner = when !== undefined && input.assignee === undefined && issueAssigneeResumeId(owner) !== undefined;
     if (created.ok) {
       const firstRun = typeof due === 'number' && (due > now ? localTime(due) : 'now');

@@ -1,5 +1,8 @@
 // How agents find their way among the workspaces.
 import * as z from 'zod';
+import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
+import { sessionDisplayTitle } from '../workspaces/session-registry.ts';
+import type { ToolWorkspaceService } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
 export const workspacePathFactory = workspaceTool({
@@ -36,8 +39,8 @@ export const workspaceSessionsFactory = workspaceTool({
     id: z.string().min(1).describe('Workspace id to inspect.'),
     limit: z.int().min(1).max(100).default(50).describe('Newest Sessions to return.'),
   }),
-  async execute({ id, limit }, { sessionDirectory, resolveWorkspace }) {
-    const directory = await sessionDirectory(resolveWorkspace(id)?.id ?? id, limit + 1);
+  async execute({ id, limit }, { service, resolveWorkspace }) {
+    const directory = await service.sessionDirectory(resolveWorkspace(id)?.id ?? id, limit + 1);
     if (directory === undefined) throw new ToolRefusal(`unknown workspace: ${id}`);
     const { workspace, sessions } = directory;
     const hasMore = sessions.length > limit;
@@ -55,8 +58,31 @@ export const workspaceListFactory = workspaceTool({
     'Use the recent Session titles to form a first-pass responsibility map. Use peer path or peer sessions only for a chosen Workspace that genuinely needs deeper inspection.',
   ].join('\n'),
   inputSchema: z.object({}),
-  async execute(_, { workspaceInventory }) {
-    const workspaces = await workspaceInventory();
+  execute(_, { service }) {
+    const workspaces = service.registry.list().map((workspace) => inventoryRow(service, workspace));
     return { count: workspaces.length, workspaces };
   },
 });
+
+const RECENT_SESSIONS = 4;
+
+/** An active workspace, what goes on in it, and the Sessions that were last at work there. */
+function inventoryRow(service: ToolWorkspaceService, workspace: WorkspaceMeta): object {
+  const { sessionRegistry, resumeRegistry } = service;
+  const { id, tag, template, createdAt } = workspace;
+  void service.refreshSessionTitles(workspace).catch(() => undefined); // for the next time
+  const { sessions, headless } = service.workspaceRuntimeActivity(id);
+  const recent = sessionRegistry.listFor(id, RECENT_SESSIONS).map((record) => {
+    const { resumeId, agent, state, lastActiveAt } = record;
+    const title = resumeRegistry.get(resumeId)?.displayName?.trim() || sessionDisplayTitle(record);
+    return { resumeId, agent, title, state, lastActiveAt };
+  });
+  return {
+    id,
+    tag,
+    template,
+    createdAt,
+    sessions: { total: sessionRegistry.count(id), running: sessions.length, recent },
+    headlessRunning: headless.length,
+  };
+}

@@ -1,5 +1,5 @@
 import { sessionOriginFromInboxOrigin, type ProvenanceOrigin, type SessionOrigin } from '../core/provenance.ts';
-import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
+import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 
 type CallerContext = Pick<WorkspaceToolContext, 'workspaceId' | 'origin'>;
 

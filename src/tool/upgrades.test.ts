@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { InboxOrigin } from '../core/inbox-origin.ts';
-import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
+import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { policyCommands } from '../server/cli-commands.ts';
 import { createHarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
 import { HarnessSourceUpgradeError } from '../workspaces/upgrades/source-upgrades.ts';
@@ -10,7 +10,7 @@ import { nerithHarnessUpgradeFactory, workspaceTemplateUpgradeFactory } from './
 
 async function openUpgrades() {
   const its = await openUpgradeWorkspace();
-  const managers = {
+  const service = {
     templateUpgrades: createTemplateUpgrades(its.options),
     nerithHarnessUpgrades: createHarnessUpgrades({ ...its.options, commands: policyCommands }),
     sourceUpgrades: { plan: () => Promise.reject(new HarnessSourceUpgradeError('unsupported', 'no release')) },
@@ -18,7 +18,7 @@ async function openUpgrades() {
   const caller =
     (factory: typeof workspaceTemplateUpgradeFactory) =>
     async (args: object, context: object = {}) => {
-      const tool = factory.build({ workspaceId: 'w', ...managers, ...context } as Partial<WorkspaceToolContext> as WorkspaceToolContext);
+      const tool = factory.build({ workspaceId: 'w', service, ...context } as unknown as WorkspaceToolContext);
       return tool.execute(tool.inputSchema.parse(args), { toolCallId: '', messages: [] }) as Promise<Answer>;
     };
   return Object.assign(its, { upgrade: caller(workspaceTemplateUpgradeFactory), harness: caller(nerithHarnessUpgradeFactory) });
@@ -108,6 +108,10 @@ test('an update that waits says which files are in the way, and how to go on', a
   const sourceUpgrades = { plan: async () => ({ ...plan, ...blocked }) };
   const next = expect.stringContaining(`git checkout ${commit} -- 'it'\\''s' strategies/_new/rules.md\``);
   const preview = { status: 'blocked', toVersion: '1.1.0', commit, conflicts: blocked.conflictedPaths, next };
-  expect(await its.upgrade({}, { sourceUpgrades })).toMatchObject({ ok: true, action: 'preview', preview });
-  expect(await its.upgrade({ apply: true }, { sourceUpgrades })).toMatchObject({ ok: false, error: { code: 'automatic' }, preview });
+  expect(await its.upgrade({}, { service: { sourceUpgrades } })).toMatchObject({ ok: true, action: 'preview', preview });
+  expect(await its.upgrade({ apply: true }, { service: { sourceUpgrades } })).toMatchObject({
+    ok: false,
+    error: { code: 'automatic' },
+    preview,
+  });
 });

@@ -1,11 +1,11 @@
 // How agents look at newer versions of the files that the system gives to workspaces, and take them over.
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
-import type { WorkspaceToolContext, WorkspaceUpgrades } from '../workspaces/workspace-tool-center.ts';
 import { NERITH_HARNESS_SKILLS } from '../workspaces/harness/harness-policy.ts';
 import type { TemplateUpgradeFile } from '../workspaces/upgrades/compare-files.ts';
 import { HARNESS_NAME } from '../workspaces/upgrades/upgrade-files.ts';
 import { TemplateUpgradeError, type SkillProjectionRequest, type TemplateUpgradePlan } from '../workspaces/upgrades/upgrade-plan.ts';
+import type { WorkspaceToolContext, WorkspaceUpgrades } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
 const paths = z.array(z.string().min(1)).optional();
@@ -42,7 +42,7 @@ export const workspaceTemplateUpgradeFactory = workspaceTool({
   name: 'workspace_template_upgrade',
   description: description('managed template upgrade'),
   inputSchema,
-  execute: async (input, context) => (await releaseUpgrade(input, context)) ?? upgrade(input, context, context.templateUpgrades),
+  execute: async (input, context) => (await releaseUpgrade(input, context)) ?? upgrade(input, context, context.service.templateUpgrades),
 });
 
 export const nerithHarnessUpgradeFactory = workspaceTool({
@@ -51,15 +51,15 @@ export const nerithHarnessUpgradeFactory = workspaceTool({
     'Nerith Harness Skills file update (respects Workspace Skill preferences; CLI runtime updates with the Project, independently of this operation)',
   ),
   inputSchema,
-  execute: (input, context) => upgrade(input, context, context.nerithHarnessUpgrades),
+  execute: (input, context) => upgrade(input, context, context.service.nerithHarnessUpgrades),
 });
 
 const refusal = (code: string, message: string, preview?: object, details: object = {}) =>
   new ToolRefusal(message, { error: { code, message, ...details }, ...(preview && { preview }) });
 
 /** Undefined for a workspace that doesn't come from releases. The others are kept on the newest one by the system itself. */
-async function releaseUpgrade({ id, apply }: UpgradeInput, { workspaceId, sourceUpgrades }: WorkspaceToolContext) {
-  const plan = await sourceUpgrades.plan(id ?? workspaceId, false).catch((error: unknown) => {
+async function releaseUpgrade({ id, apply }: UpgradeInput, { workspaceId, service }: WorkspaceToolContext) {
+  const plan = await service.sourceUpgrades.plan(id ?? workspaceId, false).catch((error: unknown) => {
     const code = errorCode(error);
     if (code === 'unsupported' || code === 'not_found') return undefined;
     if (code === 'no_update') return null;

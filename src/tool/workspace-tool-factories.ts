@@ -1,4 +1,3 @@
-import type { WorkspaceToolFactory } from '../workspaces/workspace-tool-center.ts';
 import { inboxAskFactory, issueAskFactory } from './artifact-requests.ts';
 import { provenanceShowFactory, sessionRenameFactory, sessionSignatureFactory } from './accountability.ts';
 import {
@@ -14,6 +13,7 @@ import { issueCommentFactory, issueCreateFactory, issueUpdateFactory } from './i
 import { inboxPushFactory, inboxReadFactory } from './inbox.ts';
 import { workspaceListFactory, workspacePathFactory, workspaceSessionsFactory } from './peers.ts';
 import { nerithHarnessUpgradeFactory, workspaceTemplateUpgradeFactory } from './upgrades.ts';
+import type { WorkspaceToolFactory } from './workspace-tool.ts';
 
 /** Everything that agents can do in and between workspaces, in the order in which it is listed to them. */
 export const workspaceToolFactories: readonly WorkspaceToolFactory[] = [

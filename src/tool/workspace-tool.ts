@@ -1,7 +1,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type * as z from 'zod';
-import { defineTool, type ToolCallOptions } from '../core/tool-center.ts';
-import type { WorkspaceToolContext, WorkspaceToolFactory } from '../workspaces/workspace-tool-center.ts';
+import { defineTool, type Tool, type ToolCallOptions } from '../core/tool-center.ts';
+import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 
 /** Thrown by a tool to answer `{ok: false, error, ...details}`. */
 export class ToolRefusal extends Error {
@@ -11,6 +11,11 @@ export class ToolRefusal extends Error {
     super(error);
     this.details = details;
   }
+}
+
+export interface WorkspaceToolFactory {
+  name: string;
+  build: (context: WorkspaceToolContext) => Tool;
 }
 
 interface WorkspaceToolDefinition<Shape extends z.ZodRawShape> {

@@ -1,0 +1,28 @@
+import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../workspaces/headless/task-registry.ts';
+
+/** The failed runs of Issues since then, the newest first, each with the later run that succeeded, if there was one. */
+export function failedIssueRuns(tasks: Pick<HeadlessTaskRegistry, 'each'>, since: number) {
+  const failed = (['failed', 'interrupted'] as const).flatMap((status) => runsSince(tasks.each({ status }), since));
+  const runsOfIssues = new Map<string, HeadlessTaskRecord[]>();
+  return failed
+    .toSorted((a, b) => b.startedAt - a.startedAt)
+    .flatMap((run) => {
+      if (run.trigger === undefined) return [];
+      const { workspaceId, issueId } = run.trigger;
+      const key = `${workspaceId}/${issueId}`;
+      const runs = runsOfIssues.get(key) ?? runsSince(tasks.each({ issue: { workspaceId, issueId } }), since);
+      runsOfIssues.set(key, runs);
+      const goodRun = runs.slice(0, runs.indexOf(run)).findLast(({ status }) => status === 'done');
+      return [{ run, madeGoodBy: goodRun?.taskId }];
+    });
+}
+
+/** Of a list with the newest first. */
+function runsSince(newestFirst: Iterable<HeadlessTaskRecord>, since: number): HeadlessTaskRecord[] {
+  const runs: HeadlessTaskRecord[] = [];
+  for (const run of newestFirst) {
+    if (run.startedAt < since) break;
+    runs.push(run);
+  }
+  return runs;
+}
