@@ -25,8 +25,8 @@ const listLagMs = minute;
 /** After the first look at an order that has ended, the pause is as long as its end lies back, within these limits. It doubles with each look. */
 const minPauseAfterFirstLookMs = 5000;
 const maxPauseAfterFirstLookMs = 60 * minute;
-/** When the next look would come later than this, the broker has told all. It tells of some fills hours late. */
-const maxPauseMs = 12 * 60 * minute;
+/** When the next look would come later than this, the order was asked for over a day: the broker has told all. It tells of some fills hours late. */
+const maxPauseMs = 24 * 60 * minute;
 /** So many orders that have ended are asked for at once. */
 const maxEndedLooks = 10;
 

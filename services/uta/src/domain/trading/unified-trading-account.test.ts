@@ -357,6 +357,26 @@ describe('push', () => {
     expect(account.git.tradeHistory()).toMatchObject([{ quantity: '1' }, { quantity: '2' }]);
   });
 
+  test('a fill that the broker tells only a day after the order was cancelled is still counted', async () => {
+    const { account, buyAt, push, broker, clock } = await open();
+    buyAt(1);
+    const [bought] = (await push()).submitted;
+    account.stageCancelOrder(bought!);
+    await push();
+    const find = broker.getOrder.bind(broker);
+    broker.getOrder = async (orderId) => {
+      const order = await find(orderId);
+      const isTold = clock.elapsed() > 23.5 * 3_600_000;
+      const filled = order && Object.assign(copyOrder(order.order), { filledQuantity: new Decimal(1) });
+      return filled && isTold ? { ...order, avgFillPrice: '1', order: filled } : order;
+    };
+    for (let minute = 0; minute < 3 * 24 * 60; minute += 10) {
+      await clock.advance(600_000);
+      await account.orderSync.sync();
+    }
+    expect(account.git.tradeHistory()).toMatchObject([{ quantity: '1', price: '1' }]);
+  });
+
   test('an order that a crash left without an answer is looked for as soon as the account is back', async () => {
     const { account, buyAt, push, broker } = await open();
     buyAt(1);
