@@ -7,7 +7,8 @@ import { allIssues, boardQuery, isOver, issueHref, statusNames } from '../issues
 import { MAX_PART_SIZE, type ListPart } from '../long-list.tsx';
 import { searchQuery } from '../market-search.ts';
 import { reportHref, titleOf } from '../report-title.ts';
-import { groupsQuery, readSessions, sessionTitle, workspaceName, type Session, type SessionGroup } from '../sessions/session-queries.ts';
+import { groupsQuery, readSessions, sessionTitle, type Session, type SessionGroup } from '../sessions/session-queries.ts';
+import { workspaceName } from '../workspaces/workspace-queries.ts';
 import { shortName } from '../trading/short-name.ts';
 import { newestReportsQuery, readReports } from '../waiting-queries.ts';
 

@@ -13,7 +13,8 @@ import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { issueHref } from '../issues/issue-queries.ts';
 import { SecretInput } from '../secret-input.tsx';
-import { useSessionGroups, workspaceName } from '../sessions/session-queries.ts';
+import { useSessionGroups } from '../sessions/session-queries.ts';
+import { workspaceName } from '../workspaces/workspace-queries.ts';
 import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 

@@ -9,7 +9,7 @@ import { askToConfirm, Dialog } from '../dialog.tsx';
 import { formHandler } from '../form-handler.ts';
 import { Line, Lines } from '../line.tsx';
 import { enteredText } from '../schema-fields.tsx';
-import { nameOf, useWorkspaces, workspaceHref, type Workspace } from '../workspaces/workspace-queries.ts';
+import { workspaceName, useWorkspaces, workspaceHref, type Workspace } from '../workspaces/workspace-queries.ts';
 import { WorkspacePage } from '../workspaces/workspace-page.tsx';
 import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
@@ -88,7 +88,7 @@ function Row({ workspace, templates = [] }: { workspace: Workspace; templates: T
   return (
     <li class="card">
       <h2>
-        <a href={workspaceHref(id)}>{nameOf(workspace)}</a>
+        <a href={workspaceHref(id)}>{workspaceName(workspace)}</a>
       </h2>
       {description && <p class="clipped">{description}</p>}
       <p class="small quiet">

@@ -5,7 +5,8 @@ import { post } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
 import { formHandler } from '../form-handler.ts';
 import { LacksAccess } from '../settings/add-access.tsx';
-import { useAgents, workspaceName, type SessionGroup } from './session-queries.ts';
+import { useAgents, type SessionGroup } from './session-queries.ts';
+import { workspaceName } from '../workspaces/workspace-queries.ts';
 import { Options } from '../options.tsx';
 
 interface NewSessionProps {

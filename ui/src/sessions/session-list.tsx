@@ -1,5 +1,6 @@
 import { useRef } from 'preact/hooks';
-import { newChatHref, readSessions, sessionTitle, workspaceName, type Session, type SessionGroup } from './session-queries.ts';
+import { newChatHref, readSessions, sessionTitle, type Session, type SessionGroup } from './session-queries.ts';
+import { workspaceName } from '../workspaces/workspace-queries.ts';
 import { shortTime } from '../format.ts';
 import { useLongList } from '../long-list.tsx';
 

@@ -80,8 +80,6 @@ export const agentOption = ({
 
 export const sessionPath = ({ wsId, id }: Pick<Session, 'wsId' | 'id'>): string => `/workspaces/${wsId}/sessions/${id}`;
 
-export const workspaceName = ({ displayName, tag }: Pick<SessionGroup, 'displayName' | 'tag'>): string => displayName ?? tag;
-
 export const sessionTitle = ({ displayName, title, name }: Session): string => displayName ?? title ?? name;
 
 /** Whether a Session can go on, and whether it is gone for good. Undefined until that is known. */

@@ -4,7 +4,7 @@ import { Answer } from '../answer.tsx';
 import { del, get } from '../api.ts';
 import { askToConfirm } from '../dialog.tsx';
 import { credentialsInUse } from '../workspaces/missing-access.tsx';
-import { nameOf, type Workspace } from '../workspaces/workspace-queries.ts';
+import { workspaceName, type Workspace } from '../workspaces/workspace-queries.ts';
 import { AddAccess } from './add-access.tsx';
 import { AgentDefaults } from './agent-defaults.tsx';
 import { AgentReadiness } from './agent-readiness.tsx';
@@ -27,7 +27,7 @@ export function AiAccess() {
 
 const remove = async ({ slug, label = slug }: StoredCredential) => {
   const { workspaces } = await get<{ workspaces: Workspace[] }>('/workspaces');
-  const users = workspaces.filter((workspace) => credentialsInUse(workspace).some((key) => key.slug === slug)).map(nameOf);
+  const users = workspaces.filter((workspace) => credentialsInUse(workspace).some((key) => key.slug === slug)).map(workspaceName);
   const here =
     'Agents begin with it in these workspaces, where no conversation and no scheduled work can start until you choose another key';
   const text = [

@@ -11,7 +11,7 @@ import { dateAndTime } from '../format.ts';
 import { isOwnSystem } from '../relay.ts';
 import { useGet } from '../use-get.ts';
 import { updates } from '../window-updates.ts';
-import { nameOf, useWorkspaces, workspaceHref } from '../workspaces/workspace-queries.ts';
+import { workspaceName, useWorkspaces, workspaceHref } from '../workspaces/workspace-queries.ts';
 import { blockerText } from '../workspaces/update-blockers.ts';
 import { WindowUpdate } from './window-update.tsx';
 
@@ -88,7 +88,7 @@ function Workspace({ state: { workspaceId, phase, checkedAt, fromVersion, toVers
   const versions = toVersion === undefined ? fromVersion : `${fromVersion} to ${toVersion}`;
   return (
     <li>
-      <a href={workspaceHref(workspaceId, 'updates')}>{workspace ? nameOf(workspace) : workspaceId}</a>
+      <a href={workspaceHref(workspaceId, 'updates')}>{workspace ? workspaceName(workspace) : workspaceId}</a>
       <span class="quiet">{[phases[phase], versions, why, checkedAt && dateAndTime(checkedAt)].filter(Boolean).join(' · ')}</span>
     </li>
   );

@@ -11,7 +11,7 @@ import { useLongList, type ListPart } from '../long-list.tsx';
 import { fileHref } from '../page-key.ts';
 import { Text } from '../text.tsx';
 import { useGet } from '../use-get.ts';
-import { nameOf, workspaceHref, type Workspace } from './workspace-queries.ts';
+import { workspaceName, workspaceHref, type Workspace } from './workspace-queries.ts';
 
 const isHidden = ({ name }: DirectoryEntry) => name.startsWith('.');
 
@@ -55,7 +55,7 @@ export function Files({ workspace }: { workspace: Workspace }) {
       <section aria-label="Files">
         {dir !== '' && (
           <p class="place">
-            <a href={hrefOf({})}>{nameOf(workspace)}</a>
+            <a href={hrefOf({})}>{workspaceName(workspace)}</a>
             {dir.split('/').map((part, index, parts) => (
               <Fragment key={index}>
                 {' / '}

@@ -12,7 +12,7 @@ import { enteredText } from '../schema-fields.tsx';
 import { FileChoices, type PlannedFile } from './file-choices.tsx';
 import { Stickers } from './stickers.tsx';
 import { blockerText } from './update-blockers.ts';
-import { nameOf, useWorkspaces, type Workspace } from './workspace-queries.ts';
+import { workspaceName, useWorkspaces, type Workspace } from './workspace-queries.ts';
 import { Options } from '../options.tsx';
 
 /** Everything that changes a workspace's own files is a plan first, which the owner reads before it is applied. */
@@ -178,7 +178,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
         <label>
           Its files come here, and it is sent away
           <select name="source">
-            <Options of={others.map((other) => [other.id, nameOf(other)])} />
+            <Options of={others.map((other) => [other.id, workspaceName(other)])} />
           </select>
         </label>
         <button>Show the plan</button>
@@ -197,7 +197,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
               choices:
                 status === 'conflict'
                   ? {
-                      target: `Keep that of ${nameOf(workspace)}`,
+                      target: `Keep that of ${workspaceName(workspace)}`,
                       ...(canUseSource && { source: `Take that of ${plan.source.tag}` }),
                       both: `Keep both, the other as ${keepBothPath}`,
                     }

@@ -8,7 +8,7 @@ import { Files } from './files.tsx';
 import { WorkspaceSettings } from './settings.tsx';
 import { Skills } from './skills.tsx';
 import { Updates } from './updates.tsx';
-import { nameOf, workspaceHref, type Workspace } from './workspace-queries.ts';
+import { workspaceName, workspaceHref, type Workspace } from './workspace-queries.ts';
 
 const parts: Record<string, { name: string; Content: ComponentType<{ workspace: Workspace }> }> = {
   '': { name: 'Files', Content: Files },
@@ -28,7 +28,7 @@ export function WorkspacePage({ workspace, part }: { workspace: Workspace; part:
         All workspaces
       </a>
       <header class="title">
-        <h1>{nameOf(workspace)}</h1>
+        <h1>{workspaceName(workspace)}</h1>
         <a class="button main" href={newChatHref(workspace.id)}>
           Start work here
         </a>

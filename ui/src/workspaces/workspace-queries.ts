@@ -9,12 +9,13 @@ const workspacesQuery = { queryKey: ['workspaces'], queryFn: () => get<{ workspa
 
 export const useWorkspaces = () => useQuery({ ...workspacesQuery, select: ({ workspaces }) => workspaces });
 
-export const nameOf = ({ displayName, tag }: Pick<Workspace, 'displayName' | 'tag'>): string => displayName ?? tag;
+/** What the owner calls a workspace. */
+export const workspaceName = ({ displayName, tag }: Pick<Workspace, 'displayName' | 'tag'>): string => displayName ?? tag;
 
 /** Gives the owner's name of a workspace by its id; where there is none, the one that agents know. For what pages read of workspaces. */
 export async function readWorkspaceNames(): Promise<<Tag extends string | undefined>(id: string, tag: Tag) => Tag | string> {
   const { workspaces } = await queryClient.fetchQuery({ ...workspacesQuery, staleTime: 60_000 }).catch(() => ({ workspaces: [] }));
-  const names = new Map(workspaces.map((workspace) => [workspace.id, nameOf(workspace)]));
+  const names = new Map(workspaces.map((workspace) => [workspace.id, workspaceName(workspace)]));
   return (id, tag) => names.get(id) ?? tag;
 }
 
@@ -23,7 +24,7 @@ export function useWorkspaceNames(): (id: string) => string {
   const { data = [] } = useWorkspaces();
   return (id) => {
     const workspace = data.find((one) => one.id === id);
-    return workspace ? nameOf(workspace) : 'a workspace that is gone';
+    return workspace ? workspaceName(workspace) : 'a workspace that is gone';
   };
 }
 
