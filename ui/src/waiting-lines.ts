@@ -155,8 +155,6 @@ export const issueSubject = ({ wsId, id }: Pick<IssueWithWorkspace, 'wsId' | 'id
 
 export const failedTrouble = (issue: IssueWithWorkspace): Trouble => {
   const { wsId, id, title, automationHealth: health } = issue;
-  const words = plainWords(health?.message ?? '');
-  const needsAgent = words?.includes('Ask an agent in Chat') === true;
   return {
     subject: issueSubject(issue),
     // Each run that fails is news; each further start that meets the same obstacle is not.
@@ -165,14 +163,9 @@ export const failedTrouble = (issue: IssueWithWorkspace): Trouble => {
     isTrouble: true,
     title,
     short: `“${title}” ${troubleOf(issue)}`,
-    about: words ?? `It ${troubleOf(issue)}. Its page shows what the agent said last.`,
+    about: plainWords(health?.message ?? '') ?? `It ${troubleOf(issue)}. Its page shows what the agent said last.`,
     href: issueHref(wsId, id),
-    // To start it once more would end the same way.
-    help: needsAgent
-      ? { ask: `The Issue “${title}” cannot run. Find out why, and mend it.` }
-      : words?.includes('begins anew')
-        ? { href: issueHref(wsId, id), label: 'Look' }
-        : { start: issue },
+    help: { start: issue },
   };
 };
 
