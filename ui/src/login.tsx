@@ -1,7 +1,9 @@
 import { useMutation, useQueryClient } from '@tanstack/preact-query';
+import { Problem } from './answer.tsx';
 import { post } from './api.ts';
 import { Computers } from './computers.tsx';
 import { formHandler } from './form-handler.ts';
+import { enteredText } from './schema-fields.tsx';
 
 export function Login() {
   const client = useQueryClient();
@@ -11,12 +13,7 @@ export function Login() {
   });
   return (
     <main class="login">
-      <form
-        onSubmit={formHandler((form) => {
-          const token = new FormData(form).get('token');
-          if (typeof token === 'string') login.mutate(token.trim());
-        })}
-      >
+      <form onSubmit={formHandler((form) => login.mutate(enteredText(form, 'token')))}>
         <h1>Brivora</h1>
         <label>
           Admin token
@@ -30,7 +27,7 @@ export function Login() {
             <code>BRIVORA_BIND_HOST</code>. It then shows a new one.
           </p>
         </details>
-        {login.error && <p role="alert">{login.error.message}</p>}
+        <Problem error={login.error} />
         <button class="main" disabled={login.isPending}>
           Log in
         </button>

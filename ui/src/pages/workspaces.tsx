@@ -2,8 +2,8 @@ import { useLocation } from 'preact-iso';
 import { useState } from 'preact/hooks';
 import type { TemplateMeta } from '../../../src/workspaces/lifecycle/template-registry.ts';
 import type { WorkspaceCatalogRecord } from '../../../src/workspaces/lifecycle/workspace-catalog.ts';
-import { Action, useAction } from '../action.tsx';
-import { Answer, LoadingOutline, Problem } from '../answer.tsx';
+import { Action, Submit, useAction } from '../action.tsx';
+import { Answer, LoadingOutline } from '../answer.tsx';
 import { del, post } from '../api.ts';
 import { askToConfirm, Dialog } from '../dialog.tsx';
 import { formHandler } from '../form-handler.ts';
@@ -146,15 +146,9 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
         <p class="quiet">
           {(templates.data?.templates.find(({ name }) => name === template) ?? templates.data?.templates[0])?.description}
         </p>
-        <Problem error={templates.error ?? create.error} />
-        <footer>
-          <button type="button" onClick={onClose}>
-            Cancel
-          </button>
-          <button class="main" disabled={create.isPending}>
-            {create.isPending ? 'Being made' : 'Make it'}
-          </button>
-        </footer>
+        <Submit of={{ ...create, error: templates.error ?? create.error }} cancel={onClose}>
+          {create.isPending ? 'Being made' : 'Make it'}
+        </Submit>
       </form>
     </Dialog>
   );

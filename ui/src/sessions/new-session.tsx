@@ -1,6 +1,5 @@
 import { useState } from 'preact/hooks';
-import { useAction } from '../action.tsx';
-import { Problem } from '../answer.tsx';
+import { Submit, useAction } from '../action.tsx';
 import { post } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
 import { formHandler } from '../form-handler.ts';
@@ -39,15 +38,9 @@ export function NewSession({ workspace, onClose, onStarted }: NewSessionProps) {
         </label>
         <LacksAccess agent={agent} />
         {missing.length > 0 && <p class="quiet">Not installed: {missing.map(({ displayName }) => displayName).join(', ')}.</p>}
-        <Problem error={agents.error ?? start.error} />
-        <footer>
-          <button type="button" onClick={onClose}>
-            Cancel
-          </button>
-          <button class="main" disabled={installed.length === 0 || start.isPending}>
-            Open
-          </button>
-        </footer>
+        <Submit of={{ ...start, error: agents.error ?? start.error }} cancel={onClose} disabled={installed.length === 0}>
+          Open
+        </Submit>
       </form>
     </Dialog>
   );

@@ -1,4 +1,5 @@
-import { Problem } from '../answer.tsx';
+import type { UseMutationResult } from '@tanstack/preact-query';
+import { Submit } from '../action.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 
@@ -15,19 +16,18 @@ interface FileChoicesProps {
   files: PlannedFile[];
   /** What the owner has to do before the plan can be applied. */
   blockers: (string | undefined)[];
-  isPending: boolean;
-  error: Error | null;
-  apply: (resolutions: Record<string, string>) => void;
+  /** Applies the plan with the owner's choices. */
+  apply: UseMutationResult<unknown, Error, object>;
 }
 
 /** A plan for files: each with both versions to read, and a choice where they contradict each other. */
-export function FileChoices({ files, blockers, isPending, error, apply }: FileChoicesProps) {
+export function FileChoices({ files, blockers, apply }: FileChoicesProps) {
   return (
     <form
       class="wide"
       onSubmit={formHandler((form) => {
         const open = files.filter(({ choices }) => choices !== undefined);
-        apply(Object.fromEntries(open.map(({ path }) => [path, enteredText(form, path)])));
+        apply.mutate(Object.fromEntries(open.map(({ path }) => [path, enteredText(form, path)])));
       })}
     >
       <ul class="list">
@@ -66,12 +66,9 @@ export function FileChoices({ files, blockers, isPending, error, apply }: FileCh
       {blockers.map((blocker) => (
         <p key={blocker}>{blocker}</p>
       ))}
-      <Problem error={error} />
-      <footer>
-        <button class="main" disabled={blockers.length > 0 || isPending}>
-          Apply
-        </button>
-      </footer>
+      <Submit of={apply} disabled={blockers.length > 0}>
+        Apply
+      </Submit>
     </form>
   );
 }

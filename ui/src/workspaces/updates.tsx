@@ -110,9 +110,7 @@ export function ManagedPlan({ path, projection, onApplied }: ManagedPlanProps) {
           }),
         )}
         blockers={plan.blockers.map(blockerText)}
-        isPending={apply.isPending}
-        error={apply.error}
-        apply={(resolutions) => apply.mutate(resolutions)}
+        apply={apply}
       />
     </>
   );
@@ -126,7 +124,7 @@ const shortVersion = (version: string): string => version.split('+', 1)[0] ?? ve
 function SourceUpgrade({ path }: { path: string }) {
   const { data, error } = useQuery(planQuery<HarnessSourceUpgradePlan>(path));
   const plan = data?.plan;
-  const apply = useAction(
+  const apply = useAction<object>(
     () => post(path, { planDigest: plan?.planDigest, targetVersion: plan?.toVersion }),
     ['plan', 'workspaces', 'git', 'files'],
   );
@@ -147,9 +145,7 @@ function SourceUpgrade({ path }: { path: string }) {
               about: plan.conflictedPaths.includes(file) ? 'contradicts yours' : 'changes',
             }))}
             blockers={plan.blockers.map(blockerText)}
-            isPending={apply.isPending}
-            error={apply.error}
-            apply={() => apply.mutate()}
+            apply={apply}
           />
         </>
       )}
@@ -204,9 +200,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
                   : undefined,
             }))}
           blockers={plan.blockers.map(blockerText)}
-          isPending={apply.isPending}
-          error={apply.error}
-          apply={(resolutions) => apply.mutate(resolutions)}
+          apply={apply}
         />
       )}
     </section>
