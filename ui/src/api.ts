@@ -133,7 +133,6 @@ export const queryClient = new QueryClient({
     queries: {
       retry: false,
       refetchInterval: every(LATER),
-      refetchOnWindowFocus: true,
       staleTime: 1000, // the next part of the page that needs the same does not ask again
       networkMode: 'always',
       refetchOnReconnect: true,

@@ -1,6 +1,6 @@
 import { useState } from 'preact/hooks';
 import { desktop, type DesktopBridge } from './desktop-bridge.ts';
-import { usePetVisible } from './pet.ts';
+import { useWindowValue } from './window-value.ts';
 
 /** What concerns the desktop window itself. There is none in a browser, nor where the companion is switched off. */
 export function ApplicationMenu() {
@@ -9,7 +9,11 @@ export function ApplicationMenu() {
 }
 
 function PetMenu({ companion }: { companion: NonNullable<DesktopBridge['companion']> }) {
-  const { data: isVisible } = usePetVisible(companion);
+  const { data: isVisible } = useWindowValue(
+    ['pet', 'visible'],
+    () => companion.getVisible(),
+    (listener) => companion.onVisibility(listener),
+  );
   const [isOpen, setOpen] = useState(false);
   if (isVisible === undefined) return null;
   return (

@@ -1,9 +1,12 @@
 import type { BarCandidate } from '../../src/domain/market-data/bars/bar.ts';
 import { get } from './api.ts';
 
-/** The instruments whose prices some source tells. */
+/** The instruments whose prices some source tells. Made-up prices are no market. */
 export const searchQuery = (text: string) => ({
   queryKey: ['bar-sources', text],
-  queryFn: () => get<{ candidates: BarCandidate[]; error?: string }>(`/bars/search?${new URLSearchParams({ query: text })}`),
+  async queryFn() {
+    const answer = await get<{ candidates: BarCandidate[]; error?: string }>(`/bars/search?${new URLSearchParams({ query: text })}`);
+    return { ...answer, candidates: answer.candidates.filter(({ barCapability }) => barCapability !== 'simulated') };
+  },
   refetchInterval: false as const,
 });

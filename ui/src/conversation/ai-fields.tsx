@@ -3,6 +3,7 @@ import type { ModelCatalogView } from '../../../src/ai-providers/model-catalog.t
 import type { ModelReasoningEffort } from '../../../src/ai-providers/model-semantics.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { AddAccess } from '../settings/add-access.tsx';
+import { useAgentCredentials } from '../settings/credential-queries.ts';
 import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 
@@ -40,10 +41,7 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
   const list = useId();
   const [access, setAccess] = useState(accessValue(value));
   const [model, setModel] = useState(value.model ?? '');
-  const credentials = useGet<{ credentials: { slug: string; label?: string }[] }>(
-    ['credentials', agent],
-    `/workspaces/credentials?agent=${encodeURIComponent(agent)}`,
-  );
+  const credentials = useAgentCredentials(agent);
   const source = access.startsWith('vault:')
     ? `/config/credentials/${encodeURIComponent(access.slice(6))}/models?agent=${encodeURIComponent(agent)}`
     : `/workspaces/agents/${encodeURIComponent(agent)}/models`;
@@ -57,7 +55,7 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
           <select name="access" value={access} onChange={(event) => setAccess(event.currentTarget.value)}>
             {mayLeaveOpen && <option value="">As the workspace has it</option>}
             <option value="native">The agent’s own login</option>
-            <Options of={credentials.data?.credentials.map(({ slug, label }) => [`vault:${slug}`, label ?? slug])} />
+            <Options of={credentials?.map(({ slug, label }) => [`vault:${slug}`, label ?? slug])} />
           </select>
         </label>
         <AddAccess onAdded={(slug) => setAccess(`vault:${slug}`)} />

@@ -1,4 +1,4 @@
-import { queryOptions, useQueries, useQuery, type Query } from '@tanstack/preact-query';
+import { queryOptions, useQueries, useQuery } from '@tanstack/preact-query';
 import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-message.ts';
 import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web-transport.ts';
 import { ApiError, every, get, post, queryClient, SOON } from '../api.ts';
@@ -26,13 +26,16 @@ const requestsKey = ['agent-requests'];
 const keyOf = ({ id }: Pick<Session, 'id'>) => ['conversation', id] as const;
 const cachedConversation = (session: Pick<Session, 'id'>) => queryClient.getQueryData<ConversationState>(keyOf(session));
 
-/** A Session's conversation, read again every `ms`. Only what has changed is fetched. */
-export const conversationQuery = (session: Session, ms: number) =>
+/** An agent at work is read along with. */
+const READ_ALONG_MS = 500;
+
+/** A Session's conversation, of which only what has changed is fetched. */
+export const conversationQuery = (session: Session) =>
   queryOptions({
     queryKey: keyOf(session),
     queryFn: () => readConversation(session),
     enabled: session.startedAt !== null,
-    refetchInterval: (query: Query<ConversationState, Error, ConversationState, ReturnType<typeof keyOf>>) => every(ms)(query),
+    refetchInterval: every(READ_ALONG_MS),
   });
 
 async function readConversation(session: Session): Promise<ConversationState> {

@@ -19,7 +19,6 @@ import { callConversation, conversationQuery, storedMessagesQuery } from './conv
 import { Message, resultsOf } from './message.tsx';
 import { sendOnEnter } from './send-on-enter.ts';
 
-const OPEN_MS = 500;
 /** A long conversation begins with its end. */
 const MESSAGES_AT_ONCE = 100;
 
@@ -30,7 +29,7 @@ const AT_REST = { startedAt: 0, streamingMessage: null, requests: [], error: nul
 
 /** A Session as a chat, with the file that was opened from it. */
 export function Conversation({ session }: { session: Session }) {
-  const { data, error } = useQuery(conversationQuery(session, OPEN_MS));
+  const { data, error } = useQuery(conversationQuery(session));
   const isRunning = session.startedAt !== null && data?.isRunning !== false;
   const storedMessages = useQuery(storedMessagesQuery(session, isRunning)).data?.messages;
   const { snapshot } = data ?? {};

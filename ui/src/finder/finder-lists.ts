@@ -112,17 +112,14 @@ export async function findInList(
   return { hits: found, hasMore: false };
 }
 
-/** What can be traded; made-up prices are no market. */
+/** What can be traded. */
 export async function findInstruments(text: string, sourceNameOf: (id: string) => string): Promise<FinderHit[]> {
   const { candidates } = await queryClient.fetchQuery({ ...searchQuery(text), staleTime: freshMs });
-  return candidates
-    .filter(({ barCapability }) => barCapability !== 'simulated')
-    .slice(0, 4)
-    .map(({ barId, symbol, name, source, sourceId }) => ({
-      icon: 'market',
-      title: [symbol, name && shortName(name)].filter(Boolean).join(' '),
-      about: `prices from ${sourceNameOf(sourceId)}`,
-      href: `/market?${new URLSearchParams({ bar: barId })}`,
-      ...(source === 'uta' && { instrument: { nerithId: barId, localSymbol: symbol } }),
-    }));
+  return candidates.slice(0, 4).map(({ barId, symbol, name, source, sourceId }) => ({
+    icon: 'market',
+    title: [symbol, name && shortName(name)].filter(Boolean).join(' '),
+    about: `prices from ${sourceNameOf(sourceId)}`,
+    href: `/market?${new URLSearchParams({ bar: barId })}`,
+    ...(source === 'uta' && { instrument: { nerithId: barId, localSymbol: symbol } }),
+  }));
 }

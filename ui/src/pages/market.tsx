@@ -121,34 +121,31 @@ function SearchResults({ text, hrefOf }: { text: string; hrefOf: (barId: string)
   const { data: accounts = [] } = useAccounts();
   return (
     <Answer of={results}>
-      {({ candidates: all, error }) => {
-        const candidates = all.filter(({ barCapability }) => barCapability !== 'simulated'); // made-up prices are no market
-        return (
-          <>
-            {error !== undefined && <Problem error={new Error(withSourceNames(error))} />}
-            {candidates.length === 0 && error === undefined && <p class="quiet">Nothing is named “{text}”.</p>}
-            <ul class="picks hits">
-              {candidates.map(({ barId, sourceId, symbol, name, assetClass, label }) => (
-                <li key={barId}>
-                  <a href={hrefOf(barId)}>
-                    <span class="clip">
-                      {name ?? symbol ?? withSourceNames(label)}{' '}
-                      <span class="quiet">
-                        {[
-                          name !== undefined && assetClass !== 'commodity' && symbol,
-                          `prices from ${accounts.find(({ id }) => id === sourceId)?.label ?? sourceName(sourceId)}`,
-                        ]
-                          .filter(Boolean)
-                          .join(' · ')}
-                      </span>
+      {({ candidates, error }) => (
+        <>
+          {error !== undefined && <Problem error={new Error(withSourceNames(error))} />}
+          {candidates.length === 0 && error === undefined && <p class="quiet">Nothing is named “{text}”.</p>}
+          <ul class="picks hits">
+            {candidates.map(({ barId, sourceId, symbol, name, assetClass, label }) => (
+              <li key={barId}>
+                <a href={hrefOf(barId)}>
+                  <span class="clip">
+                    {name ?? symbol ?? withSourceNames(label)}{' '}
+                    <span class="quiet">
+                      {[
+                        name !== undefined && assetClass !== 'commodity' && symbol,
+                        `prices from ${accounts.find(({ id }) => id === sourceId)?.label ?? sourceName(sourceId)}`,
+                      ]
+                        .filter(Boolean)
+                        .join(' · ')}
                     </span>
-                  </a>
-                </li>
-              ))}
-            </ul>
-          </>
-        );
-      }}
+                  </span>
+                </a>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
     </Answer>
   );
 }

@@ -47,7 +47,6 @@ export const sessionQuery = (id: string) =>
     queryKey: ['sessions', id],
     queryFn: () => get<{ session: Session }>(`/workspaces/sessions/${id}`),
     refetchInterval: every(SOON),
-    retry: false,
   });
 
 export interface Agent {

@@ -25,6 +25,13 @@ export const useCredentials = () =>
     select: ({ credentials }) => credentials,
   });
 
+/** The stored keys that an agent can work with. */
+export const useAgentCredentials = (agent: string) =>
+  useGet<{ credentials: Pick<StoredCredential, 'slug' | 'label'>[] }>(
+    ['credentials', agent],
+    `/workspaces/credentials?agent=${encodeURIComponent(agent)}`,
+  ).data?.credentials;
+
 export type KeyPreset = BuiltinPreset & Required<Pick<BuiltinPreset, 'setup'>>;
 
 interface Presets {

@@ -1,7 +1,7 @@
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
-import { usePetSound } from '../pet.ts';
+import { useWindowValue } from '../window-value.ts';
 
 type Companion = NonNullable<DesktopBridge['companion']>;
 
@@ -23,7 +23,11 @@ async function soundOf(file: File) {
 }
 
 function ClickSound({ companion }: { companion: Companion }) {
-  const sound = usePetSound(companion);
+  const sound = useWindowValue(
+    ['pet', 'sound'],
+    () => companion.getSound(),
+    (listener) => companion.onSound(listener),
+  );
   const change = useAction((settings: Parameters<Companion['updateSound']>[0]) => companion.updateSound(settings), ['pet']);
   const choose = useAction(async (file: File) => companion.updateSound({ source: await soundOf(file) }), ['pet']);
   if (sound.error) return <p class="quiet">No pet sits beside this window. It is switched off, or can't be on this system.</p>;

@@ -1,8 +1,8 @@
 import type { WorkspaceRuntimeMode, WorkspaceRuntimePreference } from '../../../src/workspaces/sessions/runtime-settings.ts';
 import { enteredText } from '../schema-fields.tsx';
+import { useAgentCredentials } from '../settings/credential-queries.ts';
 import type { Workspace } from './workspace-queries.ts';
 import { Options } from '../options.tsx';
-import { useGet } from '../use-get.ts';
 
 type Accesses = Record<string, WorkspaceRuntimePreference>;
 
@@ -22,17 +22,14 @@ const fieldName = (agent: string): string => `access ${agent}`;
 
 /** Asks what an agent is to work with whose key was deleted. Until then it refuses to start and takes no other account. */
 export function MissingAccess({ agent, name, slug }: { agent: string; name: string; slug: string }) {
-  const usableCredentials = useGet<{ credentials: { slug: string; label?: string }[] }>(
-    ['credentials', agent],
-    `/workspaces/credentials?agent=${encodeURIComponent(agent)}`,
-  );
+  const usableCredentials = useAgentCredentials(agent);
   return (
     <label>
       {name} cannot start here: its key “{slug}” was deleted. It is to work with
       <select name={fieldName(agent)} required>
         <option value="">Choose…</option>
         <option value="native">its own login</option>
-        <Options of={usableCredentials.data?.credentials.map(({ slug: other, label = other }) => [`vault:${other}`, label])} />
+        <Options of={usableCredentials?.map(({ slug: other, label = other }) => [`vault:${other}`, label])} />
       </select>
     </label>
   );
