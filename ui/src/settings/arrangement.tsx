@@ -6,6 +6,7 @@ import { put } from '../api.ts';
 import { formHandler } from '../form-handler.ts';
 import { groupNames, pages } from '../pages.ts';
 import { enteredText } from '../schema-fields.tsx';
+import { Toggle } from '../toggle.tsx';
 import { useGet } from '../use-get.ts';
 
 const titleOf = ({ id, label }: UiLayoutGroup): string => label ?? groupNames[id] ?? id;
@@ -97,17 +98,13 @@ function Editor({ stored }: { stored: UiLayout }) {
               const name = pages[page]?.name ?? page;
               return (
                 <li key={page} class="row">
-                  <label class="check">
-                    <input
-                      type="checkbox"
-                      checked={!hidden.includes(page)}
-                      disabled={page === 'settings'}
-                      onChange={(event) =>
-                        change({ hidden: event.currentTarget.checked ? hidden.filter((other) => other !== page) : [...hidden, page] })
-                      }
-                    />{' '}
+                  <Toggle
+                    isOn={!hidden.includes(page)}
+                    disabled={page === 'settings'}
+                    turn={(isShown) => change({ hidden: isShown ? hidden.filter((other) => other !== page) : [...hidden, page] })}
+                  >
                     {name}
-                  </label>
+                  </Toggle>
                   <span class="actions">{moveButtons(`page ${page}`, name, (step) => movedPage(groups, page, step))}</span>
                 </li>
               );

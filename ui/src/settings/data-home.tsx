@@ -5,6 +5,7 @@ import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
 import { confirmEndOfLocalWork } from '../local-work.tsx';
+import { Toggle } from '../toggle.tsx';
 import { useGet } from '../use-get.ts';
 
 /** Where everything lies that the owner has. Only the desktop window can go over to another place. */
@@ -71,15 +72,9 @@ function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dat
                 </li>
               ))}
           </ul>
-          <label class="check">
-            <input
-              type="checkbox"
-              checked={askOnStartup}
-              disabled={selectionLocked || setAskOnStartup.isPending}
-              onChange={(event) => setAskOnStartup.mutate(event.currentTarget.checked)}
-            />{' '}
+          <Toggle isOn={askOnStartup} disabled={selectionLocked || setAskOnStartup.isPending} turn={setAskOnStartup.mutate}>
             Ask at every start
-          </label>
+          </Toggle>
           <Problem error={choose.error ?? setAskOnStartup.error} />
           <footer>
             <Action run={open} refresh={[]}>

@@ -5,6 +5,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { askToConfirm } from '../dialog.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
+import { Toggle } from '../toggle.tsx';
 import { changeSection, SectionForm, useConfig } from './section-form.tsx';
 
 const changeFeeds = (change: (feeds: NewsFeed[]) => NewsFeed[]) =>
@@ -67,18 +68,12 @@ function Feeds() {
           <ul class="list">
             {feeds.map((feed) => (
               <li key={feed.url} class="row">
-                <label class="check">
-                  <input
-                    type="checkbox"
-                    checked={feed.enabled}
-                    disabled={turn.isPending}
-                    onChange={(event) => turn.mutate({ url: feed.url, enabled: event.currentTarget.checked })}
-                  />{' '}
+                <Toggle isOn={feed.enabled} disabled={turn.isPending} turn={(enabled) => turn.mutate({ url: feed.url, enabled })}>
                   <span>
                     {feed.name}
                     {feed.description !== undefined && <span class="quiet block">{feed.description}</span>}
                   </span>
-                </label>
+                </Toggle>
                 <Action run={() => remove(feed)} refresh={['config']}>
                   Remove
                 </Action>

@@ -1,6 +1,7 @@
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
+import { Toggle } from '../toggle.tsx';
 import { useWindowValue } from '../window-value.ts';
 
 type Companion = NonNullable<DesktopBridge['companion']>;
@@ -59,14 +60,9 @@ function ClickSound({ companion }: { companion: Companion }) {
                 onChange={({ currentTarget }) => change.mutate({ volume: currentTarget.valueAsNumber })}
               />
             </label>
-            <label class="check">
-              <input
-                type="checkbox"
-                checked={!enabled}
-                onChange={({ currentTarget }) => change.mutate({ enabled: !currentTarget.checked })}
-              />{' '}
+            <Toggle isOn={!enabled} turn={(isMuted) => change.mutate({ enabled: !isMuted })}>
               Mute
-            </label>
+            </Toggle>
             <Problem error={choose.error ?? change.error} />
             <footer>
               <Action run={() => companion.resetSound()} refresh={['pet']}>

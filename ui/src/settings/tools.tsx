@@ -4,6 +4,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { get, put } from '../api.ts';
 import { readableName } from '../readable-name.ts';
 import { enteredText } from '../schema-fields.tsx';
+import { Toggle } from '../toggle.tsx';
 import { useGet } from '../use-get.ts';
 import { SectionForm } from './section-form.tsx';
 import { WorkspaceShell } from './workspace-shell.tsx';
@@ -74,17 +75,15 @@ function ToolChoice() {
                 <ul class="list">
                   {listed.map(({ name, description }) => (
                     <li key={name}>
-                      <label class="check">
-                        <input
-                          type="checkbox"
-                          checked={!disabled.includes(name)}
-                          disabled={switchTools.isPending}
-                          onChange={(event) => switchTools.mutate({ names: [name], on: event.currentTarget.checked })}
-                        />{' '}
+                      <Toggle
+                        isOn={!disabled.includes(name)}
+                        disabled={switchTools.isPending}
+                        turn={(on) => switchTools.mutate({ names: [name], on })}
+                      >
                         <span>
                           {name} <span class="quiet block">{description}</span>
                         </span>
-                      </label>
+                      </Toggle>
                     </li>
                   ))}
                 </ul>

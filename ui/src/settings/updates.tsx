@@ -9,6 +9,7 @@ import { post, put } from '../api.ts';
 import { desktop } from '../desktop-bridge.ts';
 import { dateAndTime } from '../format.ts';
 import { isOwnSystem } from '../relay.ts';
+import { Toggle } from '../toggle.tsx';
 import { useGet } from '../use-get.ts';
 import { updates } from '../window-updates.ts';
 import { workspaceName, useWorkspaces, workspaceHref } from '../workspaces/workspace-queries.ts';
@@ -36,15 +37,9 @@ export function Updates() {
               <h3>By themselves</h3>
               {(Object.entries(switches) as [keyof UpdatePreferences, string][]).map(([name, title]) => (
                 <p key={name}>
-                  <label class="check">
-                    <input
-                      type="checkbox"
-                      checked={preferences[name]}
-                      disabled={turn.isPending}
-                      onChange={(event) => turn.mutate({ [name]: event.currentTarget.checked })}
-                    />{' '}
+                  <Toggle isOn={preferences[name]} disabled={turn.isPending} turn={(isOn) => turn.mutate({ [name]: isOn })}>
                     {title}
-                  </label>
+                  </Toggle>
                 </p>
               ))}
               <Unverified />
@@ -103,15 +98,13 @@ function Unverified() {
   );
   return (
     <>
-      <label class="check">
-        <input
-          type="checkbox"
-          checked={harness.data?.showUnverifiedHarnessReleases ?? false}
-          disabled={harness.data === undefined || turn.isPending}
-          onChange={(event) => turn.mutate(event.currentTarget.checked)}
-        />{' '}
+      <Toggle
+        isOn={harness.data?.showUnverifiedHarnessReleases ?? false}
+        disabled={harness.data === undefined || turn.isPending}
+        turn={turn.mutate}
+      >
         Also offer releases that Brivora has not verified
-      </label>
+      </Toggle>
       <Problem error={turn.error} />
     </>
   );
