@@ -37,87 +37,20 @@ export function prefetchPages(): void {
 
 /** What the owner arranges in the settings. Each is fetched when it is opened, and shows what lies below its path itself. */
 export const pages: Partial<Record<ActivityPageId, Page>> = {
-  chat: {
-    path: '/chat',
-    name: 'Chat',
-    icon: 'chat',
-    isMain: true,
-    Content: laterPage('Chat'),
-  },
-  verdane: {
-    path: '/verdane',
-    name: 'Verdane',
-    icon: 'research',
-    Content: laterPage('Verdane'),
-  },
-  prediction: {
-    path: '/prediction',
-    name: 'Prediction',
-    icon: 'prediction',
-    Content: laterPage('Prediction'),
-  },
+  chat: { path: '/chat', name: 'Chat', icon: 'chat', isMain: true, Content: laterPage('Chat') },
+  verdane: { path: '/verdane', name: 'Verdane', icon: 'research', Content: laterPage('Verdane') },
+  prediction: { path: '/prediction', name: 'Prediction', icon: 'prediction', Content: laterPage('Prediction') },
   inbox: { path: '/inbox', name: 'Inbox', icon: 'inbox', Content: laterPage('Inbox') },
-  issue: {
-    path: '/issue',
-    name: 'Issues',
-    icon: 'issues',
-    Content: laterPage('Issues'),
-  },
-  tracked: {
-    path: '/tracked',
-    name: 'Tracked',
-    icon: 'tracked',
-    Content: laterPage('Tracked'),
-  },
-  market: {
-    path: '/market',
-    name: 'Market',
-    icon: 'market',
-    Content: laterPage('Market'),
-  },
-  connectors: {
-    path: '/connectors',
-    name: 'Connectors',
-    icon: 'connectors',
-    Content: laterPage('Connectors'),
-  },
-  dev: {
-    path: '/dev',
-    name: 'Developer',
-    icon: 'developer',
-    Content: laterPage('Developer'),
-  },
-  office: {
-    path: '/office',
-    name: 'Office',
-    icon: 'office',
-    Content: laterPage('Office'),
-  },
-  workspaces: {
-    path: '/workspaces',
-    name: 'Workspaces',
-    icon: 'workspaces',
-    Content: laterPage('Workspaces'),
-  },
-  settings: {
-    path: '/settings',
-    name: 'Settings',
-    icon: 'settings',
-    Content: laterPage('Settings'),
-  },
-  automation: {
-    path: '/automation',
-    name: 'Automation',
-    icon: 'waits',
-    Content: laterPage('Automation'),
-  },
-  portfolio: {
-    path: '/portfolio',
-    name: 'Trading',
-    icon: 'trading',
-    isMain: true,
-    Content: laterPage('Trading'),
-  },
+  issue: { path: '/issue', name: 'Issues', icon: 'issues', Content: laterPage('Issues') },
+  tracked: { path: '/tracked', name: 'Tracked', icon: 'tracked', Content: laterPage('Tracked') },
+  market: { path: '/market', name: 'Market', icon: 'market', Content: laterPage('Market') },
+  connectors: { path: '/connectors', name: 'Connectors', icon: 'connectors', Content: laterPage('Connectors') },
+  dev: { path: '/dev', name: 'Developer', icon: 'developer', Content: laterPage('Developer') },
+  office: { path: '/office', name: 'Office', icon: 'office', Content: laterPage('Office') },
+  workspaces: { path: '/workspaces', name: 'Workspaces', icon: 'workspaces', Content: laterPage('Workspaces') },
+  settings: { path: '/settings', name: 'Settings', icon: 'settings', Content: laterPage('Settings') },
+  automation: { path: '/automation', name: 'Automation', icon: 'waits', Content: laterPage('Automation') },
+  portfolio: { path: '/portfolio', name: 'Trading', icon: 'trading', isMain: true, Content: laterPage('Trading') },
 };
 
 /** Of the groups that are always there. */
