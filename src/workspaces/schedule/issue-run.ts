@@ -1,4 +1,5 @@
 // Makes the request to the workspace service that starts a run of an Issue.
+import type { IssueWhen } from '../../core/schedule.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ConversationDispatch } from '../conversation.ts';
 import type { ConversationSource, InquiryRecord, IssueRunTrigger } from '../dispatch-communication.ts';
@@ -13,8 +14,8 @@ import type { ExecutionOrigin } from '../sessions/execution.ts';
 
 /** The cause of a run. */
 export type IssueFire =
-  /** `scannedAt` is the scan that found the Issue due. */
-  | { kind: 'schedule'; scannedAt: number }
+  /** `scannedAt` is the scan that found the Issue due by its schedule, `when`. */
+  | { kind: 'schedule'; scannedAt: number; when: IssueWhen }
   | { kind: 'manual'; /** The Session that asked for it. */ resumeId?: string | undefined }
   | { kind: 'retry'; taskId: string; resumeId?: string | undefined }
   /** A comment that is to be answered. */

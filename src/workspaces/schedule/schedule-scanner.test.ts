@@ -327,6 +327,20 @@ test('what the owner has run before its first time does not run again at once', 
   expect(await home.at(4 * HOUR)).toEqual(['a/purchase']);
 });
 
+test.for([
+  ['closed', `${every4h}\nstatus: done`],
+  ['put off', 'when: { kind: at, at: 2030-02-01 }'],
+  ['half saved', ''],
+] as const)('an Issue that is %s between the look at its schedule and its run does not run', async ([, later]) => {
+  const change = async () => {
+    await home.write('a/new', later);
+    await home.write('a/owned', later && `${later}\nassignee: "@resume-b"`);
+  };
+  const issues = { 'a/new': every4h, 'a/owned': `${every4h}\nassignee: "@resume-b"`, 'b/other': every4h };
+  await using home = await scheduler(issues, { observeIssues: change });
+  expect(await home.at(0)).toEqual(['b/other']);
+});
+
 test('an Issue runs once at a time', async () => {
   const undecided = Promise.withResolvers<void>();
   await using home = await scheduler({ 'a/one': every4h }, { claimFreshSession: () => undecided.promise });

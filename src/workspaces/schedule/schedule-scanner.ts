@@ -266,7 +266,11 @@ export class ScheduleScanner {
     const key = markers.key(workspace.id, issue.id);
     const fields = { wsId: workspace.id, taskId: issue.id };
     try {
-      const { taskId: runId, resumeId } = await this.#dispatch(workspace, issue.id, { kind: 'schedule', scannedAt: scan.at });
+      const { taskId: runId, resumeId } = await this.#dispatch(workspace, issue.id, {
+        kind: 'schedule',
+        scannedAt: scan.at,
+        when: issue.when,
+      });
       const owner = issueAssigneeResumeId(issue.assignee) === undefined ? { owner: 'workspace' } : { owner: 'session', resumeId };
       this.#loggedTroubles.delete(key);
       log.info('schedule.fired', { ...fields, runId, ...owner });
@@ -377,6 +381,9 @@ export class ScheduleScanner {
     }
     const issue = await readIssue(issueWorkspace.dir, issueId); // another run may just have assigned it to its Session
     if (issue === undefined) throw new Error('Issue not found.');
+    if (fire.kind === 'schedule' && !(isFireable(issue) && isDeepStrictEqual(issue.when, fire.when))) {
+      throw new Error('The Issue was closed or scheduled anew just before its run.');
+    }
     const claims = issueAssigneeClaimsFirstSession(issue.assignee);
     const resumeId = issueAssigneeResumeId(issue.assignee);
     if (resumeId === undefined && !claims && issue.assignee !== NEW_EACH_RUN_ASSIGNEE) {
