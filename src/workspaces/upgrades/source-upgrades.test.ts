@@ -186,6 +186,20 @@ test.for<[what: string, cutOff: (its: Its) => Promise<unknown>, left: Record<str
   if (Object.keys(left).length === 0) expect(await its.status()).toBe('');
 });
 
+test('an upgrade is noted although an editor asks git for news as soon as it is there', async () => {
+  await using its = await sourcedWorkspace();
+  const { planDigest } = await its.upgrades.plan('w', false);
+  const { run } = its.git;
+  its.git.run = async (args, ...more) => {
+    const answer = await run(args, ...more);
+    if (args.includes('commit')) await its.write('.git/index.lock', '');
+    return answer;
+  };
+  await its.upgrades.apply('w', false, { planDigest, targetVersion: '1.1.0' });
+  await rm(its.home.path('ws/.git/index.lock'));
+  expect([await its.version(), await its.status(), await its.read(JOURNAL)]).toEqual(['1.1.0', '', undefined]);
+});
+
 test('a journal that nobody can read holds up no upgrade, and a merge that fails leaves nothing', async () => {
   await using its = await sourcedWorkspace();
   await mkdir(its.home.path('ws', JOURNAL), { recursive: true });

@@ -240,9 +240,10 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     // Git changes the files before it notes the merge, so one that was killed may have left no note.
     const isMerged = async () => (await git.exec(['merge-base', '--is-ancestor', target.commit, 'HEAD'], dir, GIT_LIMITS)).exitCode !== 1;
     if (merging === target.commit || (merging === '' && !(await isMerged()))) await undoMerge(workspace, target.commit);
-    // As the last commit has it, whether that is the one before the upgrade or the upgrade itself.
-    const restored = await git.exec(['checkout', '--quiet', 'HEAD', '--', HARNESS_SOURCE_PATH], dir, GIT_LIMITS);
-    if (restored.exitCode !== 0) await writeWorkspaceFile(dir, HARNESS_SOURCE_PATH, jsonText(fromReceipt));
+    // As the last commit has it, whether that is the one before the upgrade or the upgrade itself. A checkout would need git's lock, which an
+    // editor may have just now.
+    const committed = await git.exec(['show', `HEAD:${HARNESS_SOURCE_PATH}`], dir, GIT_LIMITS);
+    await writeWorkspaceFile(dir, HARNESS_SOURCE_PATH, committed.exitCode === 0 ? committed.stdout : jsonText(fromReceipt));
     await removeWorkspaceFile(dir, JOURNAL);
   }
 
