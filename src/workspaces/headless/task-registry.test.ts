@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '../../../test/recorded-logger.ts';
@@ -23,6 +23,18 @@ test('a run that goes on is the latest of its Session, also after the clock was 
   await registry.complete(taskId, { status: 'done' });
   const next = await registry.create({ ...input, startedAt: 5 });
   expect(registry.latestForResumeId('r')).toEqual(next);
+});
+
+test('a run whose log was replaced meanwhile by an older copy is recorded with its end', async () => {
+  await using home = await tempHome();
+  const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
+  const { taskId } = await registry.create(input);
+  await writeFile(home.path('t.jsonl'), '');
+  await registry.create({ ...input, resumeId: 'r2' });
+  await registry.complete(taskId, { status: 'done' });
+  await registry.close();
+  expect((await HeadlessTaskRegistry.load(home.path('t.json'), logger)).get(taskId)?.status).toBe('done');
+  taken();
 });
 
 test('a run is recorded from its creation to its end', async () => {

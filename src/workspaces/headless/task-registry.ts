@@ -96,8 +96,8 @@ export interface HeadlessTaskQuery extends HeadlessTaskFilter {
 export class HeadlessTaskRegistry {
   readonly #tasks: RecordLog<HeadlessTaskRecord>;
   readonly #logger: StructuredLogger;
-  /** The runs that go on, by their Sessions. */
-  readonly #runningIds = new Map<string, string>();
+  /** The runs that go on, by their ids. Their ends are recorded also when the log was replaced meanwhile, or can't be read. */
+  readonly #running = new Map<string, HeadlessTaskRecord>();
   readonly #liveOutputs = new Map<string, () => HeadlessStructuredOutput>();
 
   private constructor(tasks: RecordLog<HeadlessTaskRecord>, logger: StructuredLogger) {
@@ -156,7 +156,6 @@ export class HeadlessTaskRegistry {
       ...(inquiry && { inquiry }),
       ...(timeoutMs !== undefined && { timeoutMs }),
     };
-    this.#runningIds.set(task.resumeId, task.taskId);
     await this.#saveTask(task);
     return task;
   }
@@ -183,14 +182,13 @@ export class HeadlessTaskRegistry {
   }
 
   get(taskId: string): HeadlessTaskRecord | null {
-    return this.#tasks.get(taskId) ?? null;
+    return this.#running.get(taskId) ?? this.#tasks.get(taskId) ?? null;
   }
 
   /** The task created last, whatever its state. A running one counts as the last, even if the clock was set back since. */
   latestForResumeId(resumeId: string): HeadlessTaskRecord | null {
-    const runningId = this.#runningIds.get(resumeId);
-    if (runningId !== undefined) return this.get(runningId);
-    return this.#tasks.newest({ list: listNames.session(resumeId), limit: 1 })[0] ?? null;
+    const running = [...this.#running.values()].findLast((task) => task.resumeId === resumeId);
+    return running ?? this.#tasks.newest({ list: listNames.session(resumeId), limit: 1 })[0] ?? null;
   }
 
   /** The newest first. */
@@ -264,7 +262,8 @@ export class HeadlessTaskRegistry {
   }
 
   async #saveTask(task: HeadlessTaskRecord): Promise<void> {
-    if (task.status !== 'running' && this.#runningIds.get(task.resumeId) === task.taskId) this.#runningIds.delete(task.resumeId);
+    if (task.status === 'running') this.#running.set(task.taskId, task);
+    else this.#running.delete(task.taskId);
     await this.#tasks.put(task).catch((err: unknown) => this.#logger.warn('headless_registry.flush_failed', { err }));
   }
 }
