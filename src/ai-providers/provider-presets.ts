@@ -3,6 +3,7 @@ import * as z from 'zod';
 import type { CredentialVendor, WireMap } from '#src/core/credential.ts';
 import type { DiscoveredModel } from './model-semantics.ts';
 import { PRESET_CATALOG } from './preset-catalog.ts';
+import { vendorOf } from './preset-vendor.ts';
 
 export interface PresetDefinition {
   id: string;
@@ -46,17 +47,12 @@ export const BUILTIN_PRESETS: readonly BuiltinPreset[] = PRESET_CATALOG.map((def
   };
 });
 
-/** The model of a credential that remembers none. */
-export const DEFAULT_MODEL_BY_VENDOR: Readonly<Partial<Record<CredentialVendor, string>>> = {
-  anthropic: 'claude-opus-5',
-  openai: 'gpt-6-astra',
-  xai: 'grok-4.6',
-  google: 'gemini-3.8-flash',
-  minimax: 'MiniMax-M3',
-  glm: 'glm-5.3',
-  kimi: 'kimi-k3',
-  deepseek: 'deepseek-v4-pro',
-  longcat: 'LongCat-2.0',
-  openrouter: 'openai/gpt-5.6-luna',
-  cursor: 'auto',
-};
+/** The preset for a vendor's keys. */
+export const presetOf = (vendor: CredentialVendor): PresetDefinition | undefined =>
+  PRESET_CATALOG.find((preset) => vendorOf(preset) === vendor);
+
+/** The model of a credential that remembers none: the one that the vendor's form proposes. */
+export function defaultModelOf(vendor: CredentialVendor): string | undefined {
+  const proposed = presetOf(vendor)?.form.pick({ model: true }).safeParse({}).data;
+  return proposed?.['model'];
+}

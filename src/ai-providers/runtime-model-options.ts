@@ -1,14 +1,8 @@
 // Which models and efforts a picker offers for an agent.
-import type { Credential, CredentialVendor } from '#src/core/credential.ts';
+import type { Credential } from '#src/core/credential.ts';
 import { MODEL_REASONING_EFFORTS, type DiscoveredModel, type ModelReasoningEffort, type ModelSemantics } from './model-semantics.ts';
-
-/** The presets whose id is not the vendor's own. */
-const PROVIDER_PRESET_BY_VENDOR: Partial<Record<CredentialVendor, string>> = {
-  anthropic: 'claude-api',
-  openai: 'codex-api',
-  google: 'gemini',
-  xai: 'xai-api',
-};
+import { PRESET_CATALOG } from './preset-catalog.ts';
+import { presetOf } from './provider-presets.ts';
 
 /** What is known of an agent program's models without asking it. */
 export interface AgentModelFacts {
@@ -29,14 +23,13 @@ export interface RuntimeModelQuery {
   /** Null for the agent's own login. */
   credential: Pick<Credential, 'vendor'> | null;
   defaultModel?: string | null | undefined;
-  presets: readonly { id: string; models?: readonly DiscoveredModel[] | undefined }[];
 }
 
 /** The models known for an agent with this credential. */
-function vendorCatalog({ agent, credential, presets }: RuntimeModelQuery): readonly DiscoveredModel[] {
+function vendorCatalog({ agent, credential }: RuntimeModelQuery): readonly DiscoveredModel[] {
   if (agent.ownModels !== undefined && (agent.hasOnlyOwnModels || credential === null)) return agent.ownModels;
-  const wanted = credential === null ? agent.loginPreset : (PROVIDER_PRESET_BY_VENDOR[credential.vendor] ?? credential.vendor);
-  return presets.find(({ id }) => id === wanted)?.models ?? [];
+  const preset = credential === null ? PRESET_CATALOG.find(({ id }) => id === agent.loginPreset) : presetOf(credential.vendor);
+  return preset?.models ?? [];
 }
 
 /** The same with the default model, which may be one that the owner typed. */

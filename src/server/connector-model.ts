@@ -6,7 +6,6 @@ import {
   type ConnectorModelSelection,
 } from '@corvask/connector-protocol/session-model.ts';
 import { MODEL_REASONING_EFFORTS, type DiscoveredModel } from '../ai-providers/model-semantics.ts';
-import { PRESET_CATALOG } from '../ai-providers/preset-catalog.ts';
 import { runtimeEffortOptions, runtimeModelOptions, runtimeModelSemantics } from '../ai-providers/runtime-model-options.ts';
 import { readCredentials } from '../core/credential-vault.ts';
 import { issueAssigneeResumeId } from '../workspaces/issues/issue-assignee.ts';
@@ -81,7 +80,6 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
       agent,
       credential: vault.find(([slug]) => vaultPrefix + slug === selection.credential)?.[1] ?? null,
       defaultModel: selection.credential === bound.credential ? binding.model : undefined,
-      presets: PRESET_CATALOG,
     });
     const effortsFor = (model: string | null): string[] => {
       const semantics = runtimeModelSemantics(model, offered);

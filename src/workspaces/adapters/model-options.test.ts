@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest';
 import { createBuiltinAdapters } from './builtin.ts';
-import { BUILTIN_PRESETS } from '#src/ai-providers/provider-presets.ts';
 import { runtimeEffortOptions, runtimeModelOptions } from '#src/ai-providers/runtime-model-options.ts';
 
-const presets = BUILTIN_PRESETS;
 const adapters = createBuiltinAdapters({ env: {}, appHome: '/' });
 const factsOf = (agent: string) => adapters.find(({ id }) => id === agent)!.models!;
 const ids = (agent: string, vendor: 'xai' | 'glm' | 'custom' | null, defaultModel: string | null = null) =>
-  runtimeModelOptions({ agent: factsOf(agent), credential: vendor && { vendor }, defaultModel, presets }).map(({ id }) => id);
+  runtimeModelOptions({ agent: factsOf(agent), credential: vendor && { vendor }, defaultModel }).map(({ id }) => id);
 
 test('an agent offers the models of its login or of the credential, and the default one in any case', () => {
   const codex = ids('codex', null, 'gpt-5.5');

@@ -7,7 +7,7 @@ import {
   type ModelReasoningEffort,
   type ModelSemantics,
 } from '#src/ai-providers/model-semantics.ts';
-import { DEFAULT_MODEL_BY_VENDOR } from '#src/ai-providers/provider-presets.ts';
+import { defaultModelOf } from '#src/ai-providers/provider-presets.ts';
 import {
   MINIMAX_CHINA_API,
   MINIMAX_INTERNATIONAL_API,
@@ -146,8 +146,7 @@ export function applyRegisteredModelSemantics(
 }
 
 /** The model when none was chosen: the one last used with the credential, else its vendor's default. */
-export const resolveInjectionModel = ({ lastModel, vendor }: Credential): string | undefined =>
-  lastModel || DEFAULT_MODEL_BY_VENDOR[vendor];
+export const resolveInjectionModel = ({ lastModel, vendor }: Credential): string | undefined => lastModel || defaultModelOf(vendor);
 
 /** The first credential with exactly this key. */
 export const matchCredentialByApiKey = (

@@ -1,7 +1,6 @@
 import { resolve } from 'node:path';
 import { AIProvider, digest } from '#src/ai-providers/ai-provider.ts';
 import { mergeModelSemantics, type DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
-import { PRESET_CATALOG } from '#src/ai-providers/preset-catalog.ts';
 import { runtimeModelOptions } from '#src/ai-providers/runtime-model-options.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { detectAgentBinary } from './agent-detection.ts';
@@ -18,7 +17,6 @@ interface NativeProviderOptions {
 
 /** The models that an agent has by its own login. Its list is kept in memory only, and for a minute. */
 export class NativeAIProvider extends AIProvider {
-  readonly id: string;
   readonly models: readonly DiscoveredModel[];
   readonly catalogSlot: string;
   readonly catalogIdentity: string;
@@ -30,9 +28,8 @@ export class NativeAIProvider extends AIProvider {
     const { id, binary = id, models } = adapter;
     const directory = resolve(workspaceDirectory);
     const childEnv = buildSpawnEnv(env, {}, directory);
-    this.id = `native:${id}`;
-    this.models = runtimeModelOptions({ agent: models ?? {}, credential: null, presets: PRESET_CATALOG });
-    this.catalogSlot = digest([this.id, directory]);
+    this.models = runtimeModelOptions({ agent: models ?? {}, credential: null });
+    this.catalogSlot = digest([`native:${id}`, directory]);
     this.catalogIdentity = digest([this.catalogSlot, detectAgentBinary(id, binary, { env: childEnv }).fingerprint ?? null, childEnv]);
     if (models !== undefined) this.discoverModels = () => discoverNativeModels({ id, binary, models, cwd: directory, env });
   }

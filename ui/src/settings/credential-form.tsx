@@ -1,4 +1,5 @@
 import { useId, useRef, useState } from 'preact/hooks';
+import { vendorOf } from '../../../src/ai-providers/preset-vendor.ts';
 import type { CredentialVendor, CredentialWireShape, WireMap } from '../../../src/core/credential.ts';
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
@@ -7,7 +8,7 @@ import { Dialog } from '../dialog.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText, type FormSchema } from '../schema-fields.tsx';
-import { useAiPresets, vendorOf, type KeyPreset, type ModelList, type StoredCredential } from './credential-queries.ts';
+import { useAiPresets, type KeyPreset, type ModelList, type StoredCredential } from './credential-queries.ts';
 import { Options } from '../options.tsx';
 import { SecretInput } from '../secret-input.tsx';
 

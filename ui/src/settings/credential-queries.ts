@@ -53,16 +53,6 @@ export const useAiPresets = () =>
     refetchInterval: false,
   });
 
-const vendors: Record<string, CredentialVendor> = {
-  'claude-api': 'anthropic',
-  'codex-api': 'openai',
-  'xai-api': 'xai',
-  gemini: 'google',
-  'cursor-dashboard': 'cursor',
-};
-/** Most presets have the name of their vendor. */
-export const vendorOf = ({ id }: Pick<KeyPreset, 'id'>): CredentialVendor => vendors[id] ?? (id as CredentialVendor);
-
 export type ModelList = { models: readonly DiscoveredModel[] };
 
 export const useReadiness = () =>
