@@ -1,6 +1,6 @@
 // Futures and options on coins.
 import * as z from 'zod';
-import { dayWithMonthName } from './periods.ts';
+import { dayOf, dayWithMonthName } from './periods.ts';
 import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
 import { text } from './query-fields.ts';
 
@@ -78,7 +78,7 @@ export const deribit = (): Provider => ({
         base_currency: found.base_currency,
         counter_currency: found.counter_currency ?? found.quote_currency,
         contract_size: found.contract_size,
-        expiration: found.settlement_period === 'perpetual' ? 'PERPETUAL' : new Date(found.expiration_timestamp).toISOString().slice(0, 10),
+        expiration: found.settlement_period === 'perpetual' ? 'PERPETUAL' : dayOf(found.expiration_timestamp),
       }));
     }),
 

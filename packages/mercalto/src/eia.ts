@@ -3,9 +3,9 @@ import * as z from 'zod';
 import { figureOf } from './figure.ts';
 import { keyedUrl } from './keyed-url.ts';
 import { MarketDataError } from './market-data-error.ts';
-import { daysBefore, firstDayOf } from './periods.ts';
+import { dayOf, daysBefore, firstDayOf } from './periods.ts';
 import { supply, type Provider, type ProviderCall } from './provider.ts';
-import { optionalChoice, optionalDate } from './query-fields.ts';
+import { optionalChoice, periodQuery } from './query-fields.ts';
 
 const keyField = 'eia_api_key';
 
@@ -65,8 +65,6 @@ async function fetchData(
   return rows.toSorted((a, b) => a.date.localeCompare(b.date));
 }
 
-const periodQuery = z.object({ start_date: optionalDate, end_date: optionalDate });
-
 export const eia = (): Provider => ({
   name: 'eia',
   website: 'https://www.eia.gov/opendata',
@@ -78,7 +76,7 @@ export const eia = (): Provider => ({
         const start = `${(start_date ?? daysBefore(call.now(), 3653)).slice(0, 7)}-01`;
         const facets = Object.fromEntries(outlookSeries[category].map((id, index) => [`facets[seriesId][${index}]`, id]));
         const query = { frequency: 'monthly', 'data[0]': 'value', ...facets, start: start.slice(0, 7), length: 5000 };
-        const thisMonth = daysBefore(call.now(), 0).slice(0, 7);
+        const thisMonth = dayOf(call.now()).slice(0, 7);
         const rows = await fetchData('steo/data', query, [start, end_date], call);
         // The answer does not tell forecasts from facts: a month that has not ended can be no fact.
         return rows.map((row) => ({ ...row, forecast: row.date.slice(0, 7) >= thisMonth }));

@@ -3,9 +3,9 @@ import * as z from 'zod';
 import { fractionOf } from './figure.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { namedFields, type FieldNames } from './named-fields.ts';
-import { daysBefore } from './periods.ts';
+import { dayMs, dayOf, daysBefore } from './periods.ts';
 import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
-import { optionalChoice, optionalCount, optionalDate, optionalText, text } from './query-fields.ts';
+import { optionalChoice, optionalCount, optionalText, periodQuery, symbolQuery } from './query-fields.ts';
 
 const keyField = 'fmp_api_key';
 const rowsSchema = z.array(z.record(z.string(), z.unknown()));
@@ -17,7 +17,6 @@ function fetchRows(path: string, query: Readonly<Record<string, string | number 
   return call.json(url, rowsSchema);
 }
 
-const dayMs = 86_400_000;
 const maxDaysOfRequest = 90;
 const maxDaysOfQuery = 800;
 const fullAnswer = 3000;
@@ -36,10 +35,8 @@ async function fetchCalendarDays(path: string, from: string, to: string, call: P
   return (await Promise.all([fetchCalendarDays(path, from, middle, call), fetchCalendarDays(path, next, to, call)])).flat();
 }
 
-const periodQuery = z.object({ start_date: optionalDate, end_date: optionalDate });
-
 const daysOf = ({ start_date, end_date }: z.infer<typeof periodQuery>, call: ProviderCall) => {
-  const from = start_date ?? daysBefore(call.now(), 0);
+  const from = start_date ?? dayOf(call.now());
   return [from, end_date ?? daysBefore(Date.parse(from), -14)] as const;
 };
 const calendar = (path: string, names: FieldNames) =>
@@ -65,7 +62,7 @@ const ipoFields = {
   price_range: 'priceRange',
   market_cap: 'marketCap',
 };
-const dividendFields = {
+const dividendFields: FieldNames = {
   symbol: 'symbol',
   date: 'date',
   ex_dividend_date: 'date',
@@ -73,7 +70,7 @@ const dividendFields = {
   payment_date: 'paymentDate',
   declaration_date: 'declarationDate',
   amount: 'dividend',
-  dividend_yield: 'yield',
+  dividend_yield: ['yield', fractionOf],
   frequency: 'frequency',
 };
 const ratioFields = {
@@ -118,15 +115,14 @@ const insiderFields = {
   shares_owned: 'securitiesOwned',
   url: 'url',
 };
-const holdingFields = { symbol: 'asset', name: 'name', shares: 'sharesNumber', value: 'marketValue', weight: 'weightPercentage' };
-const sectorFields = { sector: 'sector', weight: 'weightPercentage' };
-
-/** A row with its percentage as the fraction that all rows have. */
-function asFraction(row: Row, field: string): Row {
-  const { [field]: percent, ...others } = row;
-  const fraction = fractionOf(percent);
-  return { ...others, ...(fraction !== undefined && { [field]: fraction }) };
-}
+const holdingFields: FieldNames = {
+  symbol: 'asset',
+  name: 'name',
+  shares: 'sharesNumber',
+  value: 'marketValue',
+  weight: ['weightPercentage', fractionOf],
+};
+const sectorFields: FieldNames = { sector: 'sector', weight: ['weightPercentage', fractionOf] };
 
 /** The ratios under our names, and all others under theirs. */
 function ratiosOf(record: Row, more: Row = {}): Row {
@@ -134,8 +130,6 @@ function ratiosOf(record: Row, more: Row = {}): Row {
   const others = Object.entries(plain).filter(([name, value]) => !renamedRatios.has(name) && value !== null && value !== '');
   return { ...Object.fromEntries(others), ...more, ...namedFields(ratioFields, plain) };
 }
-
-const symbolQuery = z.object({ symbol: text });
 
 /** Others are asked when this provider has nothing, so that an empty list must not look like an answer. */
 function requireRows(rows: Row[], what: string): Row[] {
@@ -159,8 +153,7 @@ export const fmp = (): Provider => ({
       return found.map((row) => namedFields(earningsFields, row));
     }),
     EquityCalendarIpo: calendar('ipos-calendar', ipoFields),
-    EquityCalendarDividend: async (query, call) =>
-      (await calendar('dividends-calendar', dividendFields)(query, call)).map((row) => asFraction(row, 'dividend_yield')),
+    EquityCalendarDividend: calendar('dividends-calendar', dividendFields),
 
     EquityFundamentalRatios: supply(
       symbolQuery.extend({
@@ -190,13 +183,11 @@ export const fmp = (): Provider => ({
       return requireRows(rows, `insider trades of ${symbol}`).map((row) => ({ symbol, ...namedFields(insiderFields, row) }));
     }),
     EtfHoldings: supply(symbolQuery, async ({ symbol }, call) =>
-      requireRows(await fetchRows('etf/holdings', { symbol }, call), `holdings of ${symbol}`).map((row) =>
-        asFraction(namedFields(holdingFields, row), 'weight'),
-      ),
+      requireRows(await fetchRows('etf/holdings', { symbol }, call), `holdings of ${symbol}`).map((row) => namedFields(holdingFields, row)),
     ),
     EtfSectors: supply(symbolQuery, async ({ symbol }, call) =>
       requireRows(await fetchRows('etf/sector-weightings', { symbol }, call), `sectors of ${symbol}`).map((row) =>
-        asFraction(namedFields(sectorFields, row), 'weight'),
+        namedFields(sectorFields, row),
       ),
     ),
   },

@@ -5,7 +5,7 @@ import { MarketDataError } from './market-data-error.ts';
 import { namedFields, type FieldNames } from './named-fields.ts';
 import { daysBefore } from './periods.ts';
 import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
-import { optionalDate, optionalText, text } from './query-fields.ts';
+import { optionalText, periodQuery, text } from './query-fields.ts';
 
 const address = 'https://services9.arcgis.com/weJ1QsnbMYJlCHdG/arcgis/rest/services';
 /** Of up to 1000 rows each. */
@@ -99,7 +99,6 @@ const portInfoFields = {
   locode: 'LOCODE',
 };
 
-const periodQuery = z.object({ start_date: optionalDate, end_date: optionalDate });
 /** All ships; nothing when those of a type are not told. */
 function shipCount(row: Row): number | undefined {
   const total = figureOf(row['n_total']);

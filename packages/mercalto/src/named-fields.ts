@@ -1,16 +1,18 @@
 import { isRecord } from '@corvask/base/is-record.ts';
+import { dayOf } from './periods.ts';
 import type { Row } from './provider.ts';
 
-/** Our names for fields of an answer; `day` marks those that hold a moment in seconds. */
-export type FieldNames = Readonly<Record<string, string | { day: string }>>;
+/** Our names for fields of an answer, each with what makes our form of their value where the two differ. */
+export type FieldNames = Readonly<Record<string, string | readonly [name: string, convert: (value: unknown) => unknown]>>;
 
 /** A row of the named fields that the answer has. Members of further records count as its own. */
 export function namedFields(names: FieldNames, ...answers: unknown[]): Row {
   const row: Row = {};
   for (const [ours, theirs] of Object.entries(names)) {
-    const name = typeof theirs === 'string' ? theirs : theirs.day;
-    const value = answers.map((answer) => (isRecord(answer) ? plainValue(answer[name]) : undefined)).find((found) => found !== undefined);
-    if (value !== undefined) row[ours] = typeof theirs === 'string' ? value : dayOf(value);
+    const [name, convert = (value: unknown) => value] = typeof theirs === 'string' ? [theirs] : theirs;
+    const found = answers.map((answer) => (isRecord(answer) ? plainValue(answer[name]) : undefined)).find((value) => value !== undefined);
+    const value = convert(found);
+    if (value !== undefined) row[ours] = value;
   }
   return row;
 }
@@ -22,5 +24,6 @@ function plainValue(value: unknown): unknown {
 }
 const emptyMarks = new Set(['', '.', '-', '--', 'N/A']);
 
-const dayOf = (value: unknown): unknown =>
-  typeof value === 'number' && Math.abs(value) < 1e11 ? new Date(value * 1000).toISOString().slice(0, 10) : value;
+/** The day of a moment that is told in seconds. */
+export const dayOfSeconds = (value: unknown): unknown =>
+  typeof value === 'number' && Math.abs(value) < 1e11 ? dayOf(value * 1000) : value;

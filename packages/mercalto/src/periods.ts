@@ -25,4 +25,8 @@ export function dayWithMonthName(year: string, month: string, day: string): stri
   return number === 0 ? undefined : `${year}-${twoDigits(number)}-${twoDigits(day)}`;
 }
 
-export const daysBefore = (now: number, days: number): string => new Date(now - days * 86_400_000).toISOString().slice(0, 10);
+export const dayMs = 86_400_000;
+
+/** The day of a moment in UTC. */
+export const dayOf = (ms: number): string => new Date(ms).toISOString().slice(0, 10);
+export const daysBefore = (now: number, days: number): string => dayOf(now - days * dayMs);

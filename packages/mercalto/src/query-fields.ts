@@ -7,6 +7,8 @@ const emptyAsUndefined = <S extends z.ZodType>(schema: S) =>
 export const text = z.string().trim().min(1);
 export const optionalText = emptyAsUndefined(text.optional());
 export const optionalDate = emptyAsUndefined(z.iso.date().optional());
+export const periodQuery = z.object({ start_date: optionalDate, end_date: optionalDate });
+export const symbolQuery = z.object({ symbol: text });
 export const optionalCount = emptyAsUndefined(z.coerce.number().int().positive().optional());
 export const optionalChoice = <const T extends readonly [string, ...string[]]>(choices: T) => emptyAsUndefined(z.enum(choices).optional());
 /** Texts between commas, or a list of them. */

@@ -5,7 +5,7 @@ import { cachedFor } from './cached-for.ts';
 import { namedFields } from './named-fields.ts';
 import { unknownFormError } from './provider-requests.ts';
 import { supply, type Provider, type Row, type Supply } from './provider.ts';
-import { text } from './query-fields.ts';
+import { symbolQuery, text } from './query-fields.ts';
 
 const listLifeMs = 6 * 3_600_000;
 const cell = z.unknown().transform((value) => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : ''));
@@ -26,45 +26,54 @@ const exchangeAddress = 'https://openapi.twse.com.tw/v1';
 const otcAddress = 'https://www.tpex.org.tw/openapi/v1';
 
 /** What the two exchanges call the same things. The second's addresses and names are not confirmed by an answer yet. */
-const markets = () => [
-  {
-    suffix: '.TW',
-    exchange: 'TWSE',
-    quotes: table(`${exchangeAddress}/exchangeReport/STOCK_DAY_ALL`, 'Code'),
-    name: 'Name',
-    metrics: table(`${exchangeAddress}/exchangeReport/BWIBBU_ALL`, 'Code'),
-    metricFields: { pe_ratio: 'PEratio', dividend_yield: 'DividendYield', price_to_book: 'PBratio' },
-    companies: table(`${exchangeAddress}/opendata/t187ap03_L`, '公司代號'),
-    companyFields: {
-      name: '公司名稱',
-      short_name: '公司簡稱',
-      english_name: '英文簡稱',
-      address: '住址',
-      chairman: '董事長',
-      ceo: '總經理',
-      founded: '成立日期',
-      listed: '上市日期',
-      paid_in_capital: '實收資本額',
-      website: '網址',
+const markets = () =>
+  [
+    {
+      suffix: '.TW',
+      exchange: 'TWSE',
+      quotes: table(`${exchangeAddress}/exchangeReport/STOCK_DAY_ALL`, 'Code'),
+      name: 'Name',
+      metrics: table(`${exchangeAddress}/exchangeReport/BWIBBU_ALL`, 'Code'),
+      metricFields: {
+        pe_ratio: ['PEratio', figureOf],
+        dividend_yield: ['DividendYield', fractionOf],
+        price_to_book: ['PBratio', figureOf],
+      },
+      companies: table(`${exchangeAddress}/opendata/t187ap03_L`, '公司代號'),
+      companyFields: {
+        name: '公司名稱',
+        short_name: '公司簡稱',
+        english_name: '英文簡稱',
+        address: '住址',
+        chairman: '董事長',
+        ceo: '總經理',
+        founded: ['成立日期', isoDay],
+        listed: ['上市日期', isoDay],
+        paid_in_capital: '實收資本額',
+        website: '網址',
+      },
     },
-  },
-  {
-    suffix: '.TWO',
-    exchange: 'TPEx',
-    quotes: table(`${otcAddress}/tpex_mainboard_quotes`, 'SecuritiesCompanyCode'),
-    name: 'CompanyName',
-    metrics: table(`${otcAddress}/tpex_mainboard_peratio_analysis`, 'SecuritiesCompanyCode'),
-    metricFields: { pe_ratio: 'PriceEarningRatio', dividend_yield: 'YieldRatio', price_to_book: 'PriceBookRatio' },
-    companies: table(`${otcAddress}/mopsfin_t187ap03_O`, 'SecuritiesCompanyCode'),
-    companyFields: {
+    {
+      suffix: '.TWO',
+      exchange: 'TPEx',
+      quotes: table(`${otcAddress}/tpex_mainboard_quotes`, 'SecuritiesCompanyCode'),
       name: 'CompanyName',
-      short_name: 'CompanyAbbreviation',
-      address: 'Address',
-      chairman: 'Chairman',
-      website: 'WebAddress',
+      metrics: table(`${otcAddress}/tpex_mainboard_peratio_analysis`, 'SecuritiesCompanyCode'),
+      metricFields: {
+        pe_ratio: ['PriceEarningRatio', figureOf],
+        dividend_yield: ['YieldRatio', fractionOf],
+        price_to_book: ['PriceBookRatio', figureOf],
+      },
+      companies: table(`${otcAddress}/mopsfin_t187ap03_O`, 'SecuritiesCompanyCode'),
+      companyFields: {
+        name: 'CompanyName',
+        short_name: 'CompanyAbbreviation',
+        address: 'Address',
+        chairman: 'Chairman',
+        website: 'WebAddress',
+      },
     },
-  },
-];
+  ] as const;
 
 /** "20260313", or "1150313" in years of the Republic. */
 function isoDay(written: unknown): string | undefined {
@@ -73,12 +82,11 @@ function isoDay(written: unknown): string | undefined {
 }
 
 const codeOf = (symbol: string): string => symbol.trim().replace(/\.two?$/i, '');
-const symbolQuery = z.object({ symbol: text });
 
 /** `prices` are those of a provider that knows the same symbols: the exchange itself gives one month of one share at a time. */
 export function twse(prices: Supply): Provider {
   const both = markets();
-  const marketOf = (symbol: string) => (/\.two$/i.test(symbol) ? both[1] : both[0])!;
+  const marketOf = (symbol: string) => (/\.two$/i.test(symbol) ? both[1] : both[0]);
   return {
     name: 'twse',
     website: 'https://www.twse.com.tw',
@@ -109,19 +117,13 @@ export function twse(prices: Supply): Provider {
       EquityProfile: supply(symbolQuery, async ({ symbol }, call) => {
         const { companies, companyFields } = marketOf(symbol);
         const company = (await companies(call)).get(codeOf(symbol));
-        if (company === undefined) return [];
-        const { founded, listed: since, ...facts } = namedFields(companyFields, company);
-        return [{ symbol, ...facts, founded: isoDay(founded), listed: isoDay(since) }];
+        return company === undefined ? [] : [{ symbol, ...namedFields(companyFields, company) }];
       }),
 
       EquityFundamentalMetrics: supply(symbolQuery, async ({ symbol }, call) => {
         const { metrics, metricFields } = marketOf(symbol);
-        const found = (await metrics(call)).get(codeOf(symbol));
-        // A company with a loss has "-" for a ratio.
-        const figures = Object.entries(namedFields(metricFields, found))
-          .map(([name, value]) => [name, name === 'dividend_yield' ? fractionOf(value) : figureOf(value)] as const)
-          .filter(([, value]) => value !== undefined);
-        return figures.length === 0 ? [] : [{ symbol, ...Object.fromEntries(figures) }];
+        const figures = namedFields(metricFields, (await metrics(call)).get(codeOf(symbol))); // a company with a loss has "-" for a ratio
+        return Object.keys(figures).length === 0 ? [] : [{ symbol, ...figures }];
       }),
     },
   };

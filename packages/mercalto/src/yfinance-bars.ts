@@ -2,11 +2,11 @@
 import * as z from 'zod';
 import { commodities } from './commodities.ts';
 import { MarketDataError } from './market-data-error.ts';
+import { dayMs, dayOf, daysBefore } from './periods.ts';
 import { supply, type ProviderCall, type Row, type Supply } from './provider.ts';
 import { optionalChoice, optionalDate, text } from './query-fields.ts';
 import type { YfinanceSession } from './yfinance-session.ts';
 
-const dayMs = 86_400_000;
 /** What the service calls an interval, and how many days back it has bars of it. */
 const intervals = {
   '1m': ['1m', 7],
@@ -90,7 +90,7 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
   const { symbol, interval = '1d' } = wanted;
   const [name, days] = intervals[interval];
   const now = call.now();
-  const start = Date.parse(wanted.start_date ?? new Date(now - 365 * dayMs).toISOString().slice(0, 10));
+  const start = Date.parse(wanted.start_date ?? daysBefore(now, 365));
   const first = interval === '1w' ? mondayOf(start) : start;
   // Somewhere a day begins up to 14 hours before it does in UTC, and ends up to 12 hours after; the end is not included.
   const from = Math.max(first - 14 * 3_600_000, now - days * dayMs);
@@ -113,7 +113,7 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
   const quote = series.indicators.quote[0] ?? {};
   const { currency } = series.meta;
   const local = localTime(series.meta.exchangeTimezoneName);
-  const firstDay = isoDay(first);
+  const firstDay = dayOf(first);
   const bars: Bar[] = [];
   let began = -Infinity;
   /** A share never costs 0: the service writes that for a price that it lacks. Rates and futures can be 0. */
@@ -165,13 +165,12 @@ const intervalSeconds: Partial<Record<Interval, number>> = { '1m': 60, '5m': 300
 /** What dates a bar: the exchange's day, the Monday of its week, or the moment with the exchange's offset. */
 function barDate(interval: Interval, day: string, time: string, seconds: number): string {
   if (interval === '1d') return day;
-  if (interval === '1w') return isoDay(mondayOf(Date.parse(day)));
+  if (interval === '1w') return dayOf(mondayOf(Date.parse(day)));
   const minutes = Math.round((Date.parse(`${day}T${time}Z`) / 1000 - seconds) / 60);
   return `${day}T${time}${minutes < 0 ? '-' : '+'}${twoDigits(Math.abs(minutes) / 60)}:${twoDigits(Math.abs(minutes) % 60)}`;
 }
 
 const twoDigits = (part: number): string => String(Math.trunc(part)).padStart(2, '0');
-const isoDay = (ms: number): string => new Date(ms).toISOString().slice(0, 10);
 const mondayOf = (ms: number): number => ms - ((new Date(ms).getUTCDay() + 6) % 7) * dayMs;
 
 /** The service rounds each price by itself, so that a close can lie above the high. */

@@ -1,13 +1,13 @@
 // What "yfinance" knows about companies and funds.
 import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
-import { namedFields, type FieldNames } from './named-fields.ts';
+import { fractionOf } from './figure.ts';
+import { dayOfSeconds, namedFields, type FieldNames } from './named-fields.ts';
 import { supply, type ProviderCall, type Row, type Supply } from './provider.ts';
-import { optionalChoice, optionalCount, text } from './query-fields.ts';
+import { optionalChoice, optionalCount, symbolQuery } from './query-fields.ts';
 import { latestRatios, ratiosOf } from './yfinance-ratios.ts';
 import type { YfinanceSession } from './yfinance-session.ts';
 
-const symbolQuery = z.object({ symbol: text });
 const symbolsQuery = symbolQuery.extend({ limit: optionalCount });
 const periodsQuery = symbolQuery.extend({ period: optionalChoice(['annual', 'quarter']), limit: optionalCount });
 
@@ -45,7 +45,7 @@ const metricFields: FieldNames = {
   return_on_equity: 'returnOnEquity',
   revenue_growth: 'revenueGrowth',
   earnings_growth: 'earningsGrowth',
-  debt_to_equity: 'debtToEquity',
+  debt_to_equity: ['debtToEquity', fractionOf], // not confirmed by an answer yet
   current_ratio: 'currentRatio',
   free_cash_flow: 'freeCashflow',
   statement_currency: 'financialCurrency', // of the cash flow: a share may be traded in another one
@@ -55,7 +55,7 @@ const shareFields: FieldNames = {
   float_shares: 'floatShares',
   shares_short: 'sharesShort',
   shares_short_prior_month: 'sharesShortPriorMonth',
-  short_interest_date: { day: 'dateShortInterest' },
+  short_interest_date: ['dateShortInterest', dayOfSeconds],
   short_percent_of_float: 'shortPercentOfFloat',
   days_to_cover: 'shortRatio',
   insider_ownership: 'heldPercentInsiders',
@@ -72,7 +72,7 @@ const estimateFields: FieldNames = {
   recommendation: 'recommendationKey',
 };
 const insiderFields: FieldNames = {
-  date: { day: 'startDate' },
+  date: ['startDate', dayOfSeconds],
   owner_name: 'filerName',
   owner_title: 'filerRelation',
   transaction: 'transactionText',
@@ -86,7 +86,7 @@ const fundFields: FieldNames = {
   category: 'categoryName',
   currency: 'currency',
   exchange: 'exchangeName',
-  inception_date: { day: 'fundInceptionDate' },
+  inception_date: ['fundInceptionDate', dayOfSeconds],
   total_assets: 'totalAssets',
   nav: 'navPrice',
   avg_volume: 'averageVolume',
@@ -164,13 +164,7 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
   }
   const statement = (lines: string) => supply(periodsQuery, (query, call) => periodsOf(lines, query, call));
 
-  const figures = facts(metricFields, 'summaryDetail', 'defaultKeyStatistics', 'financialData');
-  /** The service tells the debt in percent, which is not confirmed by an answer yet. */
-  const metrics: Supply = async (query, call) =>
-    (await figures(query, call)).map(({ debt_to_equity: debt, ...row }) => ({
-      ...row,
-      ...(typeof debt === 'number' && { debt_to_equity: debt / 100 }),
-    }));
+  const metrics = facts(metricFields, 'summaryDetail', 'defaultKeyStatistics', 'financialData');
 
   return {
     EquityProfile: supply(symbolQuery, async ({ symbol }, call) => {
