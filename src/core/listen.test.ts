@@ -37,7 +37,7 @@ test.runIf(process.platform === 'linux')(
     const early = connect(port, '127.0.0.1');
     expect(await ask(early)).toMatch(/owner$/);
     const strangers = Array.from({ length: 1500 }, () => connect(port, '127.0.0.1').on('error', () => undefined));
-    await eventually(() => expect(strangers.filter(({ closed }) => closed).length).toBeGreaterThanOrEqual(500));
+    await eventually(() => expect(strangers.filter(({ closed }) => closed).length).toBeGreaterThanOrEqual(1000));
     const late = connect(port, '127.0.0.1');
     expect([await ask(early), await ask(late)]).toEqual([expect.stringMatching(/owner$/), expect.stringMatching(/owner$/)]);
     for (const socket of [early, late, ...strangers]) socket.destroy();

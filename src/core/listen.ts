@@ -47,8 +47,9 @@ export async function listen(app: Served, where: ListenOptions & { fd?: number }
   return server;
 }
 
-/** Of a process that may open 4096 files, they leave enough for its work. */
-const MAX_STRANGERS = 1000;
+/** At all ports of a process together. Of the 1024 files that some systems let it open, they leave enough for its work. */
+const MAX_STRANGERS = 500;
+const strangers = new Set<Socket>();
 
 /** Each new connection looks at so many, since those that are passed over come back. */
 const MAX_LOOKS = 10;
@@ -58,7 +59,6 @@ const MAX_LOOKS = 10;
  * connection gives way, unless it waits for an answer or has shown to be the owner's: so his next one gets in.
  */
 function limitStrangers(server: Server): void {
-  const strangers = new Set<Socket>();
   server.on('connection', (socket) => {
     strangers.add(socket.once('close', () => strangers.delete(socket)));
     for (const oldest of strangers.keys().take(strangers.size > MAX_STRANGERS ? MAX_LOOKS : 0)) {
