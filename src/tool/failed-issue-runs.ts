@@ -12,7 +12,8 @@ export function failedIssueRuns(tasks: Pick<HeadlessTaskRegistry, 'each'>, since
       const key = `${workspaceId}/${issueId}`;
       const runs = runsOfIssues.get(key) ?? runsSince(tasks.each({ issue: { workspaceId, issueId } }), since);
       runsOfIssues.set(key, runs);
-      const goodRun = runs.slice(0, runs.indexOf(run)).findLast(({ status }) => status === 'done');
+      const place = runs.findIndex(({ taskId }) => taskId === run.taskId);
+      const goodRun = runs.slice(0, place).findLast(({ status }) => status === 'done');
       return [{ run, madeGoodBy: goodRun?.taskId }];
     });
 }
