@@ -9,10 +9,9 @@ import { limitBefore } from '@corvask/base/time-limit.ts';
 const DEFAULT_TIMEOUT_MS = 1000;
 
 export interface OptionalCarrierProbe<Health> {
-  id: string;
   checkedAt: string;
   latencyMs: number;
-  phase: 'disabled' | 'degraded' | 'healthy';
+  phase: 'degraded' | 'healthy';
   /** A service that is "unreachable" may be about to start; one that has "stopped" was killed. */
   reason?: 'http_error' | 'invalid_response' | 'timeout' | 'unreachable' | 'stopped';
   detail?: string;
@@ -20,8 +19,6 @@ export interface OptionalCarrierProbe<Health> {
 }
 
 export interface CarrierProbeOptions<Health> {
-  id: string;
-  enabled: boolean;
   address: ServerAddress;
   healthPath: string;
   timeoutMs?: number | undefined;
@@ -31,11 +28,10 @@ export interface CarrierProbeOptions<Health> {
 
 /** Asks a service once how it is; whatever goes wrong stands in the result. */
 export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<Health>): Promise<OptionalCarrierProbe<Health>> {
-  const { id, enabled, address, healthPath, timeoutMs = DEFAULT_TIMEOUT_MS, decode } = options;
+  const { address, healthPath, timeoutMs = DEFAULT_TIMEOUT_MS, decode } = options;
   const checkedAt = new Date().toISOString();
   const began = performance.now();
-  const result = (outcome: Omit<OptionalCarrierProbe<Health>, 'id' | 'checkedAt' | 'latencyMs'>) => ({
-    id,
+  const result = (outcome: Omit<OptionalCarrierProbe<Health>, 'checkedAt' | 'latencyMs'>) => ({
     checkedAt,
     latencyMs: Math.round(performance.now() - began),
     ...outcome,
@@ -43,7 +39,6 @@ export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<
   const degraded = (reason: OptionalCarrierProbe<Health>['reason'] & string, detail: string) =>
     result({ phase: 'degraded', reason, detail });
 
-  if (!enabled) return result({ phase: 'disabled' });
   const signal = AbortSignal.timeout(timeoutMs);
   let answer: LoopbackAnswer;
   try {

@@ -66,7 +66,7 @@ test('only a well-formed health answer means ready', async () => {
 test('one question without an answer ends with the time that is there for all', async () => {
   await using home = await tempHome();
   using silent = await supervisedService(home.path('data/control'), { unanswered: Infinity });
-  const carrier = { id: 'uta', enabled: true, address: { baseUrl: silent.url, project: 'own' }, healthPath: '/', decode: decodeUTAHealth };
+  const carrier = { address: { baseUrl: silent.url, project: 'own' }, healthPath: '/', decode: decodeUTAHealth };
   const answer = await waitForOptionalCarrier({ ...carrier, timeoutMs: 60_000, waitTimeoutMs: 300 });
   expect(answer).toMatchObject({ phase: 'degraded', reason: 'timeout' });
 });

@@ -40,7 +40,7 @@ export function decodeUTAHealth(value: unknown): UTAHealth {
 /** All that a restart looks at. */
 const decodeStart = (value: unknown) => healthSchema.pick({ startedAt: true }).parse(value).startedAt;
 
-const carrier = (address: ServerAddress) => ({ id: 'uta', enabled: true, address, healthPath: UTA_HEALTH_PATH, decode: decodeUTAHealth });
+const carrier = (address: ServerAddress) => ({ address, healthPath: UTA_HEALTH_PATH, decode: decodeUTAHealth });
 
 export const probeUTA = (address: ServerAddress, timeoutMs?: number): Promise<OptionalCarrierProbe<UTAHealth>> =>
   probeOptionalCarrier({ ...carrier(address), timeoutMs });

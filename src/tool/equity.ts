@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import * as z from 'zod';
 import type { MarketDataClient, Query } from '../domain/market-data/clients/market-data-client.ts';
-import { researchTool, wholeNumber } from './research-tool.ts';
+import { fmpElseYfinance, researchTool, wholeNumber } from './research-tool.ts';
 
 type EquityClient = MarketDataClient<'equity'>;
 
@@ -32,9 +32,6 @@ async function firstProviderRow(
   }
   return [null, errors];
 }
-
-/** The first provider has more data, but needs a key. */
-const fmpElseYfinance = (ask: (provider: string) => Promise<Row[]>): Promise<Row[]> => ask('fmp').catch(() => ask('yfinance'));
 
 const statements = { income: 'getIncomeStatement', balance: 'getBalanceSheet', cash: 'getCashFlow' } as const;
 const lists = {

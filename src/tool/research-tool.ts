@@ -1,3 +1,4 @@
+import type { Row } from '@corvask/mercalto/provider.ts';
 import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import * as z from 'zod';
 import { defineTool, type Tool } from '../core/tool-center.ts';
@@ -22,5 +23,8 @@ export const researchTool = <Shape extends z.ZodRawShape>(
       }
     },
   });
+
+/** The first provider has more data, but needs a key. */
+export const fmpElseYfinance = (ask: (provider: string) => Promise<Row[]>): Promise<Row[]> => ask('fmp').catch(() => ask('yfinance'));
 
 export const wholeNumber = z.number().int().min(1);

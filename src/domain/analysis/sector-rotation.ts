@@ -1,7 +1,7 @@
 // Which of the eleven sectors money moves into or out of, read from their exchange-traded funds.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
-import { addDays, dayOf } from '../market-data/bars/day.ts';
+import { addDays, dateOrder, dayOf } from '../market-data/bars/day.ts';
 import type { MarketDataClients } from '../market-data/clients/market-data-clients.ts';
 import { meanOf, spreadOf } from './indicator/statistics.ts';
 import { roundTo } from './rounding.ts';
@@ -155,7 +155,7 @@ export function computeSectorRotation(histories: ReadonlyMap<string, readonly Da
 
 /** The unrounded numbers of one fund. */
 function metricsOf(history: readonly DailyBar[]) {
-  const bars = history.toSorted((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0));
+  const bars = history.toSorted((a, b) => dateOrder(a.date, b.date));
   const last = bars.length - 1;
   const volumes = bars.map(({ volume }) => volume ?? 0);
   const dollars = bars.map(({ close }, i) => close * volumes[i]!);

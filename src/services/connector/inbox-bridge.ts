@@ -109,8 +109,6 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
       if (!health.enabled)
         return Object.assign(health, { status: 'disabled', service: undefined, reason: undefined, lastError: undefined });
       const { checkedAt, latencyMs, body, reason, detail } = await probeOptionalCarrier({
-        id: 'connector',
-        enabled: true,
         address,
         healthPath: CONNECTOR_HEALTH_PATH,
         timeoutMs: 2000,

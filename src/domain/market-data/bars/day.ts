@@ -1,5 +1,5 @@
 // Calendar days in UTC, written YYYY-MM-DD.
-const dayMs = 86_400_000;
+export const dayMs = 86_400_000;
 
 /** The day of a moment, or of a text that begins with one. */
 export const dayOf = (date: string | number): string => (typeof date === 'string' ? date : new Date(date).toISOString()).slice(0, 10);
@@ -14,6 +14,16 @@ export function isDay(text: string): boolean {
 export const dayNumber = (day: string): number => (isDay(day) ? Date.parse(day) / dayMs : NaN);
 
 export const addDays = (day: string, days: number): string => dayOf((dayNumber(day) + days) * dayMs);
+
+/** The day that lies this many calendar months back. */
+export function monthsAgo(months: number, now: number): string {
+  const date = new Date(now);
+  date.setUTCMonth(date.getUTCMonth() - months);
+  return dayOf(date.getTime());
+}
+
+/** Sorts dates that are written from the year on, whatever language the machine speaks. */
+export const dateOrder = (a: string, b: string): number => (a < b ? -1 : Number(a > b));
 
 /** How many days from Monday to Friday lie after `from`, up to and with `to`. Holidays count. */
 export function tradingDaysBetween(from: string, to: string): number {

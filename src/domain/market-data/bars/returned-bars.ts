@@ -2,7 +2,7 @@ import { maxBars, type BarAssetClass, type BarMeta, type BarSeries, type OhlcvBa
 import { computeFreshness } from './bar-freshness.ts';
 import { inspectBarQuality, invalidOhlcFields } from './bar-quality.ts';
 import type { CheckedWindow } from './bar-window.ts';
-import { addDays, dayOf, fridayFrom } from './day.ts';
+import { addDays, dateOrder, dayOf, fridayFrom } from './day.ts';
 
 export interface ReturnedRows {
   /** As the source gave them. */
@@ -23,7 +23,7 @@ export function toBarSeries({ rows, window, assetClass, source, now, log }: Retu
   if (whole.length > maxBars) {
     log.warn(`[bar-service] result ${whole.length} bars exceeds MAX_BARS=${maxBars}; keeping most recent`);
   }
-  const bars = whole.toSorted(byDate).slice(-Math.min(count ?? maxBars, maxBars));
+  const bars = whole.toSorted((a, b) => dateOrder(a.date, b.date)).slice(-Math.min(count ?? maxBars, maxBars));
   const [first, last] = [bars[0]?.date ?? '', bars.at(-1)?.date ?? ''];
   const { symbol, source: kind, sourceId, barId, provider, barCapability } = source;
   const currency = bars.at(-1)?.currency;
@@ -51,8 +51,6 @@ export function toBarSeries({ rows, window, assetClass, source, now, log }: Retu
     },
   };
 }
-
-const byDate = (a: OhlcvBar, b: OhlcvBar): number => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0);
 
 /**
  * A week is inside when it was over at the window's end: its bar carries its first day, but knows what happened on its last.

@@ -17,9 +17,9 @@ export interface VendorInstrument {
   symbol: string;
 }
 
-const vendorsWithout4h = new Set(['yfinance', 'eastmoney', 'twse']);
-/** Vendors that keep bars below a day for a while only, and for how many days. */
-const vendorsWithShortHistory = new Set(['yfinance', 'twse']);
+/** Both give the bars of the first, which has none of 4 hours. */
+const yfinanceVendors = new Set(['yfinance', 'twse']);
+/** How many days they keep bars below a day. */
 const daysOfHistory = new Map(Object.entries({ '1m': 7, '5m': 59, '15m': 59, '30m': 59, '1h': 729 }));
 
 /** Asks a vendor; refuses what it is known not to have. */
@@ -30,7 +30,7 @@ export async function fetchVendorBars(
   today: string,
 ): Promise<Row[]> {
   const { interval, end } = window;
-  if (interval === '4h' && vendorsWithout4h.has(provider)) {
+  if (interval === '4h' && yfinanceVendors.has(provider)) {
     throw new Error(`${provider} does not supply 4h bars; request 1h and aggregate locally, or choose a source supporting 4h`);
   }
   if (interval === '1w' && provider === 'fmp') {
@@ -53,7 +53,7 @@ export async function fetchVendorBars(
 function availableStart(provider: string, window: CheckedWindow, today: string): string {
   const { interval, start, end } = window;
   const requestedStart = windowStart(window, today);
-  const days = vendorsWithShortHistory.has(provider) ? daysOfHistory.get(interval) : undefined;
+  const days = yfinanceVendors.has(provider) ? daysOfHistory.get(interval) : undefined;
   if (days === undefined) return requestedStart;
   const earliest = addDays(today, -days);
   if ((start !== undefined && start < earliest) || (end !== undefined && end < earliest)) {

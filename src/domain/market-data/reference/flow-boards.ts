@@ -1,7 +1,7 @@
 // Boards with one curve for each of a few names: futures of coins by their expiry, ships through straits by day.
 import type { Row } from '@corvask/mercalto/provider.ts';
 import type { MarketDataClient } from '../clients/market-data-client.ts';
-import { dayMs, isoDay, textOrder } from './board-dates.ts';
+import { dateOrder, dayMs, dayOf } from '../bars/day.ts';
 import type { ReferenceBoard } from './reference-board.ts';
 import { numberOf, textOf } from './series-card.ts';
 import { settleAll } from './settled-calls.ts';
@@ -38,7 +38,7 @@ function futuresCurve(rows: readonly Row[], now: number) {
         spot && price !== null && days !== null && days >= minDaysForBasis ? (price / spot - 1) * (365 / days) * 100 : null;
       return { expiration, price, daysToExpiry: days === null ? null : Math.round(days), annualizedBasis };
     });
-  return { spot, points: points.toSorted((a, b) => textOrder(a.expiration, b.expiration)) };
+  return { spot, points: points.toSorted((a, b) => dateOrder(a.expiration, b.expiration)) };
 }
 
 const chokepoints = ['suez', 'panama', 'hormuz', 'malacca', 'bab el-mandeb', 'cape of good hope'] as const;
@@ -48,7 +48,7 @@ export async function fetchShipping(
   client: Pick<MarketDataClient<'economy'>, 'getChokepointVolume'>,
   now: number,
 ): Promise<ReferenceBoard> {
-  const start_date = isoDay(now - windowDays * dayMs);
+  const start_date = dayOf(now - windowDays * dayMs);
   const { answers, ...errors } = await settleAll(
     chokepoints.map((chokepoint) => [chokepoint, client.getChokepointVolume({ provider: 'imf', chokepoint, start_date })] as const),
   );
@@ -58,7 +58,7 @@ export async function fetchShipping(
     const points = rows
       .map((row) => ({ date: textOf(row['date']), tons: numberOf(row['volume']), vessels: numberOf(row['vessels_total']) }))
       .filter(({ date }) => date !== '')
-      .toSorted((a, b) => textOrder(a.date, b.date));
+      .toSorted((a, b) => dateOrder(a.date, b.date));
     const name = rows.map((row) => textOf(row['chokepoint'])).find((text) => text !== '') ?? key;
     return [{ key, name, points, latest: points.at(-1) ?? null }];
   });

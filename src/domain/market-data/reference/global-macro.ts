@@ -1,7 +1,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import type { MarketDataClient } from '../clients/market-data-client.ts';
-import { monthsAgo } from './board-dates.ts';
+import { monthsAgo } from '../bars/day.ts';
 import type { ReferenceBoard } from './reference-board.ts';
 import { numberOf, textOf } from './series-card.ts';
 

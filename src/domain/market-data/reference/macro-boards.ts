@@ -1,7 +1,7 @@
 // Boards of economic series: the US economy, the valuation of its shares, and the central bank.
 import type { Row } from '@corvask/mercalto/provider.ts';
 import type { MarketDataClient } from '../clients/market-data-client.ts';
-import { monthsAgo, textOrder } from './board-dates.ts';
+import { dateOrder, monthsAgo } from '../bars/day.ts';
 import type { ReferenceBoard } from './reference-board.ts';
 import { pointsOf, seriesCard, textOf, type SeriesPoint, type SeriesUnit } from './series-card.ts';
 import { settleAll, type SettledCalls } from './settled-calls.ts';
@@ -80,7 +80,7 @@ export async function fetchValuationStrip(
   const { rows, ...errors } = await settleSeries(index.getSP500Multiples(query), valuationSeries);
   const cards = valuationSeries.map(([id, label, unit, scale]) => {
     const own = rows.filter(({ name }) => name === id);
-    const points = pointsOf(own, 'value', scale).toSorted((a, b) => textOrder(a.date, b.date));
+    const points = pointsOf(own, 'value', scale).toSorted((a, b) => dateOrder(a.date, b.date));
     return seriesCard(id, label, unit, points, 60);
   });
   return { cards, ...errors, meta: { provider: 'multpl', asOf: new Date(now).toISOString() } };

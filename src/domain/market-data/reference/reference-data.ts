@@ -4,7 +4,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { MarketDataClient } from '../clients/market-data-client.ts';
 import type { MarketDataClients } from '../clients/market-data-clients.ts';
 import { markLocal, type HubBoard } from '../hub.ts';
-import { dayMs, isoDay } from './board-dates.ts';
+import { addDays, dayOf } from '../bars/day.ts';
 import { cachedBoard } from './cached-board.ts';
 import { fetchShipping, fetchTermStructure } from './flow-boards.ts';
 import { fetchGlobalMacro } from './global-macro.ts';
@@ -79,7 +79,8 @@ const moversBoard = ({ answers, ...errors }: SettledCalls<ListName>, provider: s
 });
 
 async function fetchCalendar(equity: MarketDataClient<'equity'>, days: number, now: number): Promise<ReferenceBoard> {
-  const [start, end] = [isoDay(now), isoDay(now + days * dayMs)];
+  const start = dayOf(now);
+  const end = addDays(start, days);
   const query = { provider: 'fmp', start_date: start, end_date: end };
   const { answers, ...errors } = await settleAll<'earnings' | 'ipos' | 'dividends'>([
     ['earnings', equity.getCalendarEarnings(query)],
