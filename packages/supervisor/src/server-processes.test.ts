@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
@@ -153,6 +153,21 @@ test('restart flags settle before they count, each on its own, and other names d
   await delay(150);
   expect(uta).toHaveBeenCalledTimes(1);
   expect(connector).not.toHaveBeenCalled();
+});
+
+test('a restart flag that is written twice within one step of the disk’s clock counts twice', async () => {
+  await using home = await tempHome({ 'data/control/x': '' });
+  const end = new AbortController();
+  const uta = vi.fn<() => void>();
+  watchRestartFlags(home.root, { uta, connector: () => undefined }, end.signal);
+  const [written, flag] = [home.path('data/control/written'), home.path('data/control/restart-uta.flag')];
+  for (let call = 1; call <= 2; call += 1) {
+    await writeFile(written, String(call));
+    await utimes(written, 1000, 1000);
+    await rename(written, flag);
+    await eventually(() => expect(uta).toHaveBeenCalledTimes(call));
+  }
+  end.abort();
 });
 
 test.for<[what: string, take: (data: string) => Promise<void>]>([
