@@ -146,7 +146,8 @@ export interface CliAdapter {
   extractHeadlessSessionId?(line: string): string | undefined;
   /** Blank for an answer that is empty, undefined for a line without one. */
   extractHeadlessAssistantText?(line: string): string | undefined;
-  extractHeadlessOutputEvents?(line: string): HeadlessOutputEvent[];
+  /** Undefined for a line in which the agent may have said something that can't be read. */
+  extractHeadlessOutputEvents?(line: string): HeadlessOutputEvent[] | undefined;
   /** Whether a line is kept in the run's log. */
   keepHeadlessDiagnosticLine?(line: string): boolean;
   composeEnv?(context: AdapterLaunchContext): Record<string, string>;

@@ -8,19 +8,20 @@ export const extractHeadlessSessionId = (line: string): string | undefined => as
 export function extractHeadlessAssistantText(line: string): string | undefined {
   const event = parseObject(line);
   const { type, text, reason } = asRecord(event?.['part']) ?? {};
-  if (event?.['type'] === 'step_finish' && reason === 'stop') return ''; // all that says that a model has answered with nothing
+  if (event?.['type'] === 'step_finish' && reason === 'stop') return ''; // comes after each answer, and alone after one of nothing
   return event?.['type'] === 'text' && type === 'text' ? asText(text) : undefined;
 }
 
-export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] {
+export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] | undefined {
   const event = parseObject(line);
   if (typeof event?.['type'] !== 'string') return [];
   if (event['type'] === 'error') return [{ type: 'error', message: errorText(event['error']) }];
   const text = extractHeadlessAssistantText(line);
-  if (text) return [{ type: 'text', text }];
+  if (text !== undefined) return text === '' ? [] : [{ type: 'text', text }];
 
   const part = asRecord(event['part']);
-  if (part === undefined || (event['type'] !== 'tool_use' && part['type'] !== 'tool')) return [];
+  if (part === undefined || ['step_start', 'step_finish', 'reasoning'].includes(event['type'])) return [];
+  if (event['type'] !== 'tool_use' && part['type'] !== 'tool') return undefined;
   const { status, input = part['input'], output, error } = asRecord(part['state']) ?? {};
   const tool = asText(part['tool']);
   const id = asText(part['callID']) ?? asText(part['id']) ?? `opencode-${tool ?? 'tool'}`;

@@ -67,6 +67,17 @@ test.for(Object.entries(emptyAnswers))('%s that answers with nothing has done it
   expect(headlessTaskStatus(await run(line.replace(/"(result|text|content|reason)":/, '"words":')))).toBe('failed');
 });
 
+test.for(['codex', 'grok', 'omp', 'opencode', 'pi'])('%s whose words can not be read has not answered with nothing', async (id) => {
+  const run = await runHeadlessTask({
+    command: ['sed', '/tool/d; s/"\\(text\\|data\\)"/"words"/g', join(import.meta.dirname, 'recorded-runs', `${id}.jsonl`)],
+    cwd: import.meta.dirname,
+    env: { PATH: process.env['PATH'] },
+    decoders: agents.resolve(id),
+    log: recordedLogger().logger,
+  });
+  expect(headlessTaskStatus(run)).toBe('failed');
+});
+
 test.for(['omp', 'pi'])('the lines of %s are read in whatever order their members come', async (id) => {
   const agent = agents.resolve(id);
   const lines = (await readFile(join(import.meta.dirname, 'recorded-runs', `${id}.jsonl`), 'utf8')).trimEnd().split('\n');

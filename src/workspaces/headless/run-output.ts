@@ -41,6 +41,7 @@ export class RunOutput {
   #agentSessionId: string | null = null;
   #hasPrinted = false;
   #isAnswerEmpty = false;
+  #hasUnreadLine = false;
   #cancelPublish: (() => void) | undefined;
 
   constructor(options: RunOutputOptions) {
@@ -82,7 +83,11 @@ export class RunOutput {
       stderrTail: this.#stderr.tail(),
       agentSessionId: this.#agentSessionId,
       structured,
-      isUnread: this.#hasPrinted && !this.#isAnswerEmpty && structured.blocks.length === 0 && structured.assistantText === null,
+      isUnread:
+        this.#hasPrinted &&
+        (this.#hasUnreadLine || !this.#isAnswerEmpty) &&
+        structured.blocks.length === 0 &&
+        structured.assistantText === null,
     };
   }
 
@@ -119,7 +124,11 @@ export class RunOutput {
       }
     }
     if (decoders.extractHeadlessOutputEvents !== undefined) {
-      const events = this.#tryDecoding(() => decoders.extractHeadlessOutputEvents?.(line)) ?? [];
+      const events = this.#tryDecoding(() => decoders.extractHeadlessOutputEvents?.(line));
+      if (events === undefined) {
+        this.#hasUnreadLine = true;
+        return;
+      }
       this.#structured.add(events);
       if (events.every(isBlank)) this.#isAnswerEmpty ||= this.#tryDecoding(() => decoders.extractHeadlessAssistantText?.(line)) === '';
       if (isLogged && events.some(isSpeech)) this.#keepSpeech(raw);
