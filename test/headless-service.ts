@@ -151,7 +151,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     tracker,
     issueObserver,
   });
-  const dispatches = createHeadlessDispatch({ ...stores, headlessSessions, headlessRuns, completion, places, claims, waits });
+  const dispatches = createHeadlessDispatch({ ...stores, guard, headlessSessions, headlessRuns, completion, places, claims, waits });
 
   const alone = { isTrialConversation: () => false, isUnusedTerminal: () => false };
   const conversations = createSessionConversations({

@@ -339,6 +339,22 @@ test('a terminal is closed only with its owner’s approval, and not for a turn 
   expect(headlessTasks.get(taskId)).toMatchObject({ status: 'done', output: { assistantPreview: 'n-1' } });
 });
 
+test('a turn that waits for a Session does not begin because its workspace is offboarded, which frees that', async () => {
+  await using service = await openService();
+  const { executions, headlessTasks, guard } = service;
+  const { resumeId } = await service.dispatch(talk);
+  await service.dispatches.waitUntilSettled();
+  const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
+  const user = { kind: 'user', entry: 'session-resume' } as const;
+  const free = await executions.takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, user, 60);
+  const waiting = service.dispatch(talk, { resumeId });
+  await eventually(() => expect(executions.takeovers.list().at(-1)).toMatchObject({ blocker: 'queued' }));
+  using _ = guard.acquire('desk', 'offboarding');
+  await Promise.all([free(), expect(waiting).rejects.toThrow('workspace is not active: desk')]);
+  await expect(service.dispatch(talk)).rejects.toThrow('workspace is not active: desk');
+  expect(headlessTasks.count()).toBe(1);
+});
+
 test('Sessions that would wait for each other in a ring are told so', () => {
   const waits = new SessionWaits();
   const done = [waits.begin('a', 'b'), waits.begin('b', 'c'), waits.begin(undefined, 'a')];

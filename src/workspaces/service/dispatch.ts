@@ -12,6 +12,7 @@ import { readIssueComments, updateIssueCommentProgress } from '../issues/issue-c
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
 import { datedWords } from '../late-words.ts';
+import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { IssueRunRequest } from '../schedule/issue-run.ts';
@@ -45,6 +46,7 @@ export interface StartedTurn {
 export interface HeadlessDispatchOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   catalog: Pick<WorkspaceCatalog, 'get'>;
+  guard: Pick<WorkspaceOperationGuard, 'current'>;
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
   conversationIds: Pick<ConversationIds, 'set'>;
@@ -92,7 +94,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     const needs: TurnNeeds = {
       reservePlace: () => (places.isFull ? undefined : (releasePlace = places.reserve())),
       async confirm() {
-        assertActive(catalog, workspace);
+        assertActive(options, workspace);
         await headlessSessions.resolveAccess(resumeId, turnRequestOf(request));
         await request.confirm?.();
       },
@@ -248,7 +250,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       const { workspace, adapter, resumeId, prompt, selection, createdBy } = request;
       executionOriginSchema.parse(request.origin);
       if (prompt.length > MAX_PROMPT) throw new Error(`the prompt is too long (${prompt.length} characters, at most ${MAX_PROMPT})`);
-      assertActive(catalog, workspace);
+      assertActive(options, workspace);
       composeHeadlessCommandOf(adapter);
       places.assertFree(); // before a terminal is closed for the turn
       await using resources = new AsyncDisposableStack();

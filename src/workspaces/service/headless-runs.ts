@@ -187,7 +187,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     runNewSession: async (run: HeadlessRun): Promise<HeadlessTaskResult> => {
       const { workspace, adapter, prompt } = run;
       using lease = leaseNow(workspace.id, 'headless-run');
-      assertActive(catalog, workspace);
+      assertActive(options, workspace);
       composeHeadlessCommandOf(adapter);
       const session = await headlessSessions.create({ workspace, adapter, prompt });
       const { resumeId } = session;
@@ -247,8 +247,13 @@ const newProbeId = () => `probe-${randomUUID()}`;
 const isActive = (catalog: Pick<WorkspaceCatalog, 'get'>, { id }: Pick<WorkspaceMeta, 'id'>): boolean =>
   catalog.get(id)?.lifecycle === 'active';
 
-export function assertActive(catalog: Pick<WorkspaceCatalog, 'get'>, workspace: Pick<WorkspaceMeta, 'id'>): void {
-  if (!isActive(catalog, workspace)) throw new Error(`workspace is not active: ${workspace.id}`);
+/** An offboarding ends the Sessions before the catalogue has it. Turns that waited for one of them no longer begin. */
+export function assertActive(
+  { catalog, guard }: Pick<HeadlessRunsOptions, 'catalog'> & { guard: Pick<WorkspaceOperationGuard, 'current'> },
+  workspace: Pick<WorkspaceMeta, 'id'>,
+): void {
+  const isLeaving = guard.current(workspace.id) === 'offboarding';
+  if (isLeaving || !isActive(catalog, workspace)) throw new Error(`workspace is not active: ${workspace.id}`);
 }
 
 /** Throws for an agent that cannot run without a terminal. */

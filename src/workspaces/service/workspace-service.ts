@@ -241,6 +241,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   });
   const dispatches = createHeadlessDispatch({
     ...stores,
+    guard: operationGuard,
     executions,
     delivery,
     conversationIds,
