@@ -14,7 +14,7 @@ const MarketChart = lazyComponent(async () => (await import('./market-chart.tsx'
 interface TextProps {
   body: string;
   /** The workspace whose files its references name. */
-  workspace?: string | undefined;
+  workspace: string;
   /** The level of the heading that it stands under. */
   belowHeading?: number;
 }
@@ -28,7 +28,7 @@ export function Text({ body, workspace, belowHeading = 1 }: TextProps): JSX.Elem
 const [OPEN, CLOSE] = ['\uE000', '\uE001'];
 const MAX_TEXT = 300_000;
 
-function renderText(body: string, workspace: string | undefined, level: number): ComponentChildren {
+function renderText(body: string, workspace: string, level: number): ComponentChildren {
   const plain = <pre>{body}</pre>;
   if (body.length > MAX_TEXT || isSlowToParse(body)) return plain;
   const source = body.replace(/[\uE000\uE001]/g, '\uFFFD');
@@ -77,7 +77,7 @@ function tokensOf(text: string): Token[] {
 
 interface Context {
   paths: string[];
-  workspace: string | undefined;
+  workspace: string;
   /** Of the last heading, and of the one above the text: headings go down a step at a time, whatever the author does. */
   level: number;
   top: number;
@@ -191,7 +191,6 @@ const withoutEntities = (text: string): string =>
 function Reference({ path, context: { workspace } }: { path: string; context: Context }): JSX.Element {
   const market = parseMarketReference(path);
   if (market) return <MarketChart {...market} />;
-  if (workspace === undefined) return <code>{path}</code>;
   const href = fileHref(workspace, path);
   if (/\.(png|jpe?g|gif|webp)$/i.test(path)) return <img src={href} alt={path} loading="lazy" />;
   return <FileLink workspace={workspace} path={path} href={href} />;

@@ -14,7 +14,6 @@ export interface WaitingLine {
   title: string;
   about: string;
   href: string;
-  isTrouble?: true;
 }
 
 export interface AccountState {
@@ -57,7 +56,6 @@ export function accountClause(account: Pick<Account, 'health'>): string {
 
 /** Something that is wrong until the owner sees to it. */
 export interface Trouble extends WaitingLine {
-  isTrouble: true;
   /** What it is about, and how that stands: the same words mean the same trouble. */
   subject: string;
   state: string;
@@ -70,7 +68,6 @@ export const diskTrouble: Trouble = {
   subject: 'disk',
   state: 'full',
   icon: 'waits',
-  isTrouble: true,
   title: 'The disk of this computer is full',
   short: 'the disk is full',
   about: 'You can still cancel orders and sell whole positions. For all else, delete something that you no longer need.',
@@ -89,7 +86,6 @@ export function accountTrouble(account: Account): Trouble[] {
       subject: `account ${id}`,
       state: `${isRefused ? 'refused' : 'offline'} since ${health.lastSuccessAt ?? 'always'}`,
       icon: 'connectors',
-      isTrouble: true,
       title: `${label} ${accountClause(account)}`,
       short: `${label} ${isSilent ? 'does not answer' : 'is not connected'}`,
       about: isRefused
@@ -106,7 +102,6 @@ export const startTrouble = (id: string, label: string, reason: string): Trouble
   subject: `account ${id}`,
   state: `not started: ${reason}`,
   icon: 'connectors',
-  isTrouble: true,
   title: `${label} is not connected`,
   short: `${label} is not connected`,
   about: `${plain(reason).replace(/[^.!?]$/, '$&.')} What you own is still at the broker.`,
@@ -123,7 +118,6 @@ export const staleStopTrouble = ({ id, label }: Pick<Account, 'id' | 'label'>, s
           subject: `stops ${id}`,
           state: stops.map(({ orderId }) => orderId).join(),
           icon: 'waits',
-          isTrouble: true,
           title: `A stop at ${label} sells more than you hold`,
           short: `a stop sells more than you hold`,
           about: `${ordersSentence(stops, wordFormats())}. If the price gets there, you owe shares that you do not have. Cancel it.`,
@@ -141,7 +135,6 @@ export const closedTrouble = (paths: readonly string[]): Trouble[] =>
           subject: 'accounts',
           state: `closed: ${paths.join(' ')}`,
           icon: 'connectors',
-          isTrouble: true,
           title: 'Your accounts cannot be opened on this computer',
           short: 'your accounts cannot be opened',
           about:
@@ -160,7 +153,6 @@ export const failedTrouble = (issue: IssueWithWorkspace): Trouble => {
     // Each run that fails is news; each further start that meets the same obstacle is not.
     state: health?.state === 'blocked' ? 'blocked' : `${health?.state} ${health?.latestTaskId ?? ''}`.trim(),
     icon: 'waits',
-    isTrouble: true,
     title,
     short: `“${title}” ${troubleOf(issue)}`,
     about: plainWords(health?.message ?? '') ?? `It ${troubleOf(issue)}. Its page shows what the agent said last.`,
@@ -174,7 +166,6 @@ export const unreadTrouble = ({ problem, wish }: { problem: string; wish: string
   subject: `${problem} ${wish}`,
   state: 'unread',
   icon: 'issues',
-  isTrouble: true,
   title: problem,
   short: 'a damaged Issue does not run',
   about: `Ask an agent in Chat: “${wish}”`,
@@ -187,7 +178,6 @@ export const agentTrouble = (reason: string): Trouble => ({
   subject: `agents ${reason}`,
   state: 'waits',
   icon: 'waits',
-  isTrouble: true,
   title: `An agent ${reason.replace(/^W/, 'w')}`,
   short: `an agent ${reason.replace(/^W/, 'w')}`,
   about: 'It goes on by itself once that has changed.',

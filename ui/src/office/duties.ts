@@ -17,6 +17,7 @@ interface Evidence {
 export interface Duty extends WaitingLine {
   /** Must stay the same: the stored working day refers to duties by it. */
   id: string;
+  isTrouble?: boolean;
   /** With it, the duty is done for today once the owner has looked at it. */
   evidence?: Evidence;
 }
@@ -56,8 +57,8 @@ export function useDuties() {
       about: 'It waits for you',
       href: '/',
     })),
-    ...troubles.map(({ subject, state, icon, isTrouble, title, about, href }) =>
-      dailyDuty({ icon, isTrouble, title, about, href, evidence: { subjectKey: subject, fingerprint: state } }),
+    ...troubles.map(({ subject, state, icon, title, about, href }) =>
+      dailyDuty({ icon, isTrouble: true, title, about, href, evidence: { subjectKey: subject, fingerprint: state } }),
     ),
     ...(followUps.data?.followUps ?? []).map(({ inboxEntryId, issueWorkspaceId, issueId, reportTs }) =>
       dailyDuty({

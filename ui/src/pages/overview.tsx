@@ -188,11 +188,11 @@ function TroubleLines({ troubles }: { troubles: readonly Trouble[] }) {
 }
 
 /** What is wrong, with the button that helps. */
-function TroubleLine({ trouble: { icon, isTrouble, title, about, href, help } }: { trouble: Trouble }) {
+function TroubleLine({ trouble: { icon, title, about, href, help } }: { trouble: Trouble }) {
   return (
     <Line
       icon={icon}
-      isTrouble={isTrouble}
+      isTrouble
       title={title}
       about={
         <>
