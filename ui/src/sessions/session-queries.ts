@@ -1,20 +1,17 @@
 import { queryOptions, useQuery } from '@tanstack/preact-query';
 import { useRef } from 'preact/hooks';
 import type { AdapterCapabilities } from '../../../src/workspaces/cli-adapter.ts';
-import type { WorkspacePublicView } from '../../../src/workspaces/service/public-view.ts';
 import type { PublicSession } from '../../../src/workspaces/sessions/public-session.ts';
-import type { WorkspaceMetadata } from '../../../src/workspaces/workspace-metadata.ts';
 import { every, get, post, SOON } from '../api.ts';
 import type { ListPart } from '../long-list.tsx';
 import { useGet } from '../use-get.ts';
+import type { Workspace } from '../workspaces/workspace-queries.ts';
 import { useTakeovers } from './takeover-queries.ts';
 
 export type Session = PublicSession;
 
 /** A workspace with its Sessions. */
-export interface SessionGroup
-  extends Pick<WorkspacePublicView, 'id' | 'tag' | 'sessions' | 'before' | 'template'>, Pick<WorkspaceMetadata, 'displayName'> {
-  defaultAgent?: string;
+export interface SessionGroup extends Pick<Workspace, 'id' | 'tag' | 'displayName' | 'template' | 'defaultAgent' | 'sessions' | 'before'> {
   /** The Workspace Manager's Sessions: it is listed like a workspace, but is none. */
   isManager?: boolean;
 }
