@@ -132,7 +132,7 @@ function Folded({ title, children }: { title: ComponentChildren; children: Compo
   const [isOpen, setIsOpen] = useState(false);
   return (
     <details class="folded" onToggle={(event) => setIsOpen(event.currentTarget.open)}>
-      <summary>{title}</summary>
+      <summary class="clip">{title}</summary>
       {isOpen && children}
     </details>
   );

@@ -62,8 +62,10 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
           ‹
         </a>
         <div>
-          <h1 id="open-session">{title}</h1>
-          <span class="small quiet">{agent?.displayName ?? session.agent}</span>
+          <h1 id="open-session" class="clip">
+            {title}
+          </h1>
+          <span class="block small quiet">{agent?.displayName ?? session.agent}</span>
         </div>
         <Menu label="Options">
           {canRename && (
