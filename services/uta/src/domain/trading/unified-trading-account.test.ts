@@ -377,6 +377,22 @@ describe('push', () => {
     expect(account.git.tradeHistory()).toMatchObject([{ quantity: '1', price: '1' }]);
   });
 
+  test('a position without its stop is still told after a hundred other orders have ended at once', async () => {
+    const { account, buy, buyAt, push, broker } = await open();
+    buy(10);
+    await push();
+    account.stagePlaceOrder({ nerithId: 'acct|AAPL', action: 'SELL', orderType: 'STP', auxPrice: 80, totalQuantity: 10 });
+    const [stop] = (await push()).submitted;
+    account.stageCancelOrder(stop!);
+    await push();
+    for (let price = 1; price <= 102; price += 1) buyAt(price / 2, 1, 'MSFT');
+    const [first, ...others] = (await push()).submitted;
+    for (const { orderId } of others) broker.cancelPendingOrder(orderId!);
+    account.stageCancelOrder(first!);
+    await push();
+    expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopEnded'] }]);
+  });
+
   test('an order that a crash left without an answer is looked for as soon as the account is back', async () => {
     const { account, buyAt, push, broker } = await open();
     buyAt(1);

@@ -75,7 +75,7 @@ export class LostStops {
     // Many brokers end the exits of a position together, and a cancellation names only one.
     for (const { contract } of this.#cancellationsIn(commit)) {
       for (const order of this.#orders.waitingOrders()) {
-        if (isFor(order, contract) && !this.#orders.waitsNow(order)) this.#lost.add(order);
+        if (isFor(order, contract) && this.#positionGuardedBy(order) && !this.#orders.waitsNow(order)) this.#lost.add(order);
       }
     }
     for (const order of this.#lost) if (this.#lost.size > maxLostStops || !this.#unguardedBy(order)) this.#lost.delete(order);
