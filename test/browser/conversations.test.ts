@@ -58,9 +58,14 @@ browserTest(
     expect(await faultsOf(desk)).toEqual([]);
     await pictured(desk, 'conversation-asks');
     // More comes above the question, and the page follows its end: the buttons stay where they are on the screen, and can be pressed.
-    await desk.getByRole('article', { name: 'May it run a command?' }).evaluate((card) => {
+    await desk.getByRole('article', { name: 'May it run a command?' }).evaluate(async (card) => {
       let above = 2000;
-      setInterval(() => (card.style.marginTop = `${(above += 40)}px`), 300);
+      const add = (height: number) => (card.style.marginTop = `${(above += height)}px`);
+      for (let count = 0; count < 100; count++) {
+        add(60);
+        await new Promise((resolve) => setTimeout(resolve, 5)); // also between two frames
+      }
+      setInterval(() => add(40), 300);
     });
     await desk.mouse.move(0, 0);
     await desk.evaluate(`dispatchEvent(new Event('focus'))`); // they rest for a moment

@@ -153,13 +153,16 @@ function MessageList({ children }: { children: ComponentChildren }) {
     const { current: section } = box;
     if (section === null || content.current === null) return undefined;
     let isAtEnd = true;
+    /** When it last followed. What has come since is no sign that the reader has left the end. */
+    let followedHeight = 0;
     const follow = new ResizeObserver(() => {
-      if (isAtEnd) section.scrollTop = section.scrollHeight;
+      followedHeight = section.scrollHeight;
+      if (isAtEnd) section.scrollTop = followedHeight;
     });
     follow.observe(section);
     follow.observe(content.current);
     const look = () => {
-      isAtEnd = section.scrollHeight - section.scrollTop - section.clientHeight < 40;
+      isAtEnd = followedHeight - section.scrollTop - section.clientHeight < 40;
     };
     section.addEventListener('scroll', look);
     return () => {
