@@ -25,15 +25,18 @@ export async function commitAll(git: Git, workspace: string, commit: Commit): Pr
  * Gives its full hash.
  */
 export async function commitPaths(git: Git, workspace: string, paths: readonly string[], commit: Commit): Promise<string> {
-  const { timeoutMs } = commit;
+  const changed = await stageChanged(git, workspace, paths, commit);
+  if (changed.length === 0) return record(git, workspace, ['--only', '--allow-empty'], commit);
+  // Without --allow-empty, git refuses when this process is killed before git has the paths. An empty commit would pass for the whole one.
+  return record(git, workspace, ['--only', '--pathspec-from-file=-', '--pathspec-file-nul'], commit, changed.join('\0'));
+}
+
+/** Stages these files, and gives those of them that differ from the last commit. */
+async function stageChanged(git: Git, workspace: string, paths: readonly string[], { timeoutMs }: Limits): Promise<string[]> {
   const limits = timeoutMs === undefined ? {} : { timeoutMs };
   await stagePaths(git, workspace, paths, limits);
-  // `commit` refuses a path that neither the index nor the last commit has.
-  const knownPaths = new Set((await git.run(['ls-files', '--with-tree=HEAD', '-z'], workspace, limits)).split('\0'));
-  const committed = paths.filter((path) => knownPaths.has(path));
-  if (committed.length === 0) return record(git, workspace, ['--only', '--allow-empty'], commit);
-  const from = ['--only', '--allow-empty', '--pathspec-from-file=-', '--pathspec-file-nul'];
-  return record(git, workspace, from, commit, committed.join('\0'));
+  const staged = new Set((await git.run(['diff', '--cached', '--name-only', '--no-renames', '-z'], workspace, limits)).split('\0'));
+  return paths.filter((path) => staged.has(path));
 }
 
 /** Puts these files into the index as they are on the disk now, also ignored and removed ones. */
@@ -50,11 +53,8 @@ export async function unstagePaths(git: Git, workspace: string, paths: readonly 
 
 /** Commits what these files hold that is in no commit yet, before they are replaced: so the history has every version. */
 export async function commitUnsaved(git: Git, workspace: string, paths: readonly string[], commit: Commit): Promise<void> {
-  const { timeoutMs } = commit;
-  const limits = timeoutMs === undefined ? {} : { timeoutMs };
-  await stagePaths(git, workspace, paths, limits);
-  const staged = (await git.run(['diff', '--cached', '--name-only', '-z'], workspace, limits)).split('\0').filter((path) => path !== '');
-  if (staged.length > 0) await commitPaths(git, workspace, staged, commit);
+  const unsaved = await stageChanged(git, workspace, paths, commit);
+  if (unsaved.length > 0) await commitPaths(git, workspace, unsaved, commit);
 }
 
 /** The latest of the last 50 commits whose message has that text. `range` may leave out older ones: "<hash>..HEAD". */

@@ -90,6 +90,18 @@ test('a commit takes exactly its paths, whatever the owner has set, ignores and 
   await expect(readFile(home.path('ran'))).rejects.toThrow('ENOENT');
 });
 
+test('a commit is made with its paths or not at all, also when this process is killed before git has read them', async () => {
+  await using home = await tempHome({ 'ws/a': '1' });
+  const [git, workspace] = [createGit({ env: { PATH: process.env['PATH'], HOME: home.root } }), home.path('ws')];
+  await git.run(['init', '-q'], workspace);
+  const first = await commitAll(git, workspace, { message: '1' });
+  await writeFile(join(workspace, 'a'), '2');
+  const run: typeof git.run = (args, directory, options) =>
+    git.run(args, directory, { ...options, ...(args.includes('commit') && { input: '' }) });
+  await expect(commitPaths({ ...git, run }, workspace, ['a'], { message: '2' })).rejects.toThrow('No paths');
+  expect((await git.run(['rev-parse', 'HEAD'], workspace)).trim()).toBe(first);
+});
+
 test("a merge of the owner's is neither ended nor swallowed", async () => {
   const { home, git, workspace } = await workspaceOfStrictOwner();
   await using _ = home;
