@@ -54,7 +54,7 @@ test.for([
     error: expect.stringContaining(error) as string,
   });
   await expect(rememberWorkspaceRuntimeBinding(home.root, 'headless', 'pi', vault('a'))).rejects.toThrow(
-    `invalid Workspace runtime settings: ${error}`,
+    `cannot update invalid Workspace runtime settings: ${error}`,
   );
   expect(await readFile(home.path(FILE), 'utf8')).toBe(text);
 });

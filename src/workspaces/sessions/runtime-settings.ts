@@ -75,8 +75,9 @@ export const updateWorkspaceRuntimeSettings = (
   change: (settings: WorkspaceRuntimeSettings) => WorkspaceRuntimeSettings,
 ): Promise<WorkspaceRuntimeSettings> =>
   inQueue(`runtime-settings:${resolve(workspace)}`, async () => {
-    const settings = (await requireWorkspaceRuntimeSettings(workspace)) ?? emptyWorkspaceRuntimeSettings();
-    const next = workspaceRuntimeSettingsSchema.parse(change(settings));
+    const read = await readWorkspaceRuntimeSettings(workspace);
+    if (!read.ok && read.reason === 'invalid') throw new Error(`cannot update invalid Workspace runtime settings: ${read.error}`);
+    const next = workspaceRuntimeSettingsSchema.parse(change(read.ok ? read.settings : emptyWorkspaceRuntimeSettings()));
     await excludeFromGit(workspace, [`/${SETTINGS_PATH}`]); // each launch writes it, which is no work to be committed
     await writeWorkspaceFile(workspace, SETTINGS_PATH, jsonText(next));
     return next;
