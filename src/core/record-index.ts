@@ -219,7 +219,7 @@ export class RecordIndex {
     else this.#database.move.run(at, portion, start, length, seq);
     const hasMoved = before?.place.at !== at;
     for (const list of before?.lists ?? []) if (hasMoved || !lists.has(list)) this.#removeFromList(list, before!.place);
-    for (const list of lists) if (hasMoved || !before?.lists.has(list)) this.#addToList(list, at, seq);
+    for (const list of lists) if (hasMoved || !before.lists.has(list)) this.#addToList(list, at, seq);
   }
 
   remove({ place, lists }: { place: IndexedRecordPlace; lists: ReadonlySet<string> }): void {

@@ -24,7 +24,7 @@ export function mapSecrets(record: Record<string, unknown>, change: (text: strin
 /** What answers carry in place of a stored key: the owner can tell keys apart by their last letters, but they can't be used. */
 export const maskSecret = (text: string): string => `****${text.length > 4 ? text.slice(-4) : ''}`;
 
-export const isMasked = (value: unknown): value is string => typeof value === 'string' && value.startsWith('****');
+export const isMasked = (value: unknown): value is `****${string}` => typeof value === 'string' && value.startsWith('****');
 
 export const maskSecrets = <T extends object>(record: T): T => mapSecrets(record as Record<string, unknown>, maskSecret) as T;
 

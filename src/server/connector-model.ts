@@ -147,5 +147,5 @@ const selectionOf = ({ credential, model, reasoningEffort }: SessionRuntimeBindi
 
 const withSelected = (offered: readonly DiscoveredModel[], model: string | null) => [
   ...(model !== null && !offered.some(({ id }) => id === model) ? [{ id: model, label: model }] : []),
-  ...offered.map(({ id, label }) => ({ id, label: label ?? id })),
+  ...offered.map(({ id, label }) => ({ id, label })),
 ];

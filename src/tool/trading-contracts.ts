@@ -194,9 +194,9 @@ export function createContractTools(manager: UTAManagerSDK) {
           const expansion = await account.expandContract(nerithId, filters as ExpandFilters);
           const { hint } = expansion;
           if (expansion.kind === 'contracts') {
-            return { total: expansion.total, contracts: (expansion.contracts ?? []).map((contract) => compactContract(contract)), hint };
+            return { total: expansion.total, contracts: expansion.contracts.map((contract) => compactContract(contract)), hint };
           }
-          const grid = (expansion.grid ?? []).map(({ exchange, tradingClass, multiplier, expirations, strikes }) => ({
+          const grid = expansion.grid.map(({ exchange, tradingClass, multiplier, expirations, strikes }) => ({
             exchange,
             tradingClass,
             multiplier,

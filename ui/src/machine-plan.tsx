@@ -32,7 +32,7 @@ export function MachinePlan({ machine, onClose }: { machine: MachineToUpdate | u
   return (
     <Dialog title={machine ? `Update ${machine.displayName}` : 'Add a computer'} onClose={onClose}>
       {plan.data ? (
-        <Review plan={plan.data} onClose={onClose} planAgain={() => plan.variables && plan.mutate(plan.variables)} />
+        <Review plan={plan.data} onClose={onClose} planAgain={() => plan.mutate(plan.variables)} />
       ) : machine ? (
         plan.error ? (
           <Problem error={plan.error} />

@@ -56,10 +56,10 @@ export const useRelayStatus = () =>
 /** Reloads the page when the relay has changed to another system. True once it is known which system the page shows. */
 export function useRelay(): boolean {
   const first = useRef<number | null>(null);
-  const { data, isPending, error } = useRelayStatus();
+  const { data, isPending } = useRelayStatus();
   useEffect(() => {
     first.current ??= data?.generation ?? null;
     if (data && data.generation !== first.current) location.reload();
   }, [data]);
-  return !isPending || error !== null;
+  return !isPending;
 }

@@ -183,10 +183,7 @@ const drawText = (text: string, context: Context): ComponentChildren =>
 
 /** The lexer leaves `&amp;` and the like as they were written. */
 const withoutEntities = (text: string): string =>
-  text.replace(
-    /&(?:#\d+|#x[\da-f]+|[a-z]\w*);/gi,
-    (entity) => new DOMParser().parseFromString(entity, 'text/html').body.textContent ?? entity,
-  );
+  text.replace(/&(?:#\d+|#x[\da-f]+|[a-z]\w*);/gi, (entity) => new DOMParser().parseFromString(entity, 'text/html').body.textContent);
 
 function Reference({ path, context: { workspace } }: { path: string; context: Context }): JSX.Element {
   const market = parseMarketReference(path);

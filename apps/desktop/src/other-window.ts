@@ -9,7 +9,7 @@ export async function homeOfOtherWindow(ownPid = process.pid): Promise<string | 
   for (const home of [defaultDataHome(), ...preferences.recentHomes]) {
     const rows = await inspectBrivoraInstance({ userDataHome: home, launcherRoot: join(home, 'workspaces') }).catch(() => []);
     const isOpen = rows.some(
-      ({ state, owner }) => state === 'active' && owner?.surface === 'desktop' && owner.elsewhere === undefined && owner.pid !== ownPid,
+      ({ state, owner }) => state === 'active' && owner.surface === 'desktop' && owner.elsewhere === undefined && owner.pid !== ownPid,
     );
     if (isOpen) return home;
   }

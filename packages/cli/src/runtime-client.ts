@@ -56,7 +56,7 @@ export async function waitForBrivora(
 export function openBrowser(url: string, platform: string = process.platform): void {
   const [command, ...args] =
     platform === 'darwin' ? ['open', url] : platform === 'win32' ? ['cmd.exe', '/d', '/s', '/c', 'start', '', url] : ['xdg-open', url];
-  spawnChild(command ?? '', args, { detached: true, stdio: 'ignore', windowsHide: true })
+  spawnChild(command, args, { detached: true, stdio: 'ignore', windowsHide: true })
     .on('error', () => undefined)
     .unref();
 }

@@ -160,7 +160,7 @@ function dollarPriceOf(client: ExchangeClient, pricesByMarket: PricesByMarket, c
   const priceFor = (code: string, moneys: readonly string[]) => {
     const pair = pairOf(client, code, moneys);
     const price = pair && pricesByMarket.get(pair.market.symbol);
-    return price && pair?.isPaidWith ? new Decimal(1).div(price) : price;
+    return price && pair.isPaidWith ? new Decimal(1).div(price) : price;
   };
   const direct = priceFor(coin, client.family.dollarCoins);
   if (direct !== undefined) return direct;

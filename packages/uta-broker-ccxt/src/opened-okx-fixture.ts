@@ -14,7 +14,7 @@ export function unopenedOkx(options: Options = {}, changed: object = {}) {
   const { fetch, requests } = peerFetch((request) =>
     okx.answer({ ...request, url: new URL(request.url.pathname + request.url.search, 'https://www.okx.com') }),
   );
-  const settings = configSchema.parse({ exchange: 'okx', ...okxKeys, demoTrading: options?.demo ?? false, ...changed });
+  const settings = configSchema.parse({ exchange: 'okx', ...okxKeys, demoTrading: options.demo ?? false, ...changed });
   const clock = eagerClock();
   /** As after a restart: it remembers nothing. */
   const connectAgain = () => ccxtBroker({ id: 'okx', label: 'OKX', settings, fetch, clock });

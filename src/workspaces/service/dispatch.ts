@@ -137,7 +137,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     const dir = registry.get(reply.workspaceId)?.dir;
     const issue = dir === undefined ? undefined : await readIssue(dir, reply.issueId);
     const connectorId = issue?.connectorDesk;
-    if (!connectorId || issue?.status === 'canceled') return undefined;
+    if (!connectorId || issue.status === 'canceled') return undefined;
     if (reply.kind === 'issue-run') return trigger?.metadata?.connectorId === connectorId ? { connectorId } : undefined;
     return comment && { connectorId, inboundConnectorId: comment.via };
   }

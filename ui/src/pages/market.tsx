@@ -126,11 +126,11 @@ function SearchResults({ text, hrefOf }: { text: string; hrefOf: (barId: string)
           {error !== undefined && <Problem error={new Error(withSourceNames(error))} />}
           {candidates.length === 0 && error === undefined && <p class="quiet">Nothing is named “{text}”.</p>}
           <ul class="picks hits">
-            {candidates.map(({ barId, sourceId, symbol, name, assetClass, label }) => (
+            {candidates.map(({ barId, sourceId, symbol, name, assetClass }) => (
               <li key={barId}>
                 <a href={hrefOf(barId)}>
                   <span class="clip">
-                    {name ?? symbol ?? withSourceNames(label)}{' '}
+                    {name ?? symbol}{' '}
                     <span class="quiet">
                       {[
                         name !== undefined && assetClass !== 'commodity' && symbol,

@@ -87,7 +87,7 @@ export function readInline(text: string, depth = 0): Inline[] {
       continue;
     }
     const [taken, meant] = (sign === '\\' && matched(escaped)) || [sign, sign];
-    words += meant ?? '';
+    words += meant;
     at += taken.length;
   }
   return words === '' ? pieces : [...pieces, words];

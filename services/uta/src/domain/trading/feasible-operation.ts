@@ -74,7 +74,7 @@ export async function assertChangeFeasible(
   const before = drafts.reduce(ordersLeftAfter, family ?? []);
   const waiting = before.find(isSameOrder);
   if (action === 'cancelOrder' || waiting === undefined) return family?.find(isSameOrder);
-  if (waiting && !isWorking(waiting)) {
+  if (!isWorking(waiting)) {
     throw new Error(
       `${action}: order "${orderId}" has ended (${waiting.orderState.status.toLowerCase()}), so nothing of it can be changed.`,
     );
