@@ -58,9 +58,15 @@ const platformLimitMs = 15_000;
 
 export type ConnectorClient = ReturnType<typeof createConnectorClient>;
 
+interface PostOptions {
+  limitMs?: number;
+  signal?: AbortSignal | undefined;
+  headers?: Record<string, string>;
+}
+
 /**
- * Each call settles once the service has accepted, and within its own time limit; a signal only ends it sooner. A refusal
- * throws `ConnectorRefusedError`, anything else leaves open what the service has done.
+ * Each call settles once the service has accepted, and within its own time limit. A refusal throws `ConnectorRefusedError`, anything
+ * else leaves open what the service has done.
  */
 export function createConnectorClient(address: ServerAddress) {
   /** By which the service knows what it has lent to a runtime that has ended. */
@@ -69,9 +75,7 @@ export function createConnectorClient(address: ServerAddress) {
   const post = async (
     path: string,
     json: unknown,
-    limitMs: number,
-    signal?: AbortSignal,
-    headers: Record<string, string> = {},
+    { limitMs = serviceLimitMs, signal, headers = {} }: PostOptions = {},
   ): Promise<Record<string, unknown>> => {
     const limit = AbortSignal.timeout(limitMs);
     const ending = signal === undefined ? limit : AbortSignal.any([signal, limit]);
@@ -88,11 +92,11 @@ export function createConnectorClient(address: ServerAddress) {
     if (!isRecord(body)) throw new Error('The connector service gave an answer that is not its own');
     return body;
   };
-  const send = async (path: string, record: object, signal?: AbortSignal, limitMs = serviceLimitMs): Promise<void> => {
-    await post(path, record, limitMs, signal);
+  const send = async (path: string, record: object, limitMs = serviceLimitMs): Promise<void> => {
+    await post(path, record, { limitMs });
   };
-  const settleClaim = (queue: string, how: 'ack' | 'release') => (claimId: string, itemIds: readonly string[], signal?: AbortSignal) =>
-    send(`${queue}/${encodeURIComponent(claimId)}/${how}`, { itemIds }, signal);
+  const settleClaim = (queue: string, how: 'ack' | 'release') => (claimId: string, itemIds: readonly string[]) =>
+    send(`${queue}/${encodeURIComponent(claimId)}/${how}`, { itemIds });
 
   return {
     /**
@@ -110,47 +114,37 @@ export function createConnectorClient(address: ServerAddress) {
         ...(isKeptByRuntime && { [KEPT_BY_RUNTIME_HEADER]: '1' }),
         ...(remainingConnectors && { [REMAINING_HEADER]: remainingConnectors.join() }),
       };
-      const { cutOff } = await post('/v1/notifications/inbox', notification, serviceLimitMs, undefined, headers);
+      const { cutOff } = await post('/v1/notifications/inbox', notification, { headers });
       return Array.isArray(cutOff) ? cutOff.filter((id) => typeof id === 'string') : undefined;
     },
     /** With `isKeptByRuntime` it is refused with `CUT_OFF_STATUS`, and surely not sent, while there is no way to the chat. */
     async sendOwnerMessage(message: OwnerChatMessage, { isKeptByRuntime = false } = {}): Promise<void> {
-      await post(
-        '/v1/notifications/owner-chat',
-        message,
-        serviceLimitMs,
-        undefined,
-        isKeptByRuntime ? { [KEPT_BY_RUNTIME_HEADER]: '1' } : {},
-      );
+      await post('/v1/notifications/owner-chat', message, { headers: isKeptByRuntime ? { [KEPT_BY_RUNTIME_HEADER]: '1' } : {} });
     },
 
+    /** The signal ends it sooner. */
     async claimInbound(signal?: AbortSignal): Promise<ConnectorClaim<QueuedOwnerMessage>> {
-      const { claimId, messages } = messageClaimSchema.parse(
-        await post(`/v1/inbound/claim?taker=${taker}`, undefined, serviceLimitMs, signal),
-      );
+      const { claimId, messages } = messageClaimSchema.parse(await post(`/v1/inbound/claim?taker=${taker}`, undefined, { signal }));
       return { claimId, items: messages };
     },
     ackInbound: settleClaim('/v1/inbound', 'ack'),
-    releaseInbound: settleClaim('/v1/inbound', 'release'),
 
-    async claimActions(signal?: AbortSignal): Promise<ConnectorClaim<ConnectorArtifactRequest>> {
-      const { claimId, requests } = fileClaimSchema.parse(await post('/v1/actions/claim', undefined, serviceLimitMs, signal));
+    async claimActions(): Promise<ConnectorClaim<ConnectorArtifactRequest>> {
+      const { claimId, requests } = fileClaimSchema.parse(await post('/v1/actions/claim', undefined));
       return { claimId, items: requests };
     },
     ackActions: settleClaim('/v1/actions', 'ack'),
     releaseActions: settleClaim('/v1/actions', 'release'),
-    deliverArtifact: (delivery: ConnectorArtifactDelivery, signal?: AbortSignal) =>
-      send('/v1/artifacts/deliver', delivery, signal, platformLimitMs),
-    failArtifact: (failure: ConnectorArtifactFailure, signal?: AbortSignal) => send('/v1/artifacts/fail', failure, signal),
+    deliverArtifact: (delivery: ConnectorArtifactDelivery) => send('/v1/artifacts/deliver', delivery, platformLimitMs),
+    failArtifact: (failure: ConnectorArtifactFailure) => send('/v1/artifacts/fail', failure),
 
-    async claimUtaActions(signal?: AbortSignal): Promise<ConnectorClaim<ConnectorUtaRequest>> {
-      const { claimId, requests } = utaClaimSchema.parse(await post('/v1/actions/uta/claim', undefined, serviceLimitMs, signal));
+    async claimUtaActions(): Promise<ConnectorClaim<ConnectorUtaRequest>> {
+      const { claimId, requests } = utaClaimSchema.parse(await post('/v1/actions/uta/claim', undefined));
       return { claimId, items: requests };
     },
     ackUtaActions: settleClaim('/v1/actions/uta', 'ack'),
     releaseUtaActions: settleClaim('/v1/actions/uta', 'release'),
-    presentUta: (presentation: ConnectorUtaPresentation, signal?: AbortSignal) =>
-      send('/v1/uta/present', presentation, signal, platformLimitMs),
-    failUta: (failure: ConnectorUtaFailure, signal?: AbortSignal) => send('/v1/uta/fail', failure, signal),
+    presentUta: (presentation: ConnectorUtaPresentation) => send('/v1/uta/present', presentation, platformLimitMs),
+    failUta: (failure: ConnectorUtaFailure) => send('/v1/uta/fail', failure),
   };
 }

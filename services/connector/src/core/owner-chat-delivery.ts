@@ -61,18 +61,18 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
   const stopActivity = async ({ adapterId, conversationId }: OwnerChatMessage): Promise<void> => {
     await host.callAdapter(adapterId, async (adapter) => adapter.stopOwnerActivity?.(conversationId)).catch(() => undefined);
   };
-  const recordFailure = ({ adapterId }: OwnerChatMessage, correlationId: string, payload: Record<string, unknown>) =>
+  const recordFailure = ({ id: correlationId, adapterId }: OwnerChatMessage, payload: Record<string, unknown>) =>
     recorder.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.failed', payload });
 
-  const lendActivity = (event: OwnerChatMessage, conversation: Conversation, correlationId: string, ms: number) => {
+  const lendActivity = (event: OwnerChatMessage, conversation: Conversation, ms: number) => {
     conversation.cancelLease = clock.after(ms, () => {
       void stopActivity(event);
       const { conversationId } = event;
-      void recordFailure(event, correlationId, { kind: 'owner-chat-activity', conversationId, reason: 'activity-lease-expired' });
+      void recordFailure(event, { kind: 'owner-chat-activity', conversationId, reason: 'activity-lease-expired' });
     });
   };
 
-  const contentOf = async (event: OwnerChatMessage, references: readonly ContentReference[], correlationId: string) => {
+  const contentOf = async (event: OwnerChatMessage, references: readonly ContentReference[]) => {
     const content = new Map<string, ConnectorAttachment | 'unavailable'>();
     const { workspaceId } = event;
     const deadline = clock.elapsed() + contentLimitMs;
@@ -89,14 +89,14 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
       } catch {
         if (!isChart) continue;
         content.set(path, 'unavailable');
-        await recordFailure(event, correlationId, { kind: 'market-chart', path, reason: 'render-unavailable' });
+        await recordFailure(event, { kind: 'market-chart', path, reason: 'render-unavailable' });
       }
     }
     return content;
   };
 
-  const sendPart = async (event: OwnerChatMessage, part: ReplyPart, correlationId: string): Promise<void> => {
-    const { adapterId } = event;
+  const sendPart = async (event: OwnerChatMessage, part: ReplyPart): Promise<void> => {
+    const { id: correlationId, adapterId } = event;
     const sendText = (text: string) => host.callAdapter(adapterId, (adapter) => adapter.sendOwnerText(text, 'answer'));
     if ('text' in part) return sendText(part.text);
     const { path, attachment } = part;
@@ -105,15 +105,15 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
     try {
       await host.callAdapter(adapterId, async (adapter) => adapter.sendOwnerFile?.(attachment, presentation, 'answer'));
     } catch {
-      await recordFailure(event, correlationId, { kind: 'reply-file', path, reason: 'upload-failed' });
+      await recordFailure(event, { kind: 'reply-file', path, reason: 'upload-failed' });
       return sendText(`Could not send file: ${path}. Upload failed; please try again.`);
     }
     const payload = { kind: 'reply-file', presentation, filename, mediaType, sizeBytes, contentSha256 };
     return recorder.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.succeeded', payload });
   };
 
-  const deliver = async (event: OwnerChatMessage, correlationId: string): Promise<void> => {
-    const { adapterId, conversationId, phase, source } = event;
+  const deliver = async (event: OwnerChatMessage): Promise<void> => {
+    const { id: correlationId, adapterId, conversationId, phase, source } = event;
     const text = (event.text ?? '').toWellFormed(); // platforms refuse half a character, and with it all the rest
     const adapter = host.adapter(adapterId);
     const outcome = { kind: 'owner-chat', phase, conversationId };
@@ -122,7 +122,7 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
       const { references, silent: noReply } = parseContentReferences(text);
       const silent = source === 'automation' && noReply;
       const withContent = !silent && phase === 'final' && adapter.sendOwnerFile !== undefined;
-      const content: ReferencedContent = withContent ? await contentOf(event, references, correlationId) : new Map();
+      const content: ReferencedContent = withContent ? await contentOf(event, references) : new Map();
       const parts = silent ? [] : replyParts(text, references, content);
       const lead = parts[0] !== undefined && 'text' in parts[0] ? parts[0].text : undefined;
       if (lead !== undefined) parts.shift();
@@ -134,7 +134,7 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
           else if (phase !== 'accepted' && lead !== undefined) await target.sendOwnerText(lead, phase === 'progress' ? 'now' : 'answer');
         });
       }
-      for (const part of parts) await sendPart(event, part, correlationId);
+      for (const part of parts) await sendPart(event, part);
     });
   };
 
@@ -142,25 +142,25 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
    * The answer has come, and waits for nothing. Where progress is no draft that the answer replaces, all of it goes out as one message
    * before.
    */
-  const sendLastProgress = async (event: OwnerChatMessage, unsent: OwnerChatMessage[], correlationId: string): Promise<void> => {
+  const sendLastProgress = async (event: OwnerChatMessage, unsent: OwnerChatMessage[]): Promise<void> => {
     const hasDrafts = host.adapter(event.adapterId).sendOwnerChat !== undefined;
     const texts = unsent.splice(0).flatMap(({ text }) => text ?? []);
-    if (!hasDrafts && texts.length > 0) await deliver({ ...event, phase: 'progress', text: texts.join('\n\n') }, correlationId);
+    if (!hasDrafts && texts.length > 0) await deliver({ ...event, phase: 'progress', text: texts.join('\n\n') });
   };
 
-  const handle = async (event: OwnerChatMessage, conversation: Conversation, correlationId: string): Promise<void> => {
+  const handle = async (event: OwnerChatMessage, conversation: Conversation): Promise<void> => {
     const { activityLeaseMs } = event;
     const { unsent } = conversation;
     if (host.stopped) return;
     if (!endsTurn(event) && conversation.hasEnded) {
-      await sendLastProgress(event, unsent, correlationId);
+      await sendLastProgress(event, unsent);
       return;
     }
     if (unsent[0] === event) unsent.shift();
     conversation.cancelLease?.();
     if (endsTurn(event)) await stopActivity(event);
-    else if (activityLeaseMs !== undefined) lendActivity(event, conversation, correlationId, activityLeaseMs);
-    await deliver(event, correlationId);
+    else if (activityLeaseMs !== undefined) lendActivity(event, conversation, activityLeaseMs);
+    await deliver(event);
   };
 
   /** Whether the event counts. */
@@ -172,7 +172,7 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
   };
 
   /** Settles once the event is handled. The same event is handled once: asked again, it gives the outcome of the first time. */
-  const send = (event: OwnerChatMessage, correlationId = event.id): Promise<void> => {
+  const send = (event: OwnerChatMessage): Promise<void> => {
     const key = JSON.stringify([event.adapterId, event.id, event.phase]);
     const earlierDelivery = deliveries.get(key);
     if (earlierDelivery !== undefined) return earlierDelivery;
@@ -180,7 +180,7 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
     const isAdmitted = isWanted(event, conversation);
     if (isAdmitted && event.phase === 'progress') conversation.unsent.push(event);
     const delivery = conversation.queue
-      .run(() => (isAdmitted ? handle(event, conversation, correlationId) : undefined))
+      .run(() => (isAdmitted ? handle(event, conversation) : undefined))
       .finally(() => forgetOldest(deliveries, maxDeliveries));
     deliveries.set(key, delivery);
     return delivery;
