@@ -14,19 +14,12 @@ export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGTERM'
 }
 
 /** Asks a child to end and, after the grace, ends it. */
-export async function stopChild(
-  child: ChildProcess,
-  {
-    graceMs,
-    sendSignal = killTree,
-    onForce,
-  }: { graceMs: number; sendSignal?: (child: ChildProcess, signal: NodeJS.Signals) => void; onForce?: () => void },
-): Promise<void> {
+export async function stopChild(child: ChildProcess, { graceMs, onForce }: { graceMs: number; onForce?: () => void }): Promise<void> {
   if (!childIsRunning(child)) return;
   const exit = once(child, 'exit');
-  sendSignal(child, 'SIGTERM');
+  killTree(child, 'SIGTERM');
   if ((await resultIfWithin(exit, graceMs, systemClock)) !== undefined || !childIsRunning(child)) return;
   onForce?.();
-  sendSignal(child, 'SIGKILL');
+  killTree(child, 'SIGKILL');
   await exit;
 }

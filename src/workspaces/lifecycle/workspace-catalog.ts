@@ -142,7 +142,8 @@ export class WorkspaceCatalog {
     return this.#change(id, { lifecycle: 'purging' });
   }
 
-  markPurged(id: string, at = now()): Promise<WorkspaceCatalogRecord> {
+  markPurged(id: string): Promise<WorkspaceCatalogRecord> {
+    const at = now();
     return this.#change(id, { lifecycle: 'purged', purgedAt: at, updatedAt: at });
   }
 
