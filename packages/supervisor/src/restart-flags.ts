@@ -27,8 +27,9 @@ export function watchRestartFlags(home: string, handlers: { uta: () => void; con
 /** The text is the time of the request: some disks keep the times of files in steps of two seconds. */
 function latestRequest(path: string): string | undefined {
   try {
-    return `${statSync(path).mtimeMs} ${readForeignText(path, 100)}`;
+    const stats = statSync(path, { throwIfNoEntry: false });
+    return stats && `${stats.mtimeMs} ${readForeignText(path, 100)}`;
   } catch {
-    return undefined; // no request yet, or the drive is away
+    return undefined; // the drive may be away
   }
 }
