@@ -183,18 +183,18 @@ function selectedProvider(settings: ForeignObject | undefined, state: BindingSta
 }
 
 /** Moves a provider that an older release put into the user's list into the project, and renews the extension of a bound one. */
-export async function localizePiWorkspaceProvider(cwd: string, agentDir: string): Promise<boolean> {
+export async function localizePiWorkspaceProvider(cwd: string, agentDir: string): Promise<void> {
   const settings = await readOwnSettings(cwd);
   const state = await readBindingState(cwd);
   const providerId = selectedProvider(settings, state);
-  if (settings === undefined || providerId === undefined) return false;
+  if (settings === undefined || providerId === undefined) return;
   if (state?.version === 2) {
     await ensureProviderExtension(cwd, state);
     await removeGlobalProvider(agentDir, providerId);
-    return false;
+    return;
   }
   const entry = await readGlobalProvider(agentDir, providerId);
-  if (entry === undefined) return false;
+  if (entry === undefined) return;
   const model = asText(settings['defaultModel']);
   const isListed = !model || modelEntries(entry['models']).some(({ id }) => id === model);
   const provider = isListed ? entry : { ...entry, models: [{ id: model }] };
@@ -205,7 +205,6 @@ export async function localizePiWorkspaceProvider(cwd: string, agentDir: string)
   await ensureProviderExtension(cwd, undefined);
   await writeBindingState(cwd, { providerId, provider, previous: state?.previous ?? {}, injected: state?.injected ?? selection });
   await removeGlobalProvider(agentDir, providerId);
-  return true;
 }
 
 export async function readProjectBinding(cwd: string, agentDir: string): Promise<WorkspaceAiCred | undefined> {
@@ -221,19 +220,16 @@ export async function readProjectBinding(cwd: string, agentDir: string): Promise
 }
 
 /** Gives Pi a theme that follows the terminal, unless the project's settings have one or do not lie in the project. */
-export async function syncPiWorkspaceTheme(cwd: string): Promise<boolean> {
+export async function syncPiWorkspaceTheme(cwd: string): Promise<void> {
   try {
     const settings = await readSettings(cwd);
     // As long as it holds no more than the system's choice, the file is nothing for the workspace's history.
     const { theme = PI_AUTOMATIC_THEME_PAIR, ...others } = settings;
     const isOwners = theme !== PI_AUTOMATIC_THEME_PAIR || Object.keys(others).length > 0;
     await (isOwners ? includeInGit : excludeFromGit)(cwd, [`/${PI_PROJECT_SETTINGS_PATH}`]);
-    if (Object.hasOwn(settings, 'theme')) return false;
-    await writeSettings(cwd, { ...settings, theme: PI_AUTOMATIC_THEME_PAIR });
-    return true;
+    if (!Object.hasOwn(settings, 'theme')) await writeSettings(cwd, { ...settings, theme: PI_AUTOMATIC_THEME_PAIR });
   } catch (error) {
-    if (error instanceof PathTraversal) return false;
-    throw error;
+    if (!(error instanceof PathTraversal)) throw error;
   }
 }
 

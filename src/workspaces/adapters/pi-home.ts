@@ -55,17 +55,16 @@ export async function readGlobalProvider(agentDir: string, id: string): Promise<
 }
 
 /** Takes an entry of the system's own out of the user's provider list. Never fails: a list that cannot be used stays as it is. */
-export async function removeGlobalProvider(agentDir: string, id: string): Promise<boolean> {
+export async function removeGlobalProvider(agentDir: string, id: string): Promise<void> {
   const path = modelsFile(agentDir);
-  return inFileQueue(path, async () => {
+  await inFileQueue(path, async () => {
     const models = await readJsonRecord(path, 'Pi models.json');
-    if (models === undefined) return false;
+    if (models === undefined) return;
     const { [id]: entry, ...providers } = providersObject(models, path);
     const name = asRecord(entry)?.['name'];
-    if (typeof name !== 'string' || !name.startsWith(PI_PROVIDER_NAME_PREFIX)) return false;
+    if (typeof name !== 'string' || !name.startsWith(PI_PROVIDER_NAME_PREFIX)) return;
     await writePrivateJson(path, { ...models, providers });
-    return true;
-  }).catch(() => false);
+  }).catch(() => undefined);
 }
 
 /** Adds to a file of the user's what it lacks; what it has stays. */

@@ -15,11 +15,10 @@ import { readPiProvider } from './pi-provider.ts';
 export const LEGACY_PI_AGENT_DIR = '.pi-agent';
 const MERGED_FILES = ['models.json', 'settings.json', 'auth.json', 'trust.json'];
 
-/** Gives false when there is nothing to migrate. */
-export async function migrateLegacyPiAgentDir(cwd: string, env: NodeJS.ProcessEnv): Promise<boolean> {
+export async function migrateLegacyPiAgentDir(cwd: string, env: NodeJS.ProcessEnv): Promise<void> {
   const legacy = join(cwd, LEGACY_PI_AGENT_DIR);
   const stats = await lstat(legacy).catch(() => undefined);
-  if (!stats?.isDirectory() || (await isTracked(cwd, env))) return false;
+  if (!stats?.isDirectory() || (await isTracked(cwd, env))) return;
 
   const agentDir = resolvePiAgentDir(env);
   await mkdir(agentDir, { recursive: true, mode: 0o700 });
@@ -36,7 +35,6 @@ export async function migrateLegacyPiAgentDir(cwd: string, env: NodeJS.ProcessEn
   const cred = provider && readPiProvider(provider);
   if (cred !== undefined) await writeProjectBinding({ cwd, cred, shellPath: asText(shellPath) });
   await rm(legacy, { recursive: true, force: true });
-  return true;
 }
 
 /**

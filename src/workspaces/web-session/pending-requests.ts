@@ -58,21 +58,18 @@ export class PendingRequests {
     return this.#waiters.get(id)?.label ?? null;
   }
 
-  /** False when no request with that id is pending, such as after its time has run out. */
-  resolve(id: string, value: unknown): boolean {
+  /** Does nothing when no request with that id is pending, such as after its time has run out. */
+  resolve(id: string, value: unknown): void {
     const waiter = this.#removeWaiter(id);
     try {
       waiter?.settle(value);
     } catch (error) {
       waiter?.reject(error);
     }
-    return waiter !== undefined;
   }
 
-  reject(id: string, error: unknown): boolean {
-    const waiter = this.#removeWaiter(id);
-    waiter?.reject(error);
-    return waiter !== undefined;
+  reject(id: string, error: unknown): void {
+    this.#removeWaiter(id)?.reject(error);
   }
 
   rejectAll(error: unknown): void {

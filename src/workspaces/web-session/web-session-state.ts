@@ -146,11 +146,10 @@ export class WebSessionState {
     return request;
   }
 
-  clearRequests(): readonly WebSessionRequest[] {
-    const cleared = this.requests;
+  clearRequests(): void {
+    if (this.requests.length === 0) return;
     this.requests = [];
-    if (cleared.length > 0) this.bump();
-    return cleared;
+    this.bump();
   }
 
   fail(message: string): void {
