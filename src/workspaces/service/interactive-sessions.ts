@@ -104,8 +104,6 @@ export const createTerminalLaunches =
         command,
         cwd,
         env,
-        initialCols: 80,
-        initialRows: 24,
         logger: log.child({ scope: 'session', wsId, agent }),
         replayBufferBytes,
         highWatermarkBytes,
