@@ -46,7 +46,7 @@ export async function stagePaths(git: Git, workspace: string, paths: readonly st
 }
 
 /** Takes these files out of the index again, where it differs from the last commit. The files themselves stay as they are. */
-export async function unstagePaths(git: Git, workspace: string, paths: readonly string[], limits: Limits = {}): Promise<void> {
+export async function unstagePaths(git: Git, workspace: string, paths: readonly string[], limits: Limits): Promise<void> {
   if (paths.length === 0) return; // git would take all
   await git.run(['reset', '-q', '--pathspec-from-file=-', '--pathspec-file-nul'], workspace, { ...limits, input: paths.join('\0') });
 }
@@ -58,13 +58,7 @@ export async function commitUnsaved(git: Git, workspace: string, paths: readonly
 }
 
 /** The latest of the last 50 commits whose message has that text. `range` may leave out older ones: "<hash>..HEAD". */
-export async function findCommit(
-  git: Git,
-  workspace: string,
-  text: string,
-  limits: Limits = {},
-  range = 'HEAD',
-): Promise<string | undefined> {
+export async function findCommit(git: Git, workspace: string, text: string, limits: Limits, range = 'HEAD'): Promise<string | undefined> {
   const args = ['log', '--no-show-signature', '-50', '--pretty=tformat:%H %B%x00', '--end-of-options', range];
   const { stdout } = await git.exec(args, workspace, limits);
   const commit = stdout.split('\0').find((entry) => entry.includes(text));

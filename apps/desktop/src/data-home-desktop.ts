@@ -168,7 +168,7 @@ export async function resolveDesktopDataHome(options: DataHomeOptions): Promise<
   }
 
   selection ??= await useDefault();
-  const remembered = rememberDataHome(preferences, selection.home, { startupPromptCompleted: true });
+  const remembered = rememberDataHome(preferences, selection.home);
   if (damage !== undefined) await setAside(preferencePath);
   await writeDataHomePreferences(preferencePath, remembered);
   return { ...selection, selectionLock, preferences: remembered };
@@ -231,7 +231,7 @@ export function createDesktopDataHomeController(options: DataHomeControllerOptio
   const relaunchWith = async ({ path }: PreparedDataHome): Promise<DataHomeChangeResult> => {
     await assertSeparateDataHomes(currentHome, path);
     if (path === currentHome) return result('unchanged');
-    await changePreferences((now) => rememberDataHome(now, path, { startupPromptCompleted: true }));
+    await changePreferences((now) => rememberDataHome(now, path));
     requestRelaunch();
     return result('restarting');
   };

@@ -121,13 +121,9 @@ export async function writeDataHomePreferences(path: string, preferences: DataHo
   await writeJson(path, parseDataHomePreferences(preferences), { mode: 0o600 });
 }
 
-export function rememberDataHome(
-  preferences: DataHomePreferences,
-  home: string,
-  { startupPromptCompleted = preferences.startupPromptCompleted }: { startupPromptCompleted?: boolean } = {},
-): DataHomePreferences {
-  return parseDataHomePreferences({ ...preferences, selectedHome: resolve(home), startupPromptCompleted });
-}
+/** The owner has chosen it, and is not asked for one at the next start. */
+export const rememberDataHome = (preferences: DataHomePreferences, home: string): DataHomePreferences =>
+  parseDataHomePreferences({ ...preferences, selectedHome: resolve(home), startupPromptCompleted: true });
 
 /** The variable that fixes the home, if any. The owner is then not asked for one. */
 export function resolveDataHomeSelectionLock(env: NodeJS.ProcessEnv): DataHomeSelectionLock {

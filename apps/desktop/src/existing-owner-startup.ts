@@ -166,7 +166,7 @@ export async function settleExistingOwner(
       continue;
     }
     try {
-      const preferences = rememberDataHome(resolved.preferences, newHome.path, { startupPromptCompleted: true });
+      const preferences = rememberDataHome(resolved.preferences, newHome.path);
       await writeDataHomePreferences(preferencePath, preferences);
       resolved = { ...resolved, home: newHome.path, source: 'desktop-preference', selectedDefault: false, preferences };
       launcherRoot = join(newHome.path, 'workspaces');

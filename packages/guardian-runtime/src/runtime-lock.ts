@@ -50,7 +50,7 @@ export const lockDetails = ({ launcher = 'standalone', guardianPid, guardianStar
 });
 
 /** Takes one lock directory for this process. A dead holder does not block it. */
-export async function acquireRuntimeLock(lockDir: string, options: RuntimeLockOptions = {}): Promise<DirectoryLock> {
+export async function acquireRuntimeLock(lockDir: string, options: RuntimeLockOptions): Promise<DirectoryLock> {
   try {
     return await acquireDirectoryLock(lockDir, lockDetails(options));
   } catch (error) {

@@ -5,7 +5,7 @@ export function keyedUrl(
   key: string,
   bases: { own: string; hub: string },
   path: string,
-  query: Readonly<Record<string, string | number | undefined>> = {},
+  query: Readonly<Record<string, string | number | undefined>>,
 ): URL {
   const hub = hubOf(key);
   const url = new URL(hub === undefined ? bases.own + path : `${hub}/${bases.hub}${path}`);

@@ -7,7 +7,7 @@ import { resultIfWithin } from '@corvask/base/time-limit.ts';
 export const childIsRunning = (child: ChildProcess): boolean => child.exitCode === null && child.signalCode === null;
 
 /** Signals one child, or ends its whole process tree on Windows, where grandchildren would keep their ports. */
-export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGTERM'): void {
+function killTree(child: ChildProcess, signal: NodeJS.Signals): void {
   if (child.pid === undefined) return;
   if (process.platform === 'win32') spawnSync('taskkill', ['/pid', String(child.pid), '/T', '/F']);
   else child.kill(signal);

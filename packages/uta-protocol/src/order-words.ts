@@ -74,7 +74,7 @@ export function operationSentence(operation: WordedOperation, context?: WordsCon
 export const orderSentence = (order: WordedOrder, formats = plainFormats): string => sentenceOf(orderWords(order, formats));
 
 /** Of each holding the first purchase and the first sale in words, and how much the others are for. */
-export const ordersSentence = (orders: readonly WordedOrder[], formats = plainFormats): string =>
+export const ordersSentence = (orders: readonly WordedOrder[], formats: NumberFormats): string =>
   [...Map.groupBy(orders, ({ contract, order }) => `${order.action} ${holdingKey(contract)}`).values()]
     .map((ofHolding) => holdingOrdersSentence(ofHolding, formats))
     .join('; ');

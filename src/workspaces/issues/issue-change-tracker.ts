@@ -32,7 +32,6 @@ export interface WorkspaceObservation extends Partial<Pick<ReadIssues, 'invalid'
   issues: readonly IssueRecord[];
   /** The author of the changes. */
   origin: ProvenanceOrigin;
-  now?: number;
 }
 
 interface IssueAct {
@@ -123,7 +122,8 @@ export class IssueChangeTracker {
 
   /** Gives whether anything is to be written. */
   async #observe(observation: WorkspaceObservation): Promise<boolean> {
-    const { workspaceId, issues, invalid = [], origin, now: at = this.#options.clock.now() } = observation;
+    const { workspaceId, issues, invalid = [], origin } = observation;
+    const at = this.#options.clock.now();
     const previousRows = this.#snapshots.get(workspaceId);
     // An unreadable file is half saved or damaged. Its Issue keeps its snapshot, so that it doesn't count as new afterwards.
     const rows = new Map([...(previousRows ?? [])].filter(([issueId]) => invalid.some(({ id }) => id === issueId)));

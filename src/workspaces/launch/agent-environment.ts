@@ -52,11 +52,7 @@ const shouldStrip = (name: string, value: string): boolean =>
   (value === '0' && (name === 'FORCE_COLOR' || name === 'CLICOLOR'));
 
 /** `extra` wins over everything else; its `BRIVORA_WORKSPACE_CLI_BIN_PATH` becomes the first entry of PATH. */
-export function buildSpawnEnv(
-  parent: NodeJS.ProcessEnv,
-  extra: Readonly<Record<string, string>> = {},
-  cwd?: string,
-): Record<string, string> {
+export function buildSpawnEnv(parent: NodeJS.ProcessEnv, extra: Readonly<Record<string, string>>, cwd: string): Record<string, string> {
   const env: Record<string, string> = {};
   for (const [name, value] of Object.entries(parent)) {
     if (value !== undefined && !shouldStrip(name, value)) env[name] = value;
@@ -67,7 +63,7 @@ export function buildSpawnEnv(
   env['TERM_PROGRAM_VERSION'] = SELF_VERSION;
   env['LANG'] ||= 'en_US.UTF-8';
   if (!env['LC_ALL']) env['LC_CTYPE'] ||= 'en_US.UTF-8';
-  if (cwd !== undefined) env['PWD'] = cwd;
+  env['PWD'] = cwd;
   // Files of the workspace decide what runs, also when the owner starts it. So it may change nothing that is the owner's alone.
   env['BRIVORA_RESUME_ID'] = NO_SESSION;
   Object.assign(env, extra);

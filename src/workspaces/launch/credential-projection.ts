@@ -96,7 +96,7 @@ export interface AiCredOverrides {
 export function credentialToWorkspaceAiCred(
   credential: Credential,
   adapter: Agent,
-  overrides: AiCredOverrides = {},
+  overrides: AiCredOverrides,
   stored?: { slug: string; home: string },
 ): WorkspaceAiCred | undefined {
   const agent = adapter.capabilities.aiProvider;

@@ -24,7 +24,7 @@ export async function endProcesses(stop: () => Promise<void>): Promise<void> {
  * Gives the way to end a process with all that it started; to be asked for while the process runs, so that its id still
  * stands for it later. Calls at once share one attempt, and a later one also ends what outlived its parent.
  */
-export function sessionProcessStop(pid: number, graceMs = 5000, mark?: string): () => Promise<void> {
+export function sessionProcessStop(pid: number, graceMs: number, mark?: string): () => Promise<void> {
   const startTimes = new Map<number, number>();
   try {
     // 0 is no process's start time: what has the id of one that is already gone is not ours.

@@ -9,7 +9,7 @@ import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { endProcesses } from '../sessions/process-stop.ts';
 import { closeReasons, readClientControl } from './attach-protocol.ts';
 import type { MirrorView } from './mirror-protocol.ts';
-import type { PtyBackend, PtyChild, PtyExit } from './pty-backend.ts';
+import { ptyBackend, type PtyChild, type PtyExit } from './pty-backend.ts';
 import { ReplayBuffer } from './replay-buffer.ts';
 import type { TerminalMirror, TerminalMirrors } from './terminal-mirrors.ts';
 import { TerminalViewer, type TerminalOwner, type ViewerLimits } from './terminal-viewer.ts';
@@ -31,7 +31,6 @@ export interface PersistentSessionOptions extends TerminalLaunch {
   name: string;
   /** It ends with the status of its last command, which says nothing about the Session. */
   isShell: boolean;
-  pty: PtyBackend;
   mirrors: TerminalMirrors;
   clock: Clock;
   viewAttributes: TerminalViewAttributes | undefined;
@@ -90,7 +89,7 @@ export class PersistentSession {
     assertShellSafe(launch);
     const [program, ...args] = launch.argv;
     if (!program) throw new Error('command must contain at least one argv element');
-    this.#child = options.pty.spawn(program, args, { ...FIRST_SIZE, cwd, env });
+    this.#child = ptyBackend.spawn(program, args, { ...FIRST_SIZE, cwd, env });
     this.#log.info('session.spawned', { pid: this.pid, command: redact(command.join(' ')), cwd });
 
     const restored = initialReplayBytes?.length ? Buffer.concat([initialReplayBytes, MODES_OFF]) : undefined;

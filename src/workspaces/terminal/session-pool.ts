@@ -5,7 +5,6 @@ import type { CliAdapter, ResumeIntent } from '../cli-adapter.ts';
 import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
 import type { ControllerClaim, TerminalClientSocket } from './client-socket.ts';
 import { PersistentSession, type AttachResult, type TerminalLaunch } from './persistent-session.ts';
-import { ptyBackend, type PtyBackend } from './pty-backend.ts';
 import { TerminalMirrors } from './terminal-mirrors.ts';
 import type { TerminalViewAttributes } from './view-attributes.ts';
 
@@ -37,7 +36,6 @@ interface PoolOptions {
   log: StructuredLogger;
   clock: Clock;
   watcher?: SpawnWatcher;
-  pty?: PtyBackend;
 }
 
 /** Every live terminal, by the id of its Session's record. */
@@ -63,7 +61,7 @@ export class SessionPool {
   /** Starts a terminal. To be called within an execution of its Session only. */
   spawn(wsId: string, context: TerminalSpawnContext): PersistentSession {
     const { recordId, recordName: name } = context;
-    const { launch, log, clock, watcher, pty = ptyBackend } = this.#options;
+    const { launch, log, clock, watcher } = this.#options;
     if (this.#live.has(recordId)) throw new Error('Session already owns a PTY');
     const { opts, adapter } = launch(wsId, context);
     const session = new PersistentSession({
@@ -71,7 +69,6 @@ export class SessionPool {
       wsId,
       recordId,
       name,
-      pty,
       clock,
       mirrors: this.#mirrors,
       isShell: adapter.kind === 'utility',

@@ -29,7 +29,7 @@ export class AdapterHealthTracker {
     return formatAdapterError(error, this.#secrets);
   }
 
-  connecting(detail = 'Connecting to the external platform.'): void {
+  connecting(detail: string): void {
     this.#set({ status: 'starting', detail });
   }
 

@@ -257,7 +257,7 @@ export class UTAManager {
   }
 
   /** `unlisted` is an account that no list holds. */
-  async #reconnect(id: string, { unlisted, beginAnew }: { unlisted?: UTAConfig; beginAnew?: boolean } = {}): Promise<ReconnectResult> {
+  async #reconnect(id: string, { unlisted, beginAnew }: { unlisted?: UTAConfig; beginAnew?: boolean }): Promise<ReconnectResult> {
     if (this.#reconnectingIds.has(id)) return { success: false, error: 'Reconnect already in progress' };
     this.#reconnectingIds.add(id);
     this.#cancelRetry(id);
