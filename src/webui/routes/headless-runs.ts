@@ -4,10 +4,11 @@ import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
+import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { CliAdapter, ResumeIntent } from '../../workspaces/cli-adapter.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
+import { readStartSettings } from '../../workspaces/service/session-start.ts';
 import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runtime-binding.ts';
 import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
@@ -15,9 +16,9 @@ import type { SessionRegistry } from '../../workspaces/session-registry.ts';
 import { ExecutionError } from '../../workspaces/sessions/execution-error.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
-import { SessionStartError } from '../../workspaces/sessions/session-start-error.ts';
+import { resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeSettings } from '../../workspaces/sessions/runtime-settings.ts';
 import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
-import { answerSessionError, resumeBusyRefusal, workspaceToWorkIn } from './session-refusals.ts';
+import { resumeBusyRefusal, startRefusal, workspaceToWorkIn } from './session-refusals.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -31,7 +32,7 @@ const MAX_PROBE_TIMEOUT_MS = 120_000;
 
 export interface HeadlessRunService extends Pick<
   WorkspaceService,
-  'resolveRuntimeWorkspace' | 'resolveHeadlessDefaultAgentId' | 'computeSpawnPlan' | 'conversations'
+  'resolveRuntimeWorkspace' | 'resolveDefaultAgentId' | 'computeSpawnPlan' | 'conversations'
 > {
   registry: Pick<WorkspaceRegistry, 'get'>;
   sessionRegistry: Pick<SessionRegistry, 'get'>;
@@ -50,9 +51,19 @@ function promptOf(value: unknown, max: number, isBlank: (text: string) => boolea
   return value;
 }
 
+const startSettingsOf = (workspace: WorkspaceMeta) =>
+  readStartSettings(workspace).catch((error: unknown) => {
+    throw startRefusal(error);
+  });
+
 /** Runs of agents without a terminal, and trials of a Session's agent. Mounted under `/api/workspaces`. */
 export function headlessRunRoutes({ service, log }: { service: HeadlessRunService; log: Pick<StructuredLogger, 'info' | 'error'> }) {
   const { resumeRegistry, sessionRegistry, adapters, executions } = service;
+
+  async function defaultAgent(workspace: WorkspaceMeta, settings: WorkspaceRuntimeSettings | undefined): Promise<string | undefined> {
+    const own = adapters.get(resolveWorkspaceRuntimeAgent(settings, 'headless') ?? '');
+    return own !== undefined && isAgentRuntime(own) ? own.id : service.resolveDefaultAgentId(workspace);
+  }
 
   function adapterOf(agent: string | undefined): CliAdapter {
     if (agent === undefined) throw refusal(400, 'no_agent_runtime', 'no agent runtime is registered');
@@ -75,13 +86,11 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
   const failureOf = (code: 'headless_failed' | 'probe_failed', about: { agent: string }) => (err: unknown) => {
     const answer = refusalOf(err, about.agent);
     if (answer !== undefined) throw answer;
-    if (err instanceof SessionStartError) throw err;
     log.error(`workspace.${code}`, { ...about, err });
     throw refusal(500, code, errorMessage(err));
   };
 
   return new Hono()
-    .onError(answerSessionError)
     .post('/:id/headless', async (c) => {
       const { id } = validIds(c.req.param());
       const body = await safeJson(c);
@@ -96,7 +105,8 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
         throw refusal(400, 'resume_requires_async', 'resumed turns are recorded runs; omit wait:true');
       }
       const wished = typeof body['agent'] === 'string' && body['agent'] !== '' ? body['agent'] : undefined;
-      const adapter = adapterOf(wished ?? identity?.agent ?? (await service.resolveHeadlessDefaultAgentId(workspace)));
+      const settings = identity === undefined ? await startSettingsOf(workspace) : undefined;
+      const adapter = adapterOf(wished ?? identity?.agent ?? (await defaultAgent(workspace, settings)));
       const timeoutMs = positive(body['timeoutMs'], MAX_TIMEOUT_MS);
       const about = { id, agent: adapter.id };
       log.info('workspace.headless_started', { ...about, promptLen: prompt.length, timeoutMs, wait });

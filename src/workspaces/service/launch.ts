@@ -13,7 +13,7 @@ import { withoutInheritedCredentials } from '../launch/inherited-credentials.ts'
 import { resolveLaunchCommand, type ResolvedLaunchCommand } from '../launch/launch-command.ts';
 import { assertModelChosen, type ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import { requireWorkspaceRuntimeSettings, resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeMode } from '../sessions/runtime-settings.ts';
+import { readWorkspaceRuntimeSettings, resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeMode } from '../sessions/runtime-settings.ts';
 import { launchEnvironmentDisclosure, type EnvironmentDisclosure } from './environment-disclosure.ts';
 
 export interface LaunchOptions {
@@ -145,8 +145,11 @@ export function createAgentLaunch(options: LaunchOptions) {
     return adapter && isAgentRuntime(adapter) ? adapter.id : undefined;
   };
 
-  const chosenAgent = async ({ dir }: Pick<WorkspaceMeta, 'dir'>, mode: WorkspaceRuntimeMode): Promise<string | undefined> =>
-    runtimeNamed(resolveWorkspaceRuntimeAgent(await requireWorkspaceRuntimeSettings(dir), mode));
+  async function chosenAgent({ dir }: Pick<WorkspaceMeta, 'dir'>, mode: WorkspaceRuntimeMode): Promise<string | undefined> {
+    const result = await readWorkspaceRuntimeSettings(dir);
+    if (!result.ok && result.reason === 'invalid') throw new Error(`invalid Workspace runtime settings: ${result.error}`);
+    return runtimeNamed(resolveWorkspaceRuntimeAgent(result.ok ? result.settings : undefined, mode));
+  }
 
   /** The agent of a fresh terminal or Web conversation. */
   const resolveDefaultAgentId = async (workspace: Pick<WorkspaceMeta, 'dir'>): Promise<string | undefined> =>

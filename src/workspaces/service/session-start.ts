@@ -8,6 +8,7 @@ import type { CliAdapter } from '../cli-adapter.ts';
 import type { WorkspaceServiceConfig } from '../config.ts';
 import type { SessionConversations } from '../conversations/session-conversations.ts';
 import {
+  createSessionRuntimeBinding,
   resolveSessionRuntimeBinding,
   SessionRuntimeBindingError,
   type ResolvedSessionRuntime,
@@ -20,7 +21,12 @@ import { sessionPreferredTitle, type SessionRegistry } from '../session-registry
 import type { ExecutionOrigin } from '../sessions/execution.ts';
 import type { ResumeClaims } from '../sessions/resume-claims.ts';
 import { resumeObstacle, type ResumeIdentityRecord, type ResumeRegistry } from '../sessions/resume-registry.ts';
-import { rememberWorkspaceRuntimeBinding } from '../sessions/runtime-settings.ts';
+import {
+  readWorkspaceRuntimeSettings,
+  rememberWorkspaceRuntimeBinding,
+  resolveWorkspaceRuntimeSelection,
+  type WorkspaceRuntimeSettings,
+} from '../sessions/runtime-settings.ts';
 import type { SessionCreatedBy } from '../sessions/session-birth.ts';
 import type { ProductSessionCoordinator } from '../sessions/session-coordinator.ts';
 import {
@@ -36,7 +42,6 @@ import type { ScrollbackStore } from '../terminal/scrollback-store.ts';
 import type { TerminalSpawnContext } from '../terminal/session-pool.ts';
 import { MANAGER_WORKSPACE_ID } from '../workspace-manager.ts';
 import type { AgentLaunch } from './launch.ts';
-import { workspaceRuntime } from './workspace-runtime.ts';
 
 export interface SessionStartRequest {
   origin: ExecutionOrigin;
@@ -91,9 +96,13 @@ export function createSessionStart(needs: SessionStartNeeds) {
     const identity = resumeId === undefined ? undefined : claimIdentity(resumeId, workspace, held);
     await holdWorkspace(workspace.id, identity === undefined, held);
 
+    const settings = identity === undefined ? await readStartSettings(workspace) : undefined;
     const adapter = agentNamed(request.agentId ?? identity?.agent ?? (await resolveDefaultAgentId(workspace)));
     assertStartable(adapter, request, identity);
-    const runtime = await runtimeOf(adapter, workspace, identity, request.selection);
+    const runtime =
+      identity === undefined
+        ? await chosenRuntime(adapter, workspace, settings, request.selection)
+        : await storedRuntime(adapter, workspace, identity);
     await prepareWorkspace(adapter, workspace);
     const session = await ensureSession(workspace, adapter, request, identity, runtime);
     try {
@@ -120,7 +129,7 @@ export function createSessionStart(needs: SessionStartNeeds) {
     // Before its AI access is looked up: a change meanwhile would be shown, but not used.
     if (!claims.claim(resumeId)) throw sessionInUseError(needs, session);
     held.defer(() => claims.release(resumeId));
-    const runtime = await runtimeOf(adapter, workspace, identity ?? {});
+    const runtime = await storedRuntime(adapter, workspace, identity);
     if (runtime !== undefined && identity?.runtimeBinding === undefined)
       await resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: runtime.binding });
     await prepareWorkspace(adapter, workspace);
@@ -158,20 +167,33 @@ export function createSessionStart(needs: SessionStartNeeds) {
     return adapter;
   }
 
-  /** What a Session runs with: a new one as it is chosen now or set for the workspace. Undefined for a program that is no agent. */
-  async function runtimeOf(
+  /** What a new Session is to run with: chosen now, or set for the workspace. Undefined for a program that is no agent. */
+  async function chosenRuntime(
     adapter: CliAdapter,
-    workspace: WorkspaceMeta,
-    identity: Pick<ResumeIdentityRecord, 'runtimeBinding'> | undefined,
-    selection?: SessionRuntimeSelection,
+    { id: wsId }: WorkspaceMeta,
+    settings: WorkspaceRuntimeSettings | undefined,
+    selection: SessionRuntimeSelection = {},
   ): Promise<ResolvedSessionRuntime | undefined> {
     if (!isAgentRuntime(adapter)) return undefined;
+    const isManager = wsId === MANAGER_WORKSPACE_ID;
+    const chosen = isManager ? selection : resolveWorkspaceRuntimeSelection(settings, 'interactive', adapter.id, selection);
+    return asStartError(() => createSessionRuntimeBinding({ adapter, selection: chosen, home }));
+  }
+
+  /** What an existing Session runs with; undefined for a program that is no agent. */
+  async function storedRuntime(
+    adapter: CliAdapter,
+    { dir: cwd }: WorkspaceMeta,
+    identity: Pick<ResumeIdentityRecord, 'runtimeBinding'> | undefined,
+  ): Promise<ResolvedSessionRuntime | undefined> {
+    if (!isAgentRuntime(adapter)) return undefined;
+    return asStartError(() => resolveSessionRuntimeBinding({ adapter, cwd, binding: identity?.runtimeBinding, home }));
+  }
+
+  async function asStartError<T>(resolve: () => Promise<T>): Promise<T> {
     try {
-      return await (identity === undefined
-        ? workspaceRuntime({ home, workspace, adapter, mode: 'interactive', selection })
-        : resolveSessionRuntimeBinding({ adapter, cwd: workspace.dir, binding: identity.runtimeBinding, home }));
+      return await resolve();
     } catch (err) {
-      if (err instanceof SessionStartError) throw err;
       if (err instanceof SessionRuntimeBindingError) throw new SessionStartError(err.code, err.message);
       log.warn('session_runtime.resolve_failed', { err });
       throw new SessionStartError('session_runtime_failed', errorMessage(err));
@@ -323,4 +345,12 @@ function assertStartable(
     throw new SessionStartError('resume_binding_conflict', 'A resumed Session reuses its persisted credential, model, and effort');
   }
   if (!isAgentRuntime(adapter)) throw new SessionStartError('runtime_selection_unsupported');
+}
+
+/** The AI settings of a workspace for new Sessions: set by the owner, or last used. */
+export async function readStartSettings({ id, dir }: WorkspaceMeta): Promise<WorkspaceRuntimeSettings | undefined> {
+  if (id === MANAGER_WORKSPACE_ID) return undefined;
+  const read = await readWorkspaceRuntimeSettings(dir);
+  if (!read.ok && read.reason === 'invalid') throw new SessionStartError('workspace_runtime_settings_invalid', read.error);
+  return read.ok ? read.settings : undefined;
 }

@@ -9,7 +9,6 @@ import type { SessionRuntimeBinding, SessionRuntimeSelection } from '../launch/s
 import { excludeFromGit } from '../git-exclude.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
 import { readWorkspaceRecord, type UnreadRecord } from '../workspace-record.ts';
-import { SessionStartError } from './session-start-error.ts';
 
 const SETTINGS_PATH = '.nerith/settings.json';
 
@@ -59,14 +58,6 @@ export async function readWorkspaceRuntimeSettings(
   const limits = { name: 'workspace runtime settings', maxBytes: 65_536 };
   const read = await readWorkspaceRecord(workspace, SETTINGS_PATH, workspaceRuntimeSettingsSchema, limits);
   return read.ok ? { ok: true, settings: read.value } : read;
-}
-
-/** Undefined where nothing is set. Throws for a file that cannot be used. */
-export async function requireWorkspaceRuntimeSettings(workspace: string): Promise<WorkspaceRuntimeSettings | undefined> {
-  const read = await readWorkspaceRuntimeSettings(workspace);
-  if (read.ok) return read.settings;
-  if (read.reason === 'absent') return undefined;
-  throw new SessionStartError('workspace_runtime_settings_invalid', `invalid Workspace runtime settings: ${read.error}`);
 }
 
 /** Changes the settings in one step. Throws for a file that cannot be used, and leaves it as it is. */
