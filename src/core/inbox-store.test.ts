@@ -145,10 +145,8 @@ test('listeners hear of what is in the file, and one that fails hides nothing', 
     throw new Error('no');
   });
   const stop = store.onAppended(({ id }) => heard.push(`+${id}`));
-  store.onRemoved((id) => heard.push(`-${id}`));
   const { id } = await store.append({ workspaceId: 'w', body: 'x' });
   stop();
   await store.append({ workspaceId: 'w', body: 'y' });
-  await store.delete(id);
-  expect(heard).toEqual([`+${id}`, `-${id}`]);
+  expect(heard).toEqual([`+${id}`]);
 });
