@@ -66,9 +66,7 @@ export function createInboxDelivery({ host, recorder, missed }: InboxDeliveryOpt
     /** Accepts a notification for these connectors; whether it arrives is only in the journal. Fails when there is no room for it. */
     enqueue(notification: InboxNotification, to: ReadonlySet<string> = new Set(host.ids())): ConnectorDeliveryReceipt {
       const { id, body, attachments = [] } = notification;
-      const deliveryId = `delivery-${randomUUID()}`;
       const recipients = [...to].filter((connectorId) => !accepted.has(`${connectorId} ${id}`));
-      if (recipients.length === 0) return { accepted: true, deliveryId };
       const size = attachments.reduce((sum, { contentBase64 }) => sum + contentBase64.length, body.length);
       if (characters + size > maxCharacters) {
         throw new HttpError(CUT_OFF_STATUS, 'Too many Inbox notifications are on their way. Try again.');
@@ -76,6 +74,7 @@ export function createInboxDelivery({ host, recorder, missed }: InboxDeliveryOpt
       for (const connectorId of recipients) accepted.add(`${connectorId} ${id}`);
       forgetOldest(accepted, maxRemembered);
       characters += size;
+      const deliveryId = `delivery-${randomUUID()}`;
       void deliver(notification, deliveryId, recipients).finally(() => (characters -= size));
       return { accepted: true, deliveryId };
     },

@@ -68,6 +68,12 @@ test('a chat misses nothing before it is linked', async () => {
   await expect.poll(() => chat().received).toEqual([expect.stringMatching(/^A message of Brivora did not arrive here/)]);
 });
 
+test('the journal has each report that was accepted, also while there is no chat for it', async () => {
+  await using service = await running({ connectors: {} });
+  expect((await service.call('POST', '/v1/notifications/inbox', notification)).status).toBe(202);
+  await expect.poll(service.stages).toEqual(['notification.received']);
+});
+
 test('an answer that can wait at the runtime is taken only while there is a way to the chat', async () => {
   let isConnected = false;
   await using service = await running({ extras: { isConnected: () => isConnected } });

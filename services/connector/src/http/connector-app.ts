@@ -72,7 +72,9 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
       const notification = await readBody(c, inboxNotificationSchema);
       const remaining = c.req.header(REMAINING_HEADER)?.split(',') ?? host.ids();
       const cutOff = c.req.header(KEPT_BY_RUNTIME_HEADER) ? remaining.filter((id) => inbox.isWantedBy(id) && host.isDisconnected(id)) : [];
-      const receipt = inbox.enqueue(notification, new Set(remaining).difference(new Set(cutOff)));
+      const reachable = new Set(remaining).difference(new Set(cutOff));
+      const isLeft = cutOff.length > 0 && reachable.size === 0;
+      const receipt = isLeft ? { accepted: true, deliveryId: notification.id } : inbox.enqueue(notification, reachable);
       return c.json({ ...receipt, ...(cutOff.length > 0 && { cutOff }) }, 202);
     })
     .post('/v1/notifications/owner-chat', async (c) => {
