@@ -119,7 +119,7 @@ export async function openInboxStore({
   };
   const isListed = (lists: readonly (string | undefined)[], entry: InboxEntry | undefined): boolean =>
     entry !== undefined && lists.every((list) => list === undefined || listsOf(entry).includes(list));
-  /** A listener that fails changes nothing: the entry is stored already. */
+
   return {
     /** The newest first. */
     async read({ workspaceId, unread, issue, before, limit = 100 }: InboxQuery = {}): Promise<InboxPage> {
@@ -153,7 +153,7 @@ export async function openInboxStore({
         try {
           listener(entry);
         } catch (err) {
-          log.warn('inbox.listener_failed', { err });
+          log.warn('inbox.listener_failed', { err }); // the entry is stored already
         }
       }
       return entry;

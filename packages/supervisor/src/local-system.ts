@@ -64,6 +64,11 @@ export class SystemStoppedError extends Error {
   }
 }
 
+const notReadyText = (url: string | undefined): string =>
+  url === undefined
+    ? `Nerith did not become ready over the desktop message channel within ${READY_TIMEOUT_MS}ms`
+    : `[guardian] Nerith did not answer at ${url} within ${READY_TIMEOUT_MS / 1000}s`;
+
 export type LocalSystem = ReturnType<typeof localSystem>;
 
 /** The steps come in this order: `acquireHome`, `prepare`, `run`; then `stop` and `release`, which may come at any moment before. */
@@ -172,7 +177,7 @@ export function localSystem(options: LocalSystemOptions) {
     const isReady = await started.waitFor('nerith', READY_TIMEOUT_MS);
     signal.throwIfAborted();
     if (!isReady && !started.isRunning('nerith')) throw new Error('The local Nerith service exited before it was ready.');
-    if (!isReady) throw new Error(`[guardian] Nerith did not answer within ${READY_TIMEOUT_MS / 1000}s`);
+    if (!isReady) throw new Error(notReadyText(url()));
     await settings.watch();
     state = 'running';
     void started.watchNerith();

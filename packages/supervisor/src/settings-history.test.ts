@@ -1,4 +1,4 @@
-import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { setTimeout } from 'node:timers/promises';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -102,6 +102,16 @@ test('a notice of any file goes when the owner has put another one there', async
   await writeFile(home.path('data/list.json'), 'as ever');
   await writeFile(home.path(tools), 'first');
   expect(await run(home)).toEqual(['Trading ended unexpectedly.', ...older]);
+});
+
+test('when the home was copied or given to another user, only the notice of a file that can be read again goes', async () => {
+  await using home = await tempHome({ [tools]: 'first', 'data/list.json': 'as ever' });
+  await run(home);
+  await rm(home.path(tools));
+  expect(await run(home, 'made anew')).toEqual(missing);
+  await ownerNotices(home.root).tell(`${home.path('data/list.json')} could not be read, so what it holds is missing.`);
+  for (const file of ['state/settings-history.json', tools]) await utimes(home.path(file), 1, 1);
+  expect(await run(home)).toEqual(missing);
 });
 
 test.for(['data', 'workspaces/state'])('%s is told once as a whole when it is missing, or is yesterday’s', async (part) => {

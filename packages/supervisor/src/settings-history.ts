@@ -53,6 +53,8 @@ const [MISSING, UNREADABLE] = ['missing', 'unreadable'];
 const MAX_BYTES = 1 << 24;
 const MAX_VERSIONS = 100;
 const LOOK_MS = 10_000;
+/** All files of a home that was copied or given to another user have changed since the last look, and the history keeps its time. */
+const COPIED_AFTER_MS = 2000;
 
 const historySchema = z.object({
   settings: z.partialRecord(
@@ -84,10 +86,10 @@ export class SettingsHistory {
   static async open(home: string): Promise<SettingsHistory> {
     const none = { settings: {} };
     const history = new SettingsHistory(home, await readJson(pathIn(home), historySchema, none).catch(() => none));
-    const lastLook = changeTimeOf(pathIn(home));
+    const lastLook = lastLookAt(home);
     // A notice about a file is settled once another file is in its place. If that one can't be used either, its store says so.
-    const isReplaced = (path: string) => lastLook > 0 && (changeTimeOf(join(path, DAY_FILE)) || changeTimeOf(path)) >= lastLook;
-    await ownerNotices(home).withdraw((text) => pathsIn(text, home).some(isReplaced));
+    const isReplaced = (path: string) => (changeTimeOf(join(path, DAY_FILE)) || changeTimeOf(path)) >= lastLook;
+    await ownerNotices(home).withdraw((text) => pathsIn(text, home).some((path) => isReplaced(path) || isReadableAgain(text, path)));
     for (const name of names) history.#compare(name);
     return history;
   }
@@ -179,6 +181,19 @@ const pathsIn = (text: string, home: string): string[] =>
     .split(join(home, sep))
     .slice(1)
     .map((rest) => join(home, /^[^\s,:]*/.exec(rest)![0].replace(/\.$/, '')));
+
+const isReadableAgain = (text: string, path: string): boolean =>
+  text.startsWith(`${path} could not be read`) && hashOf(path) !== UNREADABLE;
+
+/** Infinity where the times of the files don't tell what has changed since. */
+function lastLookAt(home: string): number {
+  try {
+    const { ctimeMs, mtimeMs } = statSync(pathIn(home));
+    return ctimeMs - mtimeMs < COPIED_AFTER_MS ? ctimeMs : Infinity;
+  } catch {
+    return Infinity;
+  }
+}
 
 /** A file also changes when it gets its place or its rights. 0 for what isn't there, or is another user's. */
 function changeTimeOf(path: string): number {
