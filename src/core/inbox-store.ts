@@ -149,6 +149,7 @@ export async function openInboxStore({
       if (typeof input.body !== 'string' || input.body.trim() === '') throw new Error('InboxStore.append: non-empty body is required');
       const entry: InboxEntry = { ...input, id: randomUUID(), ts: Date.now() };
       await writes.run(() => entries.put(entry));
+      // A listener that fails changes nothing: the entry is stored already.
       for (const listener of appended) {
         try {
           listener(entry);
