@@ -13,12 +13,15 @@ async function openAdmission() {
   const home = await tempHome();
   const clock = manualClock();
   const program = { fingerprint: 'old' };
+  /** The Sessions whose conversation is lost. */
+  const lost = new Set<string>();
   const open = () =>
     openSessionAdmission({
       path: home.path('state/admission.json'),
       log: recordedLogger().logger,
       clock,
       fingerprintOf: () => program.fingerprint,
+      lostConversation: (resumeId) => (lost.has(resumeId) ? { id: 'n-1', reason: 'It is gone.' } : undefined),
     });
   const admission = await open();
   const refusal = (resumeId = 'amber-fox') => {
@@ -29,7 +32,7 @@ async function openAdmission() {
       return error;
     }
   };
-  return { admission, program, clock, open, refusal, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  return { admission, program, lost, clock, open, refusal, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
 test('cooldowns lapse by themselves, and the last one tells when', async () => {
@@ -106,6 +109,17 @@ test('what a program refused to start goes on once that is updated, and one answ
   expect(blocked()).toEqual([]);
   await admission.recordOutcome(execution('e4', 'r1'), true, 'child-exit:1'); // the first failure of another version
   expect(blocked()).toEqual([]);
+});
+
+test('the release of any fault begins the count of failures anew', async () => {
+  await using at = await openAdmission();
+  const { admission, refusal, lost } = at;
+  for (const id of ['e1', 'e2']) await admission.recordOutcome(execution(id), true, 'child-exit:1');
+  lost.add('amber-fox');
+  expect(refusal()).toMatchObject({ code: 'session_blocked' });
+  await admission.release('amber-fox', admission.blocks('amber-fox')[0]!.id, owner);
+  await admission.recordOutcome(execution('e3'), true, 'child-exit:1');
+  expect(refusal()).toBeUndefined();
 });
 
 test('only a user changes what blocks a Session', async () => {

@@ -105,6 +105,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
     for (const released of new Set([block, ...sameCause.filter(({ releasedAt }) => releasedAt === undefined)])) {
       released.releasedAt = clock.now();
       released.releasedBy = user;
+      if (released.kind === 'execution-fault') failures.delete(released.resumeId); // also for a lost conversation
     }
     await file.save();
   }
