@@ -139,7 +139,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
             },
             log: log.child({ scope: 'headless', wsId: workspace.id, agent: adapter.id, taskId }),
           }),
-        headlessOutcome,
+        (result) => headlessOutcome(result, isTrial ? 'probe-timeout' : 'timeout'),
       );
     } finally {
       await remembered;
@@ -265,10 +265,10 @@ export function composeHeadlessCommandOf(adapter: CliAdapter): NonNullable<CliAd
 }
 
 /** What the execution journal records of a run's end. */
-function headlessOutcome(result: HeadlessTaskResult): ExecutionOutcome {
+function headlessOutcome(result: HeadlessTaskResult, late: string): ExecutionOutcome {
   const { interruptionReason, killed, exitCode, launchErrorCode, error, misfit } = result;
   return {
-    reason: withAdvice(interruptionReason ?? (killed ? 'timeout' : `child-exit:${exitCode}`), misfit?.advice),
+    reason: withAdvice(interruptionReason ?? (killed ? late : `child-exit:${exitCode}`), misfit?.advice),
     misfit: misfitKind(misfit),
     interrupted: interruptionReason !== undefined,
     failed: headlessTaskStatus(result) !== 'done',

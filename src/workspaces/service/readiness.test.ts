@@ -2,6 +2,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { readQuickChatPreferences } from '#src/core/preferences.ts';
 import { headlessService, scriptedAdapter } from '#test/headless-service.ts';
+import { nativeLogin } from '../launch/session-runtime-binding.ts';
 import { createAgentDetection } from './agent-availability.ts';
 import { createAgentReadiness } from './readiness.ts';
 
@@ -44,6 +45,15 @@ test('each agent is asked once in the chat workspace, which is found or made onc
   expect(tries.toSorted()).toEqual(['probe ended', 'probe ended', 'probe failed', 'probe failed']);
   expect(service.sessionRegistry.count()).toBe(0);
   expect(service.trialConversations).toEqual(['trial']);
+});
+
+test('a trial that takes too long is recorded as one', async () => {
+  await using it = await tried({});
+  const { desk: workspace, adapters, headlessRuns, executions } = it.service;
+  const origin = { kind: 'system', entry: 'runtime-readiness' } as const;
+  const runtime = { binding: nativeLogin, ai: null };
+  await headlessRuns.runTrial({ workspace, adapter: adapters.resolve('claude'), runtime, prompt: 'sleep 60', timeoutMs: 200, origin });
+  expect(await executions.list(undefined, 100)).toMatchObject([{ intent: 'probe', reason: 'probe-timeout' }]);
 });
 
 test.for<[Record<string, string>, object]>([
