@@ -339,6 +339,7 @@ test.for([
   const issues = { 'a/new': every4h, 'a/owned': `${every4h}\nassignee: "@resume-b"`, 'b/other': every4h };
   await using home = await scheduler(issues, { observeIssues: change });
   expect(await home.at(0)).toEqual(['b/other']);
+  expect(home.markers.marks('a', 'new').refused).toBe(later === '' ? 'Issue not found.' : undefined);
 });
 
 test('an Issue runs once at a time', async () => {

@@ -278,7 +278,8 @@ export class ScheduleScanner {
       const reason = errorMessage(error);
       if (errorCode(error) === 'takeover_declined') this.#declinedUntil.set(key, this.#clock.elapsed() + DECLINED_MS);
       const waitsForItsTurn = passingRefusals.has(errorCode(error)) && scheduleCatchesUp(issue.when);
-      if (!waitsForItsTurn) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
+      const wasCalledOff = errorCode(error) === 'not_fireable'; // nothing stands in the way of its next run
+      if (!waitsForItsTurn && !wasCalledOff) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
       await this.#noteCronMiss(workspace.id, issue, scan);
       if (this.#isNewTrouble(key, reason)) log.info('schedule.fire_skipped', { ...fields, reason });
     }
@@ -382,7 +383,7 @@ export class ScheduleScanner {
     const issue = await readIssue(issueWorkspace.dir, issueId); // another run may just have assigned it to its Session
     if (issue === undefined) throw new Error('Issue not found.');
     if (fire.kind === 'schedule' && !(isFireable(issue) && isDeepStrictEqual(issue.when, fire.when))) {
-      throw new Error('The Issue was closed or scheduled anew just before its run.');
+      throw new ScheduledIssueRunNowError('not_fireable', 'The Issue was closed or scheduled anew just before its run.');
     }
     const claims = issueAssigneeClaimsFirstSession(issue.assignee);
     const resumeId = issueAssigneeResumeId(issue.assignee);
