@@ -320,6 +320,18 @@ test('an order for which no connection comes about was not sent, and is told so'
   });
 });
 
+test('a cancellation whose question is lost asks again, also while another order goes out', async () => {
+  const { alpaca, broker, place } = await open();
+  const { orderId = '' } = await place('AAPL', 'BUY', 'LMT', limit);
+  const placed = Promise.withResolvers<void>();
+  alpaca.delayAnswer(new RegExp(orderId), placed.promise);
+  alpaca.fail({ request: new RegExp(orderId), act: 'drop', when: 'after' });
+  const cancelled = broker.cancelOrder(orderId);
+  await place('AAPL', 'BUY', 'LMT', limit);
+  placed.resolve();
+  expect(await cancelled).toMatchObject({ success: true });
+});
+
 test('several options that somebody trades as one are no share without a name', async () => {
   const { alpaca, broker } = await open();
   const spread = { id: 'a', symbol: '', asset_class: '', side: '', type: 'limit', time_in_force: 'day', qty: '1', order_class: 'mleg' };

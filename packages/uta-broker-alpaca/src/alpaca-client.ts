@@ -27,10 +27,8 @@ export class AlpacaClient {
   readonly #api: Alpaca;
   readonly #secrets: string[];
   /** Set while an order is placed, changed or cancelled, also for the questions that it needs. */
-  readonly #urgentContext = new AsyncLocalStorage<true>();
+  readonly #urgentContext = new AsyncLocalStorage<{ changeCount: number }>();
   readonly #keyHealth: ReturnType<typeof keyHealth>;
-  /** How many changes were asked for, whatever became of them. */
-  changeCount = 0;
 
   constructor({ paper, apiKey, apiSecret }: AlpacaSettings, { fetch, clock }: { fetch: Fetch; clock: Clock }) {
     this.#secrets = [apiKey, apiSecret];
@@ -40,7 +38,7 @@ export class AlpacaClient {
       keyId: apiKey,
       secret: apiSecret,
       paper,
-      fetchApi: pacedFetch(fetch, { hosts, clock, isUrgent: () => this.#urgentContext.getStore() === true }),
+      fetchApi: pacedFetch(fetch, { hosts, clock, isUrgent: () => this.#urgentContext.getStore() !== undefined }),
       // The account asks again by itself, and the library's own queue stands still when the clock is set back.
       retry: false,
       rateLimit: false,
@@ -75,7 +73,8 @@ export class AlpacaClient {
 
   /** Sends a change. It is refused where no connection came about; all other errors are for `isRefused` and `isTurnedAway` to judge. */
   sendChange<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
-    this.changeCount += 1;
+    const urgent = this.#urgentContext.getStore();
+    if (urgent) urgent.changeCount += 1;
     return send(this.#api).catch((error: unknown) => {
       throw error instanceof ApiError || !wasNeverSent(error) ? error : new OrderRefused(unreachableText('Alpaca'));
     });
@@ -83,7 +82,12 @@ export class AlpacaClient {
 
   /** Lets everything that `act` asks and sends go before the questions that wait for their turn. */
   urgently<T>(act: () => Promise<T>): Promise<T> {
-    return this.#urgentContext.run(true, act);
+    return this.#urgentContext.run({ changeCount: 0 }, act);
+  }
+
+  /** Within `urgently`: how many changes its `act` has asked for, whatever became of them. Others may go out beside it. */
+  get changeCount(): number {
+    return this.#urgentContext.getStore()?.changeCount ?? 0;
   }
 
   /** Why something failed, in Alpaca's words and without a key. */
