@@ -42,6 +42,17 @@ async function served() {
   return { home, service: it, live, call, run, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
+test('a run that goes on tells what its agent has said so far', async () => {
+  await using web = await served();
+  const [, started] = await web.call('POST', '/desk/headless', { prompt: 'echo Hello; until [ -e ../go ]; do sleep 0.05; done' });
+  const read = async () => (await web.call('GET', `/runs/${(started as { taskId: string }).taskId}`))[1];
+  const progress = { updatedAt: expect.any(Number), assistantText: 'Hello', blocks: [{ type: 'text', text: 'Hello' }] };
+  await expect.poll(read).toMatchObject({ status: 'running', progress });
+  await writeFile(web.home.path('go'), '');
+  await web.service.dispatches.waitUntilSettled();
+  expect(await read()).not.toHaveProperty('progress');
+});
+
 test('a run is started, and read while it goes on and afterwards', async () => {
   await using web = await served();
   const { call, service, home } = web;
