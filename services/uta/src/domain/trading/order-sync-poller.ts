@@ -11,20 +11,20 @@ interface PolledAccount extends Pick<UnifiedTradingAccount, 'id' | 'keyless' | '
 }
 
 export interface OrderSyncPollerOptions {
+  intervalMs?: number;
   /** How often to look for orders that were placed elsewhere; 0 for never. */
   observeIntervalMs?: number;
   log?: (line: string) => void;
   clock?: Clock;
 }
 
-const intervalMs = 10_000;
 /** How long a tick waits for one account. Its broker may never answer, and the others have their turn. */
 const accountLimitMs = 60_000;
 
 /** Asks every healthy account, again and again, what became of its orders. */
 export function startOrderSyncPoller(
   getInstances: () => Iterable<PolledAccount>,
-  { observeIntervalMs = 15 * 60_000, log = console.log, clock = systemClock }: OrderSyncPollerOptions = {},
+  { intervalMs = 10_000, observeIntervalMs = 15 * 60_000, log = console.log, clock = systemClock }: OrderSyncPollerOptions = {},
 ) {
   const observeEvery = observeIntervalMs > 0 ? Math.max(1, Math.round(observeIntervalMs / intervalMs)) : 0;
   /** Accounts whose last pass has not ended. */

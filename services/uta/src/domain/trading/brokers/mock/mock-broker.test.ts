@@ -138,6 +138,19 @@ test('a mark price moves by percent, once there is one', () => {
   expect(broker.getMarkPrice('ACME')?.toString()).toBe('210');
 });
 
+test('orders can be put into the simulator as they are, and end by a quote or by hand', async () => {
+  const broker = new MockBroker();
+  const terms = { action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(1), lmtPrice: new Decimal(90) } as const;
+  await place(broker, 'BUY', 1, terms);
+  broker.setOrders(
+    [7, 8].map((orderId) => ({ contract: stock, order: copyOrder({ ...terms, orderId }), orderState: { status: 'Submitted' } })),
+  );
+  broker.fillPendingOrder('7', 95);
+  expect(await broker.getOpenOrders()).toMatchObject([{ orderId: '8' }]);
+  broker.setQuote('ACME', 90);
+  expect(await broker.getOrders(['7', '8'])).toMatchObject([{ avgFillPrice: '95' }, { avgFillPrice: '90' }]);
+});
+
 test('a new simulator goes on numbering after the orders that the account remembers', async () => {
   const broker = new MockBroker();
   broker.adoptOrderIds(['mock-ord-2', 'mock-ord-11', 'injected-3', 'other-99']);

@@ -25,7 +25,7 @@ import { aggregateAccountFromPositions, buildPosition, derivePositionMath } from
 import { MockCallJournal, type MockCall } from './mock-call-journal.ts';
 import { possibleTickers, secTypeOf } from './mock-listing.ts';
 import { nativeKeyOf } from './mock-positions.ts';
-import { MockVenue, defaultMarkPrice, type MockOrderEntry } from './mock-venue.ts';
+import { MockVenue, defaultMarkPrice, type Amount, type MockOrderEntry } from './mock-venue.ts';
 
 export interface MockBrokerOptions {
   id?: string;
@@ -283,6 +283,14 @@ export class MockBroker extends MockVenue implements IBroker {
       : copyContract(known);
   }
 
+  setQuote(symbol: string, price: Amount): void {
+    this.setMarkPrice(symbol, price);
+  }
+
+  fillPendingOrder(orderId: string, price: Amount): void {
+    this.fillOrder(orderId, { price });
+  }
+
   // For tests: states and failures that the simulation itself would not reach
 
   setPositions(positions: Pick<Position, 'contract' | 'side' | 'quantity' | 'avgCost' | 'marketPrice' | 'avgCostSource'>[]): void {
@@ -296,6 +304,14 @@ export class MockBroker extends MockVenue implements IBroker {
         marketPriceOverride: new Decimal(marketPrice),
         ...(avgCostSource && { avgCostSource }),
       });
+    }
+  }
+
+  setOrders(orders: Pick<OpenOrder, 'contract' | 'order' | 'orderState'>[]): void {
+    this.orders.clear();
+    for (const { contract, order, orderState } of orders) {
+      const id = order.orderId ? String(order.orderId) : `injected-${this.#nextOrderNumber++}`;
+      this.orders.set(id, { id, contract: copyContract(contract), order: copyOrder(order), status: orderState.status });
     }
   }
 
