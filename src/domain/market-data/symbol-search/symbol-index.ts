@@ -8,7 +8,7 @@ import * as z from 'zod';
 import type { MarketDataClient } from '../clients/market-data-client.ts';
 import { searchEntries } from './entry-search.ts';
 
-const source = 'sec';
+const sources = ['sec'];
 const freshMs = 24 * 3_600_000;
 /** How long a listing that could not be read is left alone. */
 const retryMs = 10_000;
@@ -41,12 +41,20 @@ export function createSymbolIndex({ home, equityClient, log, clock = systemClock
 
   async function fetchEntries(): Promise<SymbolEntry[]> {
     const bySymbol = new Map<string, SymbolEntry>();
-    for (const row of await equityClient.search({ query: '', provider: source })) {
-      const { symbol, name } = row;
-      if (typeof symbol !== 'string' || symbol === '' || bySymbol.has(symbol)) continue;
-      bySymbol.set(symbol, { ...row, symbol, name: typeof name === 'string' ? name : '', source });
+    for (const source of sources) {
+      try {
+        const rows = await equityClient.search({ query: '', provider: source });
+        for (const row of rows) {
+          const { symbol, name } = row;
+          if (typeof symbol !== 'string' || symbol === '' || bySymbol.has(symbol)) continue;
+          bySymbol.set(symbol, { ...row, symbol, name: typeof name === 'string' ? name : '', source });
+        }
+        log.info(`equity: ${source} → ${rows.length} symbols`);
+      } catch (error) {
+        log.warn(`equity: failed to fetch from ${source}: ${errorMessage(error)}`);
+      }
     }
-    if (bySymbol.size === 0) throw new Error(`${source} lists no shares`);
+    if (bySymbol.size === 0) throw new Error('All sources returned empty');
     return [...bySymbol.values()];
   }
 
@@ -61,7 +69,7 @@ export function createSymbolIndex({ home, equityClient, log, clock = systemClock
     try {
       entries = await fetchEntries();
     } catch (error) {
-      log.warn(`equity: failed to fetch from ${source}: ${errorMessage(error)}`);
+      log.warn(`equity: API fetch failed: ${errorMessage(error)}`);
       log.warn(
         cache === undefined
           ? 'equity: no symbol data available, starting with empty index'
@@ -69,8 +77,8 @@ export function createSymbolIndex({ home, equityClient, log, clock = systemClock
       );
       return;
     }
-    log.info(`equity: fetched ${entries.length} symbols from API (${source})`);
-    const content = { cachedAt: new Date(clock.now()).toISOString(), sources: [source], count: entries.length, entries };
+    log.info(`equity: fetched ${entries.length} symbols from API (${sources.join(', ')})`);
+    const content = { cachedAt: new Date(clock.now()).toISOString(), sources, count: entries.length, entries };
     await writeFileAtomic(file, JSON.stringify(content)).catch(() => undefined); // it only spares the next start a request
   }
 
