@@ -94,6 +94,11 @@ export class WorkspaceOperationGuard {
     return { workspaceIds, ...(await this.#leaseWhenFree(workspaceIds, operation)) };
   }
 
+  /** To be called by who holds the workspace, as soon as it leaves: an absorb also holds the one that stays. */
+  noteOffboarding(workspaceId: string): void {
+    this.#operations.set(workspaceId, 'offboarding');
+  }
+
   #areFree(ids: readonly string[]): boolean {
     return ids.every((id) => !this.#operations.has(id));
   }

@@ -154,6 +154,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     const handoff = prepareHandoff(request, assessment);
     if (!isPathTaken(active)) await mkdir(active, { recursive: true }); // its directory was deleted by hand
     await writeHandoff(workspace, handoff);
+    guard.noteOffboarding(id);
     await pauseSessions(id);
     await catalog.beginOffboarding({ meta: workspace, departedDir: departed, reason: handoff.reason, handoff });
     if (runningHeadless(id).length > 0 || runsUnattended(id)) {

@@ -7,6 +7,7 @@ import { expect, test } from 'vitest';
 import { commitPaths } from '../git-commit.ts';
 import { openLifecycle } from '../lifecycle/lifecycle-fixture.ts';
 import type { WorkspaceLifecycleOptions } from '../lifecycle/workspace-lifecycle.ts';
+import { assertActive } from '../service/headless-runs.ts';
 import { readAbsorbEntry, type AbsorbResolution } from './absorb-plan.ts';
 import { openAbsorbTransaction } from './absorb-transaction.ts';
 
@@ -64,6 +65,21 @@ test('a preview ends with its caller, and reads no file that is too large to be 
   await truncate(join(its.active('from-source'), 'data.bin'), 4 * 2 ** 40);
   await expect(its.absorb.plan('into', 'from-source')).rejects.toMatchObject({ code: 'file_too_large' });
   expect(its.guard.current('into')).toBeNull();
+});
+
+test('while the Sessions of the source end, no turn that waited for one begins there; in the target it may', async () => {
+  const begins: string[] = [];
+  const stopWorkspace = async () => {
+    for (const id of ['from-source', 'into']) {
+      try {
+        assertActive(its, { id });
+        begins.push(id);
+      } catch {}
+    }
+  };
+  await using its = await desk({ executions: { stopWorkspace } });
+  await its.apply();
+  expect(begins).toEqual(['into']);
 });
 
 test("the owner's files are taken over in one commit, and every version of them is kept", async () => {
