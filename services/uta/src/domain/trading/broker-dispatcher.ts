@@ -144,7 +144,9 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const { retryAfterMs = Infinity } = answer;
     if (!context?.replacesCancelledExit || retryAfterMs > maxWithoutExitMs || !(await isAbsentAfterPause(operation, retryAfterMs)))
       return answer;
-    return attempt(operation, context);
+    const secondAnswer = await attempt(operation, context).catch((error: unknown) => refusedResult(errorMessage(error)));
+    // The first copy may have come in between, which is why the second is refused: the ledger goes on looking for it.
+    return secondAnswer.success ? secondAnswer : { ...secondAnswer, wasSentTwice: true };
   };
 }
 

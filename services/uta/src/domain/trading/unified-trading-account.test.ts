@@ -357,6 +357,30 @@ describe('push', () => {
     expect(account.git.tradeHistory()).toMatchObject([{ quantity: '1' }, { quantity: '2' }]);
   });
 
+  test('a sale that arrives after all, just before it goes out once more and is refused, gets into the ledger', async () => {
+    const found: string[] = [];
+    const { account, buy, push, broker, clock } = await open({ findSentOrder: async () => found });
+    buy(1);
+    await push();
+    account.stagePlaceOrder({ nerithId: 'acct|AAPL', action: 'SELL', orderType: 'STP', auxPrice: 80, totalQuantity: 1 });
+    const [stop] = (await push()).submitted;
+    const close = broker.closePosition.bind(broker);
+    broker.closePosition = async (...order: Parameters<IBroker['closePosition']>) => {
+      broker.closePosition = async () => {
+        found.push((await close(...order)).orderId!);
+        return { success: false, error: 'No position in AAPL' };
+      };
+      return { success: false, error: 'Too many requests', retryAfterMs: 1000, mayTurnUp: true };
+    };
+    account.stageCancelOrder(stop!);
+    account.stageClosePosition({ nerithId: 'acct|AAPL' });
+    const pushing = push();
+    await clock.advance(10_000);
+    expect((await pushing).rejected).toMatchObject([{ error: expect.stringContaining('No position in AAPL') }]);
+    await clock.advance(10_000);
+    expect(account.git.tradeHistory()).toMatchObject([{ side: 'SELL', quantity: '1' }, { side: 'BUY' }]);
+  });
+
   test('a fill that the broker tells only a day after the order was cancelled is still counted', async () => {
     const { account, buyAt, push, broker, clock } = await open();
     buyAt(1);

@@ -94,7 +94,7 @@ export const mayChangeLater = ({ status, filledQty, filledPrice }: OperationResu
 export const mayHaveUnnamedOrder = ({ action, success, status, orderId, raw }: OperationResult): boolean =>
   orderId === undefined &&
   action !== 'reconcileBalance' &&
-  (success || status === 'unknown' || (isRecord(raw) && raw['mayTurnUp'] === true));
+  (success || status === 'unknown' || (isRecord(raw) && (raw['mayTurnUp'] === true || raw['wasSentTwice'] === true)));
 
 /** Whether an order has filled, and it isn't known how much or at which price. */
 export const lacksPrice = ({ status, filledQty, filledPrice }: Pick<OperationResult, 'status' | 'filledQty' | 'filledPrice'>): boolean =>
