@@ -3,9 +3,11 @@ import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { setAside } from '@corvask/base/atomic-file.ts';
+import { withDirectoryLock } from '@corvask/base/directory-lock.ts';
 import { diskReserve } from '@corvask/base/disk-reserve.ts';
-import { exclusively, InvalidFileError, loadJsonFile } from '@corvask/base/json-file.ts';
+import { InvalidFileError, loadJsonFile } from '@corvask/base/json-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import { UNREADABLE_ACCOUNTS_PREFIX } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
 import { guardConfigSchema } from './config-sections.ts';
@@ -45,7 +47,7 @@ const listPath = (home: string): string => resolve(home, 'data/config/accounts.j
 
 /** Runs `task` while no other process reads or changes the home's list, also on a full disk. Must not be nested. */
 const withListLock = <T>(home: string, task: () => Promise<T>): Promise<T> =>
-  diskReserve(home).use(() => exclusively(listPath(home), resolve(home, 'data/state/accounts.lock'), task));
+  inFileQueue(listPath(home), () => diskReserve(home).use(() => withDirectoryLock(resolve(home, 'data/state/accounts.lock'), task)));
 
 /** The lists that did not open with the machine key of their time, the newest first. */
 export async function accountListsSetAside(home: string): Promise<string[]> {
