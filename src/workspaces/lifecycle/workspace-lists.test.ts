@@ -80,6 +80,16 @@ test.for([
   expect(await readFile(kept, 'utf8')).toBe(before);
 });
 
+test('a workspace outside of this home lies where workspaces.json has it', async () => {
+  const known = { ...workspace('a'), activeDir: '/old/a', updatedAt: '', lifecycle: 'active' };
+  await using root = await launcher({
+    [REGISTRY]: { version: 1, workspaces: [{ ...workspace('a'), dir: '/new drive/a' }] },
+    [CATALOG]: { version: 1, workspaces: [known] },
+  });
+  expect((await root.open()).registry.get('a')?.dir).toBe('/new drive/a');
+  expect((await root.readList(REGISTRY)).workspaces).toMatchObject([{ dir: '/new drive/a' }]);
+});
+
 test('members that do not fit are dropped where they may be missing', async () => {
   const record = {
     ...workspace('a'),

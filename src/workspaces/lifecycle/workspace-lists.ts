@@ -123,7 +123,8 @@ function alignWithDirectories(launcherRoot: string, lists: Lists, { hasCatalog }
     const [activeDir, departedDir] = [workspacesRoot(launcherRoot), departedRoot(launcherRoot)].map((root) => existingDirectory(root, id));
     const listed = active.get(id);
     const known = records.get(id);
-    const record = known ?? recordFromMeta(listed!);
+    // Outside of this home, an active one lies where workspaces.json has it: its owner may have moved it.
+    const record = { ...(known ?? recordFromMeta(listed!)), ...(listed !== undefined && { activeDir: listed.dir }) };
     records.set(id, { ...record, ...currentDirectories(launcherRoot, id, record) });
     if (['offboarding', 'restoring', 'purged'].includes(record.lifecycle)) continue;
     const isOnlyActive = activeDir !== undefined && departedDir === undefined;
