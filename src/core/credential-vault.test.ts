@@ -9,6 +9,7 @@ import {
   readAIProviderConfig,
   readCredentials,
   readWorkspaceDefaultAgent,
+  resolveCredential,
   setCredentialLastModel,
   writeIssueDefaultAgent,
   writeWorkspaceCreationDefaults,
@@ -24,9 +25,9 @@ test('slugs count up, and a freed one is given out again', async () => {
   expect(await addCredential(glm('b'), home.root)).toBe('glm-2');
   await deleteCredential('glm-1', home.root);
   expect(await addCredential(glm('c'), home.root)).toBe('glm-1');
-  expect((await readCredentials(home.root))['glm-2']?.apiKey).toBe('b');
+  expect((await resolveCredential('glm-2', home.root)).apiKey).toBe('b');
   expect(await readFile(home.path(file), 'utf8')).not.toContain('"b"');
-  await expect(editCredential('constructor', (credential) => credential, home.root)).rejects.toThrow('Unknown credential: "constructor"');
+  await expect(resolveCredential('constructor', home.root)).rejects.toThrow('Unknown credential: "constructor"');
 });
 
 test('the same key again updates its credential', async () => {
@@ -77,7 +78,7 @@ test('the last model is written only when it is another', async () => {
   await setCredentialLastModel('glm-9', 'm', home.root);
   await setCredentialLastModel('glm-1', '', home.root);
   expect((await stat(home.path(file))).ino).toBe(before.ino);
-  expect((await readCredentials(home.root))['glm-1']?.lastModel).toBe('m');
+  expect((await resolveCredential('glm-1', home.root)).lastModel).toBe('m');
 });
 
 test('a vault that cannot be used reads as empty, and a write leaves it as it is', async () => {

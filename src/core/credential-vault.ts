@@ -15,6 +15,9 @@ export const readAIProviderConfig = (home: string): Promise<AIProviderConfig> =>
 
 export const readCredentials = async (home: string): Promise<Record<string, Credential>> => (await readAIProviderConfig(home)).credentials;
 
+export const resolveCredential = async (slug: string, home: string): Promise<Credential> =>
+  credentialOf(await readAIProviderConfig(home), slug);
+
 function credentialOf({ credentials }: AIProviderConfig, slug: string): Credential {
   const credential = Object.hasOwn(credentials, slug) ? credentials[slug] : undefined;
   if (credential === undefined) throw new Error(`Unknown credential: "${slug}"`);

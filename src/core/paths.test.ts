@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
-import { dataPath, rootsFromEnv, uiBundlePath, type Roots } from './paths.ts';
+import { dataPath, rootsFromEnv, runtimePath, uiBundlePath, type Roots } from './paths.ts';
 
 const userHome = join(homedir(), '.brivora');
 
@@ -22,6 +22,11 @@ test.for<[NodeJS.ProcessEnv, Partial<Roots>]>([
 });
 
 test('paths below a root are absolute', () => {
-  expect([dataPath('/h'), dataPath('/h', 'a', '..', 'b'), uiBundlePath('/app')]).toEqual(['/h/data', '/h/data/b', '/app/ui/dist']);
+  expect([dataPath('/h'), dataPath('/h', 'a', '..', 'b'), runtimePath('/h', 'broker-packs', 'ccxt'), uiBundlePath('/app')]).toEqual([
+    '/h/data',
+    '/h/data/b',
+    '/h/runtime/broker-packs/ccxt',
+    '/app/ui/dist',
+  ]);
   expect(dataPath('', 'config')).toBe(resolve('data/config'));
 });

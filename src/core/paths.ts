@@ -26,6 +26,7 @@ export function rootsFromEnv(env: NodeJS.ProcessEnv, cwd: string = process.cwd()
 }
 
 export const dataPath = (home: string, ...segments: string[]): string => resolve(home, 'data', ...segments);
+export const runtimePath = (home: string, ...segments: string[]): string => resolve(home, 'runtime', ...segments);
 export const defaultPath = (appHome: string, ...segments: string[]): string => resolve(appHome, 'default', ...segments);
 export const uiBundlePath = (appHome: string): string => resolve(appHome, 'ui/dist');
 export const templatesPath = (appHome: string): string => resolve(appHome, 'src/workspaces/templates');

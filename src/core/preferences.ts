@@ -62,6 +62,9 @@ const preferencesIn = (file: string) => preferenceFile(file, (content) => prefer
 export const readPreferences = async (file: string): Promise<Preferences> => (await preferencesIn(file).read()) ?? emptyPreferences();
 
 export const readQuickChatPreferences = async (file: string): Promise<QuickChatPreferences> => quickChatOf(await readPreferences(file));
+export const readVerdanePreferences = async (file: string): Promise<Preferences['verdane']> => (await readPreferences(file)).verdane;
+export const readAutoPredictionPreferences = async (file: string): Promise<Preferences['autoPrediction']> =>
+  (await readPreferences(file)).autoPrediction;
 export const readHarnessPreferences = async (file: string): Promise<HarnessPreferences> => (await readPreferences(file)).harness;
 export const readAgentRuntimesPreferences = async (file: string): Promise<AgentRuntimesPreferences> =>
   (await readPreferences(file)).agentRuntimes;

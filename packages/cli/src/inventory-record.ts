@@ -73,7 +73,9 @@ export interface FleetInventory {
   machines: MachineInventory[];
 }
 
-const isMachineInventory = (value: unknown): value is MachineInventory => machineSchema.safeParse(value).success;
+export const isRuntimeSummary = (value: unknown): value is RuntimeSummary => runtimeSchema.safeParse(value).success;
+export const isProjectInventory = (value: unknown): value is ProjectInventory => projectSchema.safeParse(value).success;
+export const isMachineInventory = (value: unknown): value is MachineInventory => machineSchema.safeParse(value).success;
 
 const inventoryError = (message: string) => new LauncherError('EINCOMPATIBLEINVENTORY', message);
 

@@ -10,6 +10,7 @@ import {
   removeMachine,
   setMachineEnabled,
   validateMachineProfile,
+  writeMachineRegistry,
 } from './machine-registry.ts';
 
 async function computer(registry?: unknown) {
@@ -72,6 +73,7 @@ test('what cannot be added leaves the file as it was', async () => {
   await expect(add({ sshTarget: '-oProxyCommand=x' })).rejects.toThrow('sshTarget contains unsupported characters.');
   await expect(add({ enabled: 'no' })).rejects.toThrow('machines.new.enabled must be a boolean.');
   await expect(setMachineEnabled('constructor', true, here.options)).rejects.toThrow('Machine "constructor" is not registered.');
+  await expect(writeMachineRegistry({ schemaVersion: 1, defaultMachine: 'gone' }, here.options)).rejects.toThrow('is not present');
   const summary = await readMachineRegistrySummary(here.options);
   for (const [label, message] of [
     ['Box', 'Machine label "Box" is already registered.'],

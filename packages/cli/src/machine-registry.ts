@@ -72,6 +72,12 @@ async function changeRegistry(
   }
 }
 
+/** Replaces all of it. */
+export async function writeMachineRegistry(registry: MachineRegistry, options: MachineRegistryOptions): Promise<void> {
+  const next = parseMachineRegistry(registry);
+  await changeRegistry(options, () => next);
+}
+
 const machinesOf = ({ machines = {} }: MachineRegistry): MachineRecord[] => Object.values(machines);
 
 function machineOf({ machines = {} }: MachineRegistry, key: string): MachineRecord {

@@ -10,7 +10,7 @@ import {
   assertModelChosen,
   createSessionRuntimeBinding,
   mergeSessionRuntimeSelection,
-  sessionRuntimeBindingSchema,
+  parseSessionRuntimeBinding,
   resolveSessionRuntimeBinding,
   type SessionRuntimeBinding,
   type SessionRuntimeSelection,
@@ -80,7 +80,7 @@ describe('a new binding', () => {
     expect(created.binding).toEqual(binding);
     if (ai === null) expect(created.ai).toBeNull();
     else expect(created.ai).toMatchObject(ai);
-    expect(sessionRuntimeBindingSchema.parse(JSON.parse(JSON.stringify(created.binding)))).toEqual(binding);
+    expect(parseSessionRuntimeBinding(JSON.parse(JSON.stringify(created.binding)))).toEqual(binding);
   });
 
   test.for<[SessionRuntimeSelection, string]>([
@@ -160,7 +160,7 @@ test('a workspace provider cannot be changed in part', () => {
 
 test('stored bindings are read strictly', () => {
   const valid = { version: 1, credential: { source: 'vault', credentialSlug: 's', extra: 1 }, model: '', extra: 1 };
-  expect(sessionRuntimeBindingSchema.parse(valid)).toEqual({ version: 1, credential: { source: 'vault', credentialSlug: 's' } });
+  expect(parseSessionRuntimeBinding(valid)).toEqual({ version: 1, credential: { source: 'vault', credentialSlug: 's' } });
   for (const change of [
     { version: '1' },
     { credential: [] },
@@ -171,6 +171,6 @@ test('stored bindings are read strictly', () => {
     { model: 1 },
     { reasoningEffort: 'huge' },
   ]) {
-    expect(sessionRuntimeBindingSchema.safeParse({ ...valid, ...change }).success).toBe(false);
+    expect(parseSessionRuntimeBinding({ ...valid, ...change })).toBeUndefined();
   }
 });

@@ -59,6 +59,10 @@ export class SessionRuntimeBindingError extends CodedError<SessionRuntimeBinding
   override name = 'SessionRuntimeBindingError';
 }
 
+/** A stored binding, undefined when it cannot be used. */
+export const parseSessionRuntimeBinding = (value: unknown): SessionRuntimeBinding | undefined =>
+  sessionRuntimeBindingSchema.safeParse(value).data;
+
 /** Makes a binding from a choice. */
 export async function createSessionRuntimeBinding({
   adapter,
