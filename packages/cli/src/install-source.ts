@@ -68,11 +68,12 @@ export function formatInstallSelector(value: unknown): string {
 /** Throws for a record that is there but cannot be used: another release must not be taken for it. */
 export async function readInstallSource({
   env,
+  metadataUrl,
   standalone = isStandaloneExecutable(),
   executable = process.execPath,
-}: InstalledOptions): Promise<InstallSource> {
+}: InstalledOptions & { metadataUrl?: string | URL }): Promise<InstallSource> {
   const installed = standalone ? [dirname(dirname(executable)), resolveStandaloneResourceRoot(env, executable)] : [releaseDirectory];
-  const sourceFile = env['BRIVORA_INSTALL_SOURCE'] || undefined;
+  const sourceFile = metadataUrl ?? (env['BRIVORA_INSTALL_SOURCE'] || undefined);
   for (const file of sourceFile === undefined ? installed.map((directory) => join(directory, 'install-source.json')) : [sourceFile]) {
     try {
       return requireInstallSource(JSON.parse(await readFile(file, 'utf8')));

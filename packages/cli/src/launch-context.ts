@@ -20,9 +20,11 @@ export interface LaunchValues {
 
 export interface LaunchFlags {
   project?: string | undefined;
+  instance?: string | undefined;
   home?: string | undefined;
   port?: string | number | undefined;
   appDir?: string | undefined;
+  updateChecks?: boolean | undefined;
 }
 
 export interface LaunchContextOptions {
@@ -31,7 +33,7 @@ export interface LaunchContextOptions {
   homeDir?: string;
   platform?: string;
   flags?: LaunchFlags;
-  machineConfig?: { defaultProject?: string | undefined; defaults?: LaunchValues | undefined };
+  machineConfig?: { defaultProject?: string | undefined; defaultInstance?: string | undefined; defaults?: LaunchValues | undefined };
   projectConfig?: LaunchValues;
 }
 
@@ -122,9 +124,10 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
   const project = chooseLastCandidate(
     [
       ['default', 'default', 'implicit default NerithProject'],
-      [machineConfig.defaultProject, 'machine-config', 'machine.defaultProject'],
+      [machineConfig.defaultProject ?? machineConfig.defaultInstance, 'machine-config', 'machine.defaultProject'],
       [env['BRIVORA_INSTANCE'], 'environment', 'BRIVORA_INSTANCE'],
       [env['BRIVORA_PROJECT'], 'environment', 'BRIVORA_PROJECT'],
+      [flags.instance, 'cli-flag', '--instance'],
       [flags.project, 'cli-flag', '--project'],
     ],
     (key: string) => key,
@@ -172,6 +175,7 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
       [defaults.updateChecks, 'machine-config', 'machine.defaults.updateChecks'],
       [projectConfig.updateChecks, 'project-config', `project.${key}.updateChecks`],
       [noUpdateCheck === undefined ? undefined : !isUpdateCheckOff(noUpdateCheck), 'environment', 'BRIVORA_NO_UPDATE_CHECK'],
+      [flags.updateChecks, 'cli-flag', flags.updateChecks === false ? '--no-update-check' : '--update-check'],
     ],
     (isOn: boolean) => isOn,
   );

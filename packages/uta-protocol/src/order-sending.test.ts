@@ -84,6 +84,7 @@ const steps = {
   priceStep: (price: Decimal) => (price.gte(1) ? '0.01' : '0.0001'),
   quantityStep: '0.001',
   minQuantity: '0.01',
+  maxQuantity: '9',
 };
 
 test.for([
@@ -93,6 +94,7 @@ test.for([
   [{ auxPrice: '99.999' }, 'The stop price 99.999 is no multiple of 0.01: the nearest is 99.99 or 100'],
   [{ totalQuantity: '0.0105' }, 'The quantity 0.0105 is no multiple of 0.001: the nearest is 0.01 or 0.011'],
   [{ totalQuantity: '0.009' }, 'The quantity 0.009 is below the smallest order of 0.01'],
+  [{ totalQuantity: '10' }, 'The quantity 10 is above the largest order of 9'],
 ] as const)('an order with %o', ([fields, problem]) => {
   const amounts = Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, new Decimal(value)]));
   expect(orderProblem(Object.assign(new Order(), amounts), undefined, steps)).toBe(problem);

@@ -292,6 +292,7 @@ export interface OrderSteps {
   priceStep?: Amount | ((price: Decimal) => Amount) | undefined;
   quantityStep?: Amount | undefined;
   minQuantity?: Amount | undefined;
+  maxQuantity?: Amount | undefined;
 }
 
 /**
@@ -316,9 +317,12 @@ export function orderProblem(order: Partial<Order>, tpsl: Tpsl | undefined, step
   }
   if (!isSetDecimal(order.totalQuantity)) return undefined;
   const quantity = new Decimal(order.totalQuantity);
-  const { quantityStep, minQuantity } = steps;
+  const { quantityStep, minQuantity, maxQuantity } = steps;
   if (minQuantity !== undefined && quantity.lt(minQuantity)) {
     return `The quantity ${quantity.toFixed()} is below the smallest order of ${new Decimal(minQuantity).toFixed()}`;
+  }
+  if (maxQuantity !== undefined && quantity.gt(maxQuantity)) {
+    return `The quantity ${quantity.toFixed()} is above the largest order of ${new Decimal(maxQuantity).toFixed()}`;
   }
   return stepProblem('quantity', quantity, quantityStep);
 }
