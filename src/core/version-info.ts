@@ -67,6 +67,7 @@ export interface VersionInfoOptions {
   /** Ask the release feed even when its last answer is recent. */
   force?: boolean;
   env: Env;
+  readTextFile?: ReadTextFile;
   feed?: ReleaseFeed;
 }
 
@@ -75,10 +76,11 @@ export function getVersionInfo({
   currentOnly = false,
   force = false,
   env,
+  readTextFile = readText,
   feed = processFeed,
 }: VersionInfoOptions): VersionInfo | Promise<VersionInfo> {
   const current = getCurrentVersion();
-  const { channel, authority, error } = resolveUpdateContext(env, readText, current);
+  const { channel, authority, error } = resolveUpdateContext(env, readTextFile, current);
   const known = { current, channel, updateAuthority: authority };
   const none = { latest: null, hasUpdate: false, releaseUrl: null, releaseNotes: null, publishedAt: null };
   const hasFeed = channel === 'stable' || channel === 'beta';

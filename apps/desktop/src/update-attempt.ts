@@ -45,7 +45,7 @@ export async function recordUpdateAttempt(
 export async function inspectPreviousUpdateAttempt(
   path: string,
   runningVersion: string,
-  { now = Date.now() }: { now?: number } = {},
+  { now = Date.now(), failureAfterMs = UPDATE_ATTEMPT_FAILURE_AFTER_MS }: { now?: number; failureAfterMs?: number } = {},
 ): Promise<UpdateAttemptInspection> {
   let attempt: UpdateAttempt | undefined;
   try {
@@ -59,7 +59,7 @@ export async function inspectPreviousUpdateAttempt(
     await rm(path, { force: true });
     return { kind: 'succeeded', attempt };
   }
-  if (now - Date.parse(attempt.startedAt) < UPDATE_ATTEMPT_FAILURE_AFTER_MS) return { kind: 'pending', attempt };
+  if (now - Date.parse(attempt.startedAt) < failureAfterMs) return { kind: 'pending', attempt };
   const archivedPath = `${path}.failed`;
   await movePath(path, archivedPath);
   return { kind: 'failed', attempt, archivedPath };

@@ -37,7 +37,7 @@ type Release = z.output<typeof releaseSchema>;
 const lockWaitMs = 10 * 60_000;
 
 /** How the launcher will name this release to machines that are to get the same. */
-function installSourceOf(release: Release, { installerUrl, sha256, ...target }: InstallRequest): InstallSource {
+function installSourceOf(release: Release, { installerUrl, sha256, ...target }: InstallRequest, now = new Date()): InstallSource {
   const { version: cliVersion, platform, arch } = release;
   const selector =
     target.channel === 'stable'
@@ -59,7 +59,7 @@ function installSourceOf(release: Release, { installerUrl, sha256, ...target }: 
     updateChannel,
     method: 'direct',
     artifact: { platform, arch, sha256 },
-    installedAt: new Date().toISOString(),
+    installedAt: now.toISOString(),
   });
 }
 

@@ -22,11 +22,13 @@ export interface ActivationContext {
 export async function resolveActivationContext({
   env,
   layout = resolveInstalledLayout(import.meta.dirname, { env }),
+  executable = process.execPath,
 }: {
   env: Record<string, string | undefined>;
   layout?: InstalledLayout | null;
+  executable?: string;
 }): Promise<ActivationContext> {
-  const launcher = { contentIdentity: installedContentIdentity({ env }), productVersion: CLI_VERSION };
+  const launcher = { contentIdentity: installedContentIdentity({ env, executable }), productVersion: CLI_VERSION };
   if (layout === null || layout.kind === 'legacy') {
     return { layout: null, receipt: null, currentRelease: null, currentContentIdentity: null, ...launcher };
   }

@@ -37,8 +37,8 @@ export const DEFAULT_INSTALL_SOURCE: InstallSource = Object.freeze({
 });
 
 export const cloneInstallSource = (source: InstallSource): InstallSource => structuredClone(source);
-export const normalizeInstallSource = (value: unknown): InstallSource =>
-  parseInstallSource(value) ?? cloneInstallSource(DEFAULT_INSTALL_SOURCE);
+export const normalizeInstallSource = (value: unknown, fallback: InstallSource = DEFAULT_INSTALL_SOURCE): InstallSource =>
+  parseInstallSource(value) ?? cloneInstallSource(fallback);
 
 /** Why an installer would refuse this version on its channel; null when it would not. */
 export function installSourceChannelVersionError(value: unknown): string | null {

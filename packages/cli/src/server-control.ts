@@ -29,21 +29,23 @@ export async function inspectGuardianOwner(home: string, options: LockRecordOpti
 
 export interface StatusContext extends LockRecordOptions {
   env: Record<string, string | undefined>;
+  homeDir?: string;
+  platform?: string;
 }
 
-export const resolveBrivoraHome = ({ env }: Pick<StatusContext, 'env'>): string =>
-  userPathResolver(process.cwd(), homedir())(env['BRIVORA_HOME'] || join(homedir(), '.brivora'));
+export const resolveBrivoraHome = ({ env, homeDir = homedir() }: Pick<StatusContext, 'env' | 'homeDir'>): string =>
+  userPathResolver(process.cwd(), homeDir)(env['BRIVORA_HOME'] || join(homeDir, '.brivora'));
 
 /** Fails only when the environment names the project in a way that cannot be. */
 export async function readRuntimeStatus(
   { homeRoot, timeoutMs }: { homeRoot?: string | undefined; timeoutMs?: number | undefined },
   context: StatusContext,
 ): Promise<RuntimeStatus> {
-  const { env, ...lookup } = context;
+  const { env, platform, ...lookup } = context;
   const home = resolve(homeRoot ?? resolveBrivoraHome(context));
   const identity = resolveNerithProjectIdentity({ home, env });
   try {
-    const answer = await requestRuntimeControl(home, 'runtime.status', { timeoutMs });
+    const answer = await requestRuntimeControl(home, 'runtime.status', { timeoutMs, ...(platform && { platform }) });
     return classifyControlStatus(home, answer, identity);
   } catch (error) {
     if (!isUnavailableControlError(error)) {

@@ -41,6 +41,7 @@ export interface WebRelayOptions {
   uiRoot?: string;
   /** A server for those who work on the interface. */
   uiOrigin?: string;
+  machineManagement?: MachineManagement;
   /** The one system that the page shows: then it has no way to others. */
   target?: RelayTarget;
   /** For tests, which have machines of their own. */
@@ -49,6 +50,7 @@ export interface WebRelayOptions {
   inspectFleet?: typeof inspectMachineFleet;
   readRegistry?: typeof readMachineRegistrySummary;
   connect?: typeof connectSsh;
+  waitReady?: typeof waitForBrivora;
 }
 
 export class WebRelay {
@@ -73,7 +75,7 @@ export class WebRelay {
   constructor(options: WebRelayOptions) {
     this.#options = options;
     this.#target = options.target;
-    this.#machines = createMachineManagement({ registry: options, signal: this.#closed.signal });
+    this.#machines = options.machineManagement ?? createMachineManagement({ registry: options, signal: this.#closed.signal });
     this.#devUi = options.uiOrigin === undefined ? undefined : loopbackOrigin(options.uiOrigin);
     this.#server = createServer((incoming, outgoing) => {
       this.#handle(incoming, outgoing).catch((error: unknown) => sendJson(outgoing, 502, { error: errorMessage(error) }));
@@ -185,7 +187,7 @@ export class WebRelay {
     const port = webPortOf(project);
     const isHere = machineKey === LOCAL_MACHINE;
     const endpoint = isHere ? { url: `http://${LOOPBACK}:${port}` } : await this.#tunnel(machine, port, abort);
-    await waitForBrivora(endpoint, { timeoutMs: readyMs, signal: abort.signal });
+    await (this.#options.waitReady ?? waitForBrivora)(endpoint, { timeoutMs: readyMs, signal: abort.signal });
     await this.#verifyProject(endpoint, project.id);
     if (abort.signal.aborted) throw new Error('The connection closed while it was being opened.');
     return {

@@ -19,17 +19,19 @@ class ControlError extends CodedError {
 export interface ControlRequestOptions {
   /** Those at which the supervisor is looked for, one after the other. */
   endpoints?: string[];
+  platform?: string;
   timeoutMs?: number | undefined;
+  id?: string;
+  params?: object;
 }
 
 export async function requestRuntimeControl(home: string, method: string, options: ControlRequestOptions = {}): Promise<unknown> {
-  const { endpoints = guardianControlEndpoints(home), timeoutMs = usualTimeoutMs } = options;
-  const [endpoint = '', ...others] = endpoints;
-  const id = randomUUID();
-  const request = `${JSON.stringify({ protocol: GUARDIAN_CONTROL_PROTOCOL, id, method, params: {} })}\n`;
+  const { platform = process.platform, timeoutMs = usualTimeoutMs, id = randomUUID(), params = {} } = options;
+  const [endpoint = '', ...others] = options.endpoints ?? guardianControlEndpoints(home, platform);
+  const request = `${JSON.stringify({ protocol: GUARDIAN_CONTROL_PROTOCOL, id, method, params })}\n`;
   let line: string;
   try {
-    if (process.platform !== 'win32' && !(await isOwnEndpoint(endpoint)))
+    if (platform !== 'win32' && !(await isOwnEndpoint(endpoint)))
       throw new ControlError('ENOENT', `No Guardian of this user is at ${endpoint}`);
     line = await requestLine(endpoint, request, timeoutMs);
   } catch (error) {

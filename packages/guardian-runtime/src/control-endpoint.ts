@@ -13,10 +13,10 @@ export const MAX_SOCKET_PATH = 96;
  * Where the supervisor may be, the usual place first. Some disks, such as those made for cameras, hold files only, and some homes have a
  * path that is too long for a socket.
  */
-export function guardianControlEndpoints(home: string): string[] {
+export function guardianControlEndpoints(home: string, platform: string = process.platform): string[] {
   const canonical = resolve(home);
   const id = createHash('sha256').update(canonical).digest('hex').slice(0, 20);
-  if (process.platform === 'win32') return [`\\\\.\\pipe\\brivora-guardian-${id}`];
+  if (platform === 'win32') return [`\\\\.\\pipe\\brivora-guardian-${id}`];
   const inside = join(canonical, 'state/guardian-control.sock');
   const outside = join(sharedDirectory(), `${id}.sock`);
   return Buffer.byteLength(inside) <= MAX_SOCKET_PATH ? [inside, outside] : [outside];

@@ -13,7 +13,7 @@ export type Credentials = Readonly<Record<string, string>>;
 
 export interface ProviderDescriptor {
   name: string;
-  reprName: string;
+  reprName?: string;
   /** The credential fields that it needs; none for a keyless provider. */
   credentials: string[];
   website: string;

@@ -17,12 +17,12 @@ import { yfinanceBars } from './yfinance-bars.ts';
 import { YfinanceSession } from './yfinance-session.ts';
 import { yfinance } from './yfinance.ts';
 
-/** Every source there is. */
-export function createProviders(): Provider[] {
+/** Every source there is. `contact` is an e-mail address for those that want to know whom to write to about our requests. */
+export function createProviders(contact = 'owner@brivora.example'): Provider[] {
   const session = new YfinanceSession();
   return [
     yfinance(session),
-    sec(),
+    sec(contact),
     deribit(),
     federalReserve(),
     oecd(),

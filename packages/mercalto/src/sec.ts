@@ -9,12 +9,12 @@ const listingSchema = z.object({
 });
 
 /** The regulator turns away programs that do not name whom to write to. */
-export const sec = (): Provider => ({
+export const sec = (contact: string): Provider => ({
   name: 'sec',
   website: 'https://www.sec.gov',
   models: {
     EquitySearch: supply(z.object({ query: optionalText }), async ({ query = '' }, call) => {
-      const headers = { 'User-Agent': 'Brivora/1.0 owner@brivora.example' };
+      const headers = { 'User-Agent': `Brivora/1.0 ${contact}` };
       const { fields, data } = await call.json('https://www.sec.gov/files/company_tickers_exchange.json', listingSchema, { headers });
       const [symbol, name, cik, exchange] = ['ticker', 'name', 'cik', 'exchange'].map((field) => fields.indexOf(field));
       const rows = data.map((entry) => ({

@@ -14,12 +14,19 @@ function killTree(child: ChildProcess, signal: NodeJS.Signals): void {
 }
 
 /** Asks a child to end and, after the grace, ends it. */
-export async function stopChild(child: ChildProcess, { graceMs, onForce }: { graceMs: number; onForce?: () => void }): Promise<void> {
+export async function stopChild(
+  child: ChildProcess,
+  {
+    graceMs,
+    sendSignal = killTree,
+    onForce,
+  }: { graceMs: number; sendSignal?: (child: ChildProcess, signal: NodeJS.Signals) => void; onForce?: () => void },
+): Promise<void> {
   if (!childIsRunning(child)) return;
   const exit = once(child, 'exit');
-  killTree(child, 'SIGTERM');
+  sendSignal(child, 'SIGTERM');
   if ((await resultIfWithin(exit, graceMs, systemClock)) !== undefined || !childIsRunning(child)) return;
   onForce?.();
-  killTree(child, 'SIGKILL');
+  sendSignal(child, 'SIGKILL');
   await exit;
 }

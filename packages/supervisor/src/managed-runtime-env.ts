@@ -16,13 +16,18 @@ export function resolveManagedRuntimeEnv({
   appHome,
   launcherMode,
   packaged = false,
+  platform = process.platform,
+  arch = process.arch,
+  execPath = process.execPath,
 }: {
   appHome: string;
   launcherMode: string;
   /** Whether this is an installed desktop application, whose children must not depend on the owner's login shell. */
   packaged?: boolean;
+  platform?: NodeJS.Platform;
+  arch?: string;
+  execPath?: string;
 }): Record<string, string> {
-  const { platform, arch, execPath } = process;
   const windows = platform === 'win32';
   const exe = windows ? '.exe' : '';
   const vendorPath = (...segments: string[]) => join(appHome, 'vendor', ...segments);

@@ -40,7 +40,7 @@ export async function listMarketVendors(options: VendorOptions): Promise<MarketV
       const alwaysOn = name === providers.equity;
       return {
         id: name,
-        name: reprName,
+        name: reprName ?? name,
         alwaysOn,
         enabled: alwaysOn || extraVendors.includes(name),
         keyless: credentials.length === 0,

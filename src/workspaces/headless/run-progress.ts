@@ -59,14 +59,16 @@ export const progressChanged = (previous: HeadlessTurnProgress | undefined, next
   previous === undefined || progressFingerprint(previous) !== progressFingerprint(next);
 
 /**
- * Publishes one run's progress: the first payload at once, then the newest one at most every `HEADLESS_PROGRESS_DEBOUNCE_MS`, one publish
+ * Publishes one run's progress: the first payload at once, then the newest one at most every `debounceMs`, one publish
  * at a time. A publish that fails is forgotten; the same payload may then go out again.
  */
 export function createProgressPublisher({
   publish,
+  debounceMs = HEADLESS_PROGRESS_DEBOUNCE_MS,
   clock = systemClock,
 }: {
   publish: (progress: HeadlessTurnProgress) => Promise<unknown>;
+  debounceMs?: number;
   clock?: Clock;
 }) {
   const publishes = new WriteQueue();
@@ -94,7 +96,7 @@ export function createProgressPublisher({
       const first = latest === undefined;
       latest = progress;
       if (first) queueLatest();
-      else cancelTimer ??= clock.after(HEADLESS_PROGRESS_DEBOUNCE_MS, queueLatest);
+      else cancelTimer ??= clock.after(debounceMs, queueLatest);
     },
     /** Settles once all payloads were published or have failed. Never rejects. */
     async flush(): Promise<void> {

@@ -70,13 +70,13 @@ export function createWorkspaceResolver(kind: DefaultWorkspaceKind, { registry, 
   }
 
   return {
-    resolveOrCreate: (preferredId?: string | null): Promise<WorkspaceResolution> =>
+    resolveOrCreate: (preferredId?: string | null, sourceVersion?: string): Promise<WorkspaceResolution> =>
       calls.run(async () => {
         const preferred = registry.get(preferredId ?? '');
         const existing = preferred?.template === template ? preferred : await mostRecent();
         if (existing !== undefined) return { ok: true, workspace: existing };
         const created = await creator
-          .create({ tag: freeTag(starterTag, registry.list()), template })
+          .create({ tag: freeTag(starterTag, registry.list()), template, sourceVersion })
           .catch((error: unknown) => ({ ok: false as const, code: 'create_failed' as const, message: errorMessage(error) }));
         if (created.ok || (created.code !== 'tag_in_use' && created.code !== 'create_failed')) return created;
         const appeared = await mostRecent();

@@ -142,8 +142,7 @@ export class WorkspaceCatalog {
     return this.#change(id, { lifecycle: 'purging' });
   }
 
-  markPurged(id: string): Promise<WorkspaceCatalogRecord> {
-    const at = now();
+  markPurged(id: string, at = now()): Promise<WorkspaceCatalogRecord> {
     return this.#change(id, { lifecycle: 'purged', purgedAt: at, updatedAt: at });
   }
 

@@ -62,10 +62,10 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
     program !== undefined && fingerprintOf?.(program.agent) !== program.fingerprint;
 
   /** What a program has refused to start goes on with another version by itself. */
-  const activeBlocks = (resumeId: string): SessionLaunchBlock[] =>
+  const activeBlocks = (resumeId: string, at = clock.now()): SessionLaunchBlock[] =>
     structuredClone(
       state.blocks.filter(
-        (block) => block.resumeId === resumeId && isActive(block, clock.now()) && !(block.program?.refused && isProgramReplaced(block)),
+        (block) => block.resumeId === resumeId && isActive(block, at) && !(block.program?.refused && isProgramReplaced(block)),
       ),
     );
 

@@ -6,6 +6,7 @@ import { generatePetnameId } from './petname.ts';
 import type { IdentityRequest, ResumeIdentityRecord, ResumeRegistry } from './resume-registry.ts';
 
 export interface LaunchedSession extends IdentityRequest {
+  now?: number | undefined;
   surface?: SessionRecord['surface'];
   /** Shown until the agent has named the conversation. */
   fallbackTitle?: string | undefined;
@@ -15,6 +16,7 @@ export interface LaunchedSession extends IdentityRequest {
   sourceRunId?: string | undefined;
   /** Begins the Session's short name. */
   namePrefix: string;
+  recordId?: string | undefined;
   recordCreatedAt?: number | undefined;
 }
 
@@ -62,7 +64,7 @@ export class ProductSessionCoordinator {
 
   /** To be called for every launch, on whichever surface. */
   async ensure(launch: LaunchedSession): Promise<EnsuredSession> {
-    const { resumeId, wsId, agent, agentSessionId, latestTaskId, runtimeBinding, metadata } = launch;
+    const { resumeId, wsId, agent, agentSessionId, latestTaskId, runtimeBinding, metadata, now = this.#clock.now() } = launch;
     const identity = await this.#resumeRegistry.ensure({
       resumeId,
       wsId,
@@ -72,7 +74,7 @@ export class ProductSessionCoordinator {
       runtimeBinding,
       metadata,
     });
-    return { identity, ...(await this.#ensureRow(identity, launch)) };
+    return { identity, ...(await this.#ensureRow(identity, launch, now)) };
   }
 
   /**
@@ -106,7 +108,7 @@ export class ProductSessionCoordinator {
         ...fallbackForResume?.(resumeId),
         ...(agentSessionId !== undefined && { agentSessionId }),
       } as const;
-      await this.#ensureRow(identity, row);
+      await this.#ensureRow(identity, row, this.#clock.now());
       repaired += 1;
     }
     if (repaired > 0) this.#log.info('product_session.reconciled', { repaired });
@@ -141,10 +143,10 @@ export class ProductSessionCoordinator {
 
   async #ensureRow(
     { resumeId, wsId, agent }: ResumeIdentityRecord,
-    row: Omit<LaunchedSession, keyof IdentityRequest> & Pick<IdentityRequest, 'agentSessionId'>,
+    row: Omit<LaunchedSession, keyof IdentityRequest | 'now'> & Pick<IdentityRequest, 'agentSessionId'>,
+    now: number,
   ): Promise<{ session: SessionRecord; created: boolean }> {
     const { surface, firstPrompt, sourceRunId, agentSessionId, namePrefix } = row;
-    const now = this.#clock.now();
     const fallbackTitle = normalizeSessionTitle(row.fallbackTitle);
     const resumeHint = agentSessionId ? ({ kind: 'agent-session-id', value: agentSessionId } as const) : undefined;
     if (this.#sessionRegistry.findByResumeId(wsId, resumeId) === undefined) await this.#sessionRegistry.catchUp();
@@ -170,7 +172,7 @@ export class ProductSessionCoordinator {
     const isTaken = (id: string) => this.#sessionRegistry.findById(id) !== undefined;
     const createdAt = new Date(row.recordCreatedAt ?? now).toISOString();
     const session: SessionRecord = {
-      id: generatePetnameId(agent, { fallbackPrefix: 'session', isTaken }),
+      id: row.recordId ?? generatePetnameId(agent, { fallbackPrefix: 'session', isTaken }),
       resumeId,
       wsId,
       agent,
