@@ -145,8 +145,10 @@ test('listeners hear of what is in the file, and one that fails hides nothing', 
     throw new Error('no');
   });
   const stop = store.onAppended(({ id }) => heard.push(`+${id}`));
+  store.onRemoved((id) => heard.push(`-${id}`));
   const { id } = await store.append({ workspaceId: 'w', body: 'x' });
   stop();
   await store.append({ workspaceId: 'w', body: 'y' });
-  expect(heard).toEqual([`+${id}`]);
+  await store.delete(id);
+  expect(heard).toEqual([`+${id}`, `-${id}`]);
 });

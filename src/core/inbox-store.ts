@@ -108,6 +108,7 @@ export async function openInboxStore({
   });
   const writes = new WriteQueue();
   const appended = new Set<(entry: InboxEntry) => void>();
+  const removed = new Set<(id: string) => void>();
 
   const changeMarks = async (entry: InboxEntry, change: (next: Map<string, number>) => void) => {
     const next = new Map(marks);
@@ -119,6 +120,16 @@ export async function openInboxStore({
   };
   const isListed = (lists: readonly (string | undefined)[], entry: InboxEntry | undefined): boolean =>
     entry !== undefined && lists.every((list) => list === undefined || listsOf(entry).includes(list));
+  /** A listener that fails changes nothing: the entry is stored already. */
+  const notifyListeners = <T>(listeners: Iterable<(news: T) => void>, news: T) => {
+    for (const listener of listeners) {
+      try {
+        listener(news);
+      } catch (err) {
+        log.warn('inbox.listener_failed', { err });
+      }
+    }
+  };
 
   return {
     /** The newest first. */
@@ -149,14 +160,7 @@ export async function openInboxStore({
       if (typeof input.body !== 'string' || input.body.trim() === '') throw new Error('InboxStore.append: non-empty body is required');
       const entry: InboxEntry = { ...input, id: randomUUID(), ts: Date.now() };
       await writes.run(() => entries.put(entry));
-      // A listener that fails changes nothing: the entry is stored already.
-      for (const listener of appended) {
-        try {
-          listener(entry);
-        } catch (err) {
-          log.warn('inbox.listener_failed', { err }); // the entry is stored already
-        }
-      }
+      notifyListeners(appended, entry);
       return entry;
     },
 
@@ -177,22 +181,29 @@ export async function openInboxStore({
       }),
 
     /** Gives false when there was no such entry. */
-    delete: (id: string): Promise<boolean> =>
-      writes.run(async () => {
+    async delete(id: string): Promise<boolean> {
+      const isDeleted = await writes.run(async () => {
         const entry = entries.get(id);
         if (entry === undefined || !(await entries.remove(id))) return false;
         // The entry is deleted, even when its mark can't be.
         if (marks.has(id))
           await changeMarks(entry, (next) => next.delete(id)).catch((err: unknown) => log.warn('inbox.mark_left_over', { err }));
         return true;
-      }),
+      });
+      if (isDeleted) notifyListeners(removed, id);
+      return isDeleted;
+    },
 
     close: (): Promise<void> => entries.close(),
 
-    /** Calls the listener once the file has changed, and gives the way to stop listening. */
+    /** Both call the listener once the file has changed, and give the way to stop listening. */
     onAppended(listener: (entry: InboxEntry) => void): () => void {
       appended.add(listener);
       return () => void appended.delete(listener);
+    },
+    onRemoved(listener: (id: string) => void): () => void {
+      removed.add(listener);
+      return () => void removed.delete(listener);
     },
   };
 }

@@ -38,6 +38,8 @@ test('never runs two ticks at once, and stop waits for the one that runs', async
   pump.start();
   await clock.advance(35 * SECOND);
   const asked = pump.runNow();
+  pump.setEnabled(false);
+  pump.setEnabled(true);
   await clock.advance(35 * SECOND);
   expect(ticks).toBe(1);
 
@@ -53,6 +55,17 @@ test('never runs two ticks at once, and stop waits for the one that runs', async
   work.resolve();
   await stop;
   expect(clock.waiting()).toEqual([]);
+});
+
+test('a disabled pump ticks only when asked', async () => {
+  const clock = manualClock();
+  let ticks = 0;
+  const pump = createPump({ name: 'p', every: '1m', enabled: false, clock, onTick: () => void (ticks += 1) });
+  pump.start();
+  await clock.advance(120 * SECOND);
+  expect(ticks).toBe(0);
+  await pump.runNow();
+  expect([ticks, clock.waiting()]).toEqual([1, []]);
 });
 
 test('refuses an interval that is no duration', () => {

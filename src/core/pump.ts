@@ -12,6 +12,7 @@ export interface PumpOptions {
   every: string | number;
   onTick: () => Promise<void> | void;
   errorBackoffMs?: readonly number[];
+  enabled?: boolean;
   logger?: Pick<Console, 'error'>;
   clock?: Clock;
 }
@@ -27,6 +28,7 @@ export function createPump(options: PumpOptions) {
   const interval = typeof every === 'number' ? every : parseDuration(every);
   if (interval === null) throw new Error(`pump[${name}]: invalid duration '${every}'`);
 
+  let { enabled = true } = options;
   let state: 'new' | 'started' | 'stopped' = 'new';
   let failures = 0;
   let running: Promise<void> | undefined;
@@ -37,7 +39,7 @@ export function createPump(options: PumpOptions) {
     disarm = undefined;
   };
   const arm = () => {
-    if (state !== 'started' || running !== undefined || disarm !== undefined) return;
+    if (state !== 'started' || !enabled || running !== undefined || disarm !== undefined) return;
     const pause = failures === 0 ? interval : (errorBackoffMs[Math.min(failures, errorBackoffMs.length) - 1] ?? interval);
     disarm = clock.after(pause, () => {
       disarm = undefined;
@@ -63,6 +65,9 @@ export function createPump(options: PumpOptions) {
   };
 
   return {
+    name,
+    every,
+    isEnabled: () => enabled,
     /** The first tick comes one interval later. A stopped pump does not start again. */
     start() {
       if (state === 'new') state = 'started';
@@ -73,6 +78,11 @@ export function createPump(options: PumpOptions) {
       state = 'stopped';
       clear();
       await running;
+    },
+    setEnabled(value: boolean) {
+      enabled = value;
+      if (enabled) arm();
+      else clear();
     },
     /** Ticks now, or waits for the tick that is running. */
     async runNow() {

@@ -25,6 +25,9 @@ test('calls are kept with their outcome, and go on counting after a line that wa
   stop();
   log.start('2', 'getQuote', {});
   await log.complete('2', 'Error: no quote');
+  log.start('3', 'getQuote', {});
+  log.flushPending();
+  await log.complete('3', '');
   const first = { seq: 8, id: '1', sessionId: 'sess', name: 'getQuote', input: { x: 1 }, output: '{"price":1}' };
   expect(log.recent({ afterSeq: 7, limit: 1 })).toEqual([{ ...first, status: 'ok', durationMs: 5, timestamp: 1005 }]);
   expect([heard, log.lastSeq(), seqs(log.recent({ name: 'a' }))]).toEqual([[8], 9, [7]]);

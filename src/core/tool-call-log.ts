@@ -75,6 +75,9 @@ export async function openToolCallLog({
       }
     },
 
+    /** Forgets the calls that were started and never ended. */
+    flushPending: (): void => started.clear(),
+
     query: ({ name, ...request }: PageRequest & { name?: string | undefined } = {}): Page<ToolCallRecord> => calls.page(name, request),
 
     /** Those after `afterSeq` among the newest five hundred, oldest first. */
