@@ -24,6 +24,8 @@ const pool = new SessionPool({
       command: commands.get(recordId) ?? [],
       cwd: home,
       env,
+      initialCols: 80,
+      initialRows: 24,
       logger: log,
       replayBufferBytes: config.replayBufferBytes,
       highWatermarkBytes: config.bpHighWatermarkBytes,

@@ -71,7 +71,7 @@ export function detectBinary(name: string, options: DetectionOptions): AgentAvai
 /** Like `detectBinary`; for Pi, the copy that came with the installation goes first. */
 export function detectAgentBinary(id: string, name: string, options: DetectionOptions): AgentAvailability {
   if (id === 'pi') {
-    const { managedPiPath, managedPiNodePath } = runtimeProfileFromEnv(options.env);
+    const { managedPiPath, managedPiNodePath } = runtimeProfileFromEnv(options.env, options);
     const managed = managedPiPath === undefined ? missing : availabilityForPath(managedPiPath);
     if (managed.installed && managedPiNodePath === undefined) return managed;
     const interpreter = managedPiNodePath === undefined ? missing : availabilityForPath(managedPiNodePath);

@@ -103,7 +103,7 @@ const WINDOWS_HOME_BIN_DIRS = ['.cursor/bin', '.local/bin', 'bin', '.grok/bin'];
 /** The system's shims and the installation's tools, then the inherited PATH, then the usual homes of agent CLIs it lacks. */
 export function buildCliPath(env: NodeJS.ProcessEnv, { platform = process.platform }: { platform?: NodeJS.Platform } = {}): string {
   const inherited = splitPathList(env['PATH'] ?? env['Path'], platform);
-  const { managedPiPath, managedPiNodePath, managedToolchainPath } = runtimeProfileFromEnv(env, platform);
+  const { managedPiPath, managedPiNodePath, managedToolchainPath } = runtimeProfileFromEnv(env, { platform });
   const runnablePi = managedPiPath !== undefined && managedPiNodePath === undefined && isRegularFile(managedPiPath);
   const home = env['USERPROFILE'] || env['HOME'] || homedir();
   const candidates = [

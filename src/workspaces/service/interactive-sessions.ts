@@ -104,6 +104,8 @@ export const createTerminalLaunches =
         command,
         cwd,
         env,
+        initialCols: 80,
+        initialRows: 24,
         logger: log.child({ scope: 'session', wsId, agent }),
         replayBufferBytes,
         highWatermarkBytes,

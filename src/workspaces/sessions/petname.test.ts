@@ -24,4 +24,5 @@ test('ids avoid those that are taken, and are longer once the short ones run out
   expect(generatePetnameId('', { randomInt, isTaken })).toBe('item-calm-amber-river-0000');
   expect(() => generatePetnameId('pi', { isTaken: () => true })).toThrow('could not allocate a petname id for prefix "pi"');
   expect(() => generateResumeId({ isTaken: () => true })).toThrow('could not allocate');
+  expect(() => generatePetnameId('pi', { randomSuffixLength: 2.5 })).toThrow('randomSuffixLength must be a positive integer');
 });

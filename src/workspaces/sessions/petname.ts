@@ -8,30 +8,34 @@ const WORDS = [
 ].map((list) => list.split(' '));
 const SUFFIX_CHARACTERS = '0123456789abcdefghijklmnopqrstuvwxyz';
 const PREFIX_MAX = 24;
-const ATTEMPTS_PER_FORM = 128;
 
 export interface PetnameOptions {
   /** Whether an id is in use; asked for every candidate. */
   isTaken?: (id: string) => boolean;
   /** Takes the place of a prefix in which no letter or digit is left. */
   fallbackPrefix?: string;
-  /** For large numbers of ids: adds random characters. */
-  hasRandomSuffix?: boolean;
+  /** For large numbers of ids: adds that many random characters. */
+  randomSuffixLength?: number;
+  /** How often to try each form. */
+  maxAttempts?: number;
   /** Gives a whole number from 0 up to, but not including, its argument. */
   randomInt?: (below: number) => number;
 }
 
 /** A free id. Throws when none is found. */
 export function generatePetnameId(prefix: string, options: PetnameOptions = {}): string {
-  const { isTaken = () => false, fallbackPrefix = 'item', hasRandomSuffix = false, randomInt = secureRandomInt } = options;
+  const { isTaken = () => false, fallbackPrefix = 'item', randomSuffixLength, maxAttempts = 128, randomInt = secureRandomInt } = options;
+  if (randomSuffixLength !== undefined && !(Number.isInteger(randomSuffixLength) && randomSuffixLength > 0)) {
+    throw new Error('randomSuffixLength must be a positive integer');
+  }
   const begin = normalizeIdPrefix(prefix, fallbackPrefix);
   const pick = (from: ArrayLike<string>) => from[randomInt(from.length)] ?? '';
   const words = () => [begin, ...WORDS.map(pick)];
-  const suffix = () => Array.from({ length: 6 }, () => pick(SUFFIX_CHARACTERS)).join('');
+  const suffix = () => Array.from({ length: randomSuffixLength ?? 0 }, () => pick(SUFFIX_CHARACTERS)).join('');
   const number = () => String(randomInt(10_000)).padStart(4, '0');
-  const forms = hasRandomSuffix ? [() => [...words(), suffix()]] : [words, () => [...words(), number()]];
+  const forms = randomSuffixLength === undefined ? [words, () => [...words(), number()]] : [() => [...words(), suffix()]];
   for (const form of forms) {
-    for (let attempt = 0; attempt < ATTEMPTS_PER_FORM; attempt += 1) {
+    for (let attempt = 0; attempt < maxAttempts; attempt += 1) {
       const id = form().join('-');
       if (!isTaken(id)) return id;
     }
@@ -41,7 +45,7 @@ export function generatePetnameId(prefix: string, options: PetnameOptions = {}):
 
 /** The id of a Session's identity. */
 export const generateResumeId = (options: Pick<PetnameOptions, 'isTaken' | 'randomInt'> = {}): string =>
-  generatePetnameId('resume', { ...options, hasRandomSuffix: true });
+  generatePetnameId('resume', { ...options, randomSuffixLength: 6 });
 
 /** Lower-case letters and digits with single hyphens between them, at most 24 characters. */
 export function normalizeIdPrefix(input: string, fallback: string): string {

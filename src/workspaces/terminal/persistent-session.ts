@@ -19,6 +19,8 @@ export interface TerminalLaunch extends ViewerLimits {
   command: readonly string[];
   cwd: string;
   env: NodeJS.ProcessEnv;
+  initialCols: number;
+  initialRows: number;
   logger: StructuredLogger;
   replayBufferBytes: number;
   /** Output of an earlier process, to be shown first. */
@@ -49,9 +51,6 @@ const MODES_OFF = Buffer.from('\x1b\\\x1b[<9u\x1b[?1049l\x1b[<9u\x1b[?9;1000;100
 /** A page also sends what a terminal answers and where the mouse is. All of that begins with an escape; so do keys in the kitty protocol. */
 const isTyped = (data: Buffer): boolean => data[0] !== 0x1b || /^\[\d[\d:;]*u/.test(data.toString('latin1', 1, 64));
 
-/** Until a page shows the terminal. */
-const FIRST_SIZE = { cols: 80, rows: 24 };
-
 /** Of a program's last words, as many fit into the record of its execution. */
 const REASON_CHARS = 200;
 const LAST_BYTES = 16_384;
@@ -78,7 +77,7 @@ export class PersistentSession {
 
   /** Starts the program. */
   constructor(options: PersistentSessionOptions) {
-    const { command, cwd, env, initialReplayBytes, wsId, recordId, name } = options;
+    const { command, cwd, env, initialCols: cols, initialRows: rows, initialReplayBytes, wsId, recordId, name } = options;
     this.#options = options;
     this.#log = options.logger.child({ wsId, recordId, name });
     this.startedAt = options.clock.now();
@@ -89,14 +88,15 @@ export class PersistentSession {
     assertShellSafe(launch);
     const [program, ...args] = launch.argv;
     if (!program) throw new Error('command must contain at least one argv element');
-    this.#child = ptyBackend.spawn(program, args, { ...FIRST_SIZE, cwd, env });
+    this.#child = ptyBackend.spawn(program, args, { cols, rows, cwd, env });
     this.#log.info('session.spawned', { pid: this.pid, command: redact(command.join(' ')), cwd });
 
     const restored = initialReplayBytes?.length ? Buffer.concat([initialReplayBytes, MODES_OFF]) : undefined;
     this.#buffer = new ReplayBuffer(options.replayBufferBytes);
     if (restored !== undefined) this.#buffer.append(restored);
     this.#mirror = options.mirrors.open({
-      ...FIRST_SIZE,
+      cols,
+      rows,
       restored,
       attributes: options.viewAttributes,
       buffer: this.#buffer,

@@ -62,6 +62,8 @@ const pool = new SessionPool({
       command: ['sh', '-c', script],
       cwd: '/',
       env: { PATH: process.env['PATH'] },
+      initialCols: 80,
+      initialRows: 24,
       logger,
       replayBufferBytes: 512 << 10,
       highWatermarkBytes: 1000,
