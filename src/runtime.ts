@@ -28,7 +28,7 @@ import { publishCliEndpoint } from './server/cli-endpoint.ts';
 import { createConnectorSupportRoutes } from './server/connector-support.ts';
 import { openToolPort } from './server/tool-addresses.ts';
 import { createToolGateway } from './server/tool-gateway.ts';
-import { createWorkspaceTools } from './server/workspace-tools.ts';
+import { createWorkspaceToolCenter } from './server/workspace-tool-center.ts';
 import { scheduleInstalledBrokerPackReconciliation } from './services/broker-packs/auto-updater.ts';
 import { startConnectorActionBridge } from './services/connector/action-bridge.ts';
 import { startInboxConnectorBridge } from './services/connector/inbox-bridge.ts';
@@ -153,7 +153,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   stops.add('requests from chats', () => actionBridge.stop());
 
   // From here on others reach the system.
-  const workspaceTools = createWorkspaceTools({
+  const workspaceTools = createWorkspaceToolCenter({
     service: workspaces,
     factories: workspaceToolFactories,
     proofs,

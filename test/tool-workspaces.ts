@@ -4,7 +4,7 @@ import { createEntityStore } from '#src/core/entity-store.ts';
 import { openInboxStore } from '#src/core/inbox-store.ts';
 import { ToolCenter } from '#src/core/tool-center.ts';
 import { createToolGateway } from '#src/server/tool-gateway.ts';
-import { createWorkspaceTools } from '#src/server/workspace-tools.ts';
+import { createWorkspaceToolCenter } from '#src/server/workspace-tool-center.ts';
 import type { ToolWorkspaceService } from '#src/tool/workspace-tool-context.ts';
 import type { WorkspaceToolFactory } from '#src/tool/workspace-tool.ts';
 import { SessionWaits } from '#src/workspaces/service/session-waits.ts';
@@ -58,7 +58,7 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
   const proofs = createCallerProofs();
   const inboxStore = await openInboxStore({ home: home.root, log });
   const entityStore = createEntityStore({ home: home.root, log });
-  const workspaceTools = createWorkspaceTools({ service, factories, proofs, log, inboxStore, entityStore, clock });
+  const workspaceTools = createWorkspaceToolCenter({ service, factories, proofs, log, inboxStore, entityStore, clock });
   const toolCenter = new ToolCenter(async () => ['searchContracts']);
   const gateway = createToolGateway({ project, toolCenter, workspaceTools, log });
   const session = proofs.environment('session', 'sess-1');

@@ -4,11 +4,11 @@ import { addWorkDetail } from '../core/tracked-work.ts';
 import type { Tool, ToolCenter } from '../core/tool-center.ts';
 import { toolInputSchema, wrapToolExecute } from '../core/tool-execution.ts';
 import { checkArguments } from './tool-call.ts';
-import type { WorkspaceTools } from './workspace-tools.ts';
+import type { WorkspaceToolCenter } from './workspace-tool-center.ts';
 
 export interface McpOptions {
   toolCenter: Pick<ToolCenter, 'getMcpTools'>;
-  workspaceTools: WorkspaceTools | undefined;
+  workspaceTools: WorkspaceToolCenter | undefined;
   /** How often a client is told that its call goes on (default 15 s). */
   progressEveryMs?: number;
 }

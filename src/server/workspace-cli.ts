@@ -11,12 +11,12 @@ import { CLI_EXPORTS, getExport, isWorkspaceTool, policyCommands, toolNamesOf, t
 import { cliManifest, type CliManifest } from './cli-manifest.ts';
 import { readToolCall, runToolCall, commandAnswer } from './tool-call.ts';
 import { recordTradeDecisions, type TradeCommit } from './trade-provenance.ts';
-import type { WorkspaceTools } from './workspace-tools.ts';
+import type { WorkspaceToolCenter } from './workspace-tool-center.ts';
 
 export interface WorkspaceCliOptions {
   toolCenter: Pick<ToolCenter, 'get' | 'list'>;
   /** Absent until there is a workspace service. */
-  workspaceTools: WorkspaceTools | undefined;
+  workspaceTools: WorkspaceToolCenter | undefined;
   log: Pick<StructuredLogger, 'warn'>;
 }
 

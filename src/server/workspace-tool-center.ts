@@ -9,16 +9,16 @@ import { createBacklinks } from '../workspaces/backlinks.ts';
 import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
 import { originOfCall } from '../workspaces/tool-caller.ts';
 
-interface WorkspaceToolsOptions extends Pick<WorkspaceToolContext, 'service' | 'log' | 'inboxStore' | 'entityStore'> {
+interface WorkspaceToolCenterOptions extends Pick<WorkspaceToolContext, 'service' | 'log' | 'inboxStore' | 'entityStore'> {
   factories: readonly WorkspaceToolFactory[];
   proofs: Pick<CallerProofs, 'verifies'>;
   clock?: Clock;
 }
 
-export type WorkspaceTools = ReturnType<typeof createWorkspaceTools>;
+export type WorkspaceToolCenter = ReturnType<typeof createWorkspaceToolCenter>;
 
 /** The tools of workspaces, and who calls them. */
-export function createWorkspaceTools({ factories, proofs, clock, ...shared }: WorkspaceToolsOptions) {
+export function createWorkspaceToolCenter({ factories, proofs, clock, ...shared }: WorkspaceToolCenterOptions) {
   const { service } = shared;
   const { registry } = service;
   const backlinksTo = createBacklinks(registry, { quickScanMs: 1000, ...(clock && { clock }) });
