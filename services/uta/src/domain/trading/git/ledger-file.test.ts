@@ -565,10 +565,10 @@ test('an older copy of the ledger that comes back, or is only touched, stops nob
   expect(JSON.parse(await readFile(fileOf(home), 'utf8'))).toMatchObject({ commits: { length: 3 } });
 });
 
-test('a copy of a ledger and of a later journal has every commit, and where the journal was emptied between them, the owner is told', async () => {
+test('a copy of a ledger and of a later journal has every commit, and where the journal was emptied between them, the gap is told', async () => {
   for (const [length, second, warnings] of [
     [1, '1', [expect.stringContaining('completed')]],
-    [600_000, '4'.repeat(600_000), [expect.stringContaining('lacks its newest commits'), expect.stringContaining('completed')]],
+    [600_000, expect.stringContaining('[gap]'), [expect.stringContaining('commits are missing'), expect.stringContaining('completed')]],
   ] as const) {
     await using home = await tempHome();
     await using opened = await openLedger(home);
@@ -598,5 +598,5 @@ test('an account with a past does not begin an empty ledger', async () => {
   await mkdir(home.path('data/trading/sim'));
   await writeFile(`${fileOf(home)}.journal`, last);
   await expect(openWithPast('abc')).rejects.toThrow('Its ledger is missing');
-  expect((await openWithPast(null)).savedState?.commits).toMatchObject([{ message: '2' }]);
+  expect((await openWithPast(null)).savedState?.commits).toMatchObject([{ message: expect.stringContaining('[gap]') }, { message: '2' }]);
 });

@@ -67,15 +67,16 @@ export async function openLedgerFile(
     const tell = (message: string) => warn(`UTA[${accountId}]: ${message}`);
     const { journalledCommits, unfinishedCommits, isForeign, isGapped } = await readJournal(journalPath, stored?.commits ?? []);
     if (isForeign) tell(`${journalPath} belongs to another ledger, and was kept as ${await setAside(journalPath, 'other')}`);
+    if (isGapped) tell('commits are missing from the ledger before those that the journal goes on with');
     if (stored === undefined && knownHead !== null && (isGapped || journalledCommits.length === 0)) throw new MissingLedgerError(path);
     const recovered = [...journalledCommits, ...unfinishedCommits];
     const hasKnownHead = [...(stored?.commits ?? []), ...recovered].some(({ hash }) => hash === knownHead);
-    if (isGapped || (!hasKnownHead && knownHead !== null)) {
+    if (hasKnownHead && stored !== undefined && !isGapped) {
+      await ownerNotices(home).withdraw((notice) => notice.includes(path)); // the owner has put it back
+    } else if (!hasKnownHead && knownHead !== null) {
       const message = `The ledger of ${accountId} lacks its newest commits: ${path} is an older copy, or was damaged. The account goes on, but its history has a gap. A backup may have a newer file: put it in this one's place, and press Reconnect.`;
       tell(message);
       await ownerNotices(home).tell(message);
-    } else if (hasKnownHead && stored !== undefined) {
-      await ownerNotices(home).withdraw((notice) => notice.includes(path)); // the owner has put it back
     }
     const writer = new LedgerWriter({
       path,

@@ -101,6 +101,7 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
         hashes.add(parent.commit.hash);
       } else if (commit.parentHash !== (commits.at(-1)?.hash ?? null)) {
         isGapped = true;
+        commits.push(gapCommit(commit, commits));
       }
       commits.push(commit);
       hashes.add(commit.hash);
@@ -116,6 +117,17 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
   }
   return { journalledCommits: commits.slice(stored.length), unfinishedCommits, isForeign, isGapped };
 }
+
+/** Tells the owner where his ledger does not go on from the commit before. */
+const gapCommit = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
+  hash: `gap-${hash}`,
+  parentHash: before.at(-1)?.hash ?? null,
+  message: '[gap] Commits are missing here: the files of this ledger were copied at different times',
+  operations: [],
+  results: [],
+  ...repeatedState(before),
+  timestamp,
+});
 
 const droppedPendingText = 'Not sent: it still waited for you when this account was connected anew.';
 
