@@ -6,7 +6,7 @@ import { errorHandler } from '../core/http-error.ts';
 import { refuseAgentChanges } from '../core/owner-access.ts';
 import type { SurfaceLookup } from '../workspaces/harness/harness-surfaces.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
-import { createAuthMiddleware, peerOf, type WebPeer } from './auth-middleware.ts';
+import { createAuthMiddleware, type WebPeer } from './auth-middleware.ts';
 import { interfaceFiles } from './interface-files.ts';
 import type { RouteRow } from './routes.ts';
 import { createAuthRoutes } from './routes/auth.ts';
@@ -60,37 +60,43 @@ export function createWebApp({ settings, sessions, home, interfaceBundle, worksp
     interfaceBundle,
     rows.map(([path]) => path),
   );
-  const app = new Hono().onError(errorHandler('web'));
-  app.use('/api/*', cors({ origin: trustedOrigins })).use(createAuthMiddleware({ settings, sessions }));
-  if (cli !== undefined) app.use('/cli/*', async (c, next) => (peerOf(c).caller === 'owner' ? next() : c.notFound())).route('/cli', cli);
-  for (const path of repeatedLists) app.get(`/api/${path}`, revalidated);
-  for (const path of repeatedBriefLists) app.get(`/api/${path}`, revalidatedInBrief);
-  for (const [path, mayChange, router] of rows) {
-    if (mayChange === 'owner') app.use(`${path}/*`, refuseAgentChanges);
-    app.route(path, router);
+  const guarded = new Hono().use('/api/*', cors({ origin: trustedOrigins })).use(createAuthMiddleware({ settings, sessions }));
+  const open = new Hono();
+  if (cli !== undefined) open.route('/cli', cli);
+  for (const app of [guarded, open]) {
+    app.onError(errorHandler('web'));
+    for (const path of repeatedLists) app.get(`/api/${path}`, revalidated);
+    for (const path of repeatedBriefLists) app.get(`/api/${path}`, revalidatedInBrief);
+    for (const [path, mayChange, router] of rows) {
+      if (mayChange === 'owner') app.use(`${path}/*`, refuseAgentChanges);
+      app.route(path, router);
+    }
+    app.notFound((c) => pages.fetch(c.req.raw, c.env));
   }
-  app.notFound((c) => pages.fetch(c.req.raw, c.env));
-  const answerAll = withSurfaces(app.fetch, workspaces);
+  const withoutLogin = withSurfaces(guarded.fetch, workspaces);
   /** Leads the owner's browser from "localhost" to the address where it is recognized. Other callers log in where they are. */
   const redirectFromLocalhost: WebApp['fetch'] = async (request, peer) => {
     const address = await localhostRedirect((peer as WebPeer).incoming, settings);
     const { pathname, search } = new URL(request.url);
     return address === undefined
-      ? answerAll(request, { ...(peer as object), caller: 'stranger' })
+      ? withoutLogin(request, { ...(peer as object), caller: 'stranger' })
       : Response.redirect(address + pathname + search);
   };
+  // Requests of the owner's programs and pages skip the guards: they would pass them all, which takes longer than many an answer.
   return {
     fetch(request, peer) {
       const { incoming } = peer as Pick<WebPeer, 'incoming'>;
-      const { 'sec-fetch-mode': mode, host } = incoming.headers;
+      const { 'sec-fetch-mode': mode, origin = '', host } = incoming.headers;
       if (incoming.headers['service-worker'] === 'script' && !isSurfaceHost(host)) {
         const headers = { 'content-type': 'text/javascript', 'cache-control': 'no-store', 'service-worker-allowed': '/' };
         return new Response(removingServiceWorker, { headers });
       }
-      const answer = (caller: Caller) =>
-        mode === 'navigate' && caller === 'stranger'
-          ? redirectFromLocalhost(request, peer)
-          : answerAll(request, { ...(peer as object), caller });
+      const answer = (caller: Caller) => {
+        if (mode === 'navigate' && caller === 'stranger') return redirectFromLocalhost(request, peer);
+        // The browser of a listed page asks for more headers, and whatever is opened may have been linked from elsewhere.
+        const isGuarded = mode === 'navigate' || trustedOrigins.includes(origin);
+        return (caller === 'owner' && !isGuarded ? open.fetch : withoutLogin)(request, { ...(peer as object), caller });
+      };
       const caller = identifyCaller(incoming, settings);
       return typeof caller === 'string' ? answer(caller) : caller.then(answer);
     },
