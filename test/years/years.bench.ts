@@ -33,7 +33,7 @@ const requests = `
   .split(/\s+/);
 
 async function measured(years: number) {
-  await using home = await tempHome({ 'bin/claude': agent });
+  await using home = await tempHome({ 'bin/claude': agent, 'data/config/trading.json': { mode: 'pro' } });
   await chmod(home.path('bin/claude'), 0o755);
   const written = performance.now();
   writeYears(home.root, years);
