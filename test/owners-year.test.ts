@@ -53,9 +53,12 @@ async function buy(system: System, quantity: number): Promise<void> {
   expect((await system.post(`/api/trading/uta/${id}/wallet/place-order`, order)).body).toMatchObject({ submitted: [{ status: 'filled' }] });
 }
 
-/** Sockets stay behind. */
+/** Sockets stay behind, and so does what is just being written: it may be gone in the next moment. */
 const copy = (from: string, to: string) =>
-  cp(from, to, { recursive: true, filter: (path) => ['isFile', 'isDirectory'].some((kind) => lstatSync(path)[kind as 'isFile']()) });
+  cp(from, to, {
+    recursive: true,
+    filter: (path) => !path.endsWith('.tmp') && ['isFile', 'isDirectory'].some((kind) => lstatSync(path)[kind as 'isFile']()),
+  });
 
 /** As if the home had been copied from there while it was open. */
 async function openOn(host: string, home: string): Promise<void> {
