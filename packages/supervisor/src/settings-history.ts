@@ -4,6 +4,7 @@ import { statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join, sep } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { readJson, writeJson } from '@corvask/base/json-file.ts';
+import { fileStamp } from '@corvask/base/own-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { readForeignFile } from '@corvask/base/read-text.ts';
 import { inFileQueue } from '@corvask/base/write-queue.ts';
@@ -72,6 +73,8 @@ const historySchema = z.object({
 export class SettingsHistory {
   readonly #home: string;
   readonly #settings: z.infer<typeof historySchema>['settings'];
+  /** Of the files as they were last looked at: most never change. */
+  readonly #stamps = new Map<string, string>();
   readonly #losses: { path: string; text: string }[] = [];
   #isStored = false;
   #day: string | undefined;
@@ -157,8 +160,12 @@ export class SettingsHistory {
   async noteChanges(): Promise<void> {
     this.#noteDay();
     for (const name of names) {
+      const path = join(this.#home, name);
+      const stamp = fileStamp(path);
+      if (stamp === undefined || stamp === this.#stamps.get(name)) continue;
       const { versions = [], replaced } = this.#settings[name] ?? {};
-      const hash = hashOf(join(this.#home, name));
+      const hash = hashOf(path);
+      if (hash !== UNREADABLE) this.#stamps.set(name, stamp);
       if (hash !== MISSING && hash !== UNREADABLE && hash !== versions.at(-1)?.hash) this.#addVersion(name, hash, replaced);
     }
     const path = pathIn(this.#home);
