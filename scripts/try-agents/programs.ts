@@ -13,6 +13,9 @@ const special: Readonly<Record<string, { name: string; with: Record<string, stri
   omp: { name: '@oh-my-pi/pi-coding-agent', with: { bun: '1.5.0' } },
 };
 
+/** The day on which the newest versions were tried. What they need is taken as it was then, since packages of the last hours can lack parts. */
+const triedOn = '2026-12-25';
+
 export const programIds = Object.keys(triedVersions);
 
 /** Not below /tmp, where some agents do not work as usual. Other users can read it, since agents run as one of them. */
@@ -43,7 +46,8 @@ export async function installProgram(cache: string, id: string, chosen?: string)
   // Install scripts write into the home directory, and the user's own may hold the same agent.
   const userconfig = process.env['npm_config_userconfig'] ?? join(process.env['HOME'] ?? '', '.npmrc');
   const env = { ...process.env, HOME: directory, npm_config_userconfig: userconfig };
-  await run('npm', ['install', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: directory, env, maxBuffer: 1 << 26 });
+  const age = chosen === undefined ? [`--before=${triedOn}`] : [];
+  await run('npm', ['install', ...age, '--no-audit', '--no-fund', '--loglevel=error'], { cwd: directory, env, maxBuffer: 1 << 26 });
   await writeFile(finished, '');
   return { version, bin };
 }
