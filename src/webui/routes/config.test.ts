@@ -83,6 +83,13 @@ test('no answer tells a key, and a masked one that comes back keeps it', async (
   ]);
 });
 
+test('saving that agents may send orders answers the setting, and not the proof that lets it count', async () => {
+  await using settings = await openConfig();
+  const { allowAiTrading: _, ...others } = settings.config.agent;
+  expect(await settings.call('PUT', '/agent', { allowAiTrading: true })).toEqual([200, { ...others, allowAiTrading: true }]);
+  expect(settings.config.agent.allowAiTrading).toBe(true);
+});
+
 test('saving the trading settings as they are brings back a service that is down', async () => {
   await using settings = await openConfig({ running: false });
   await settings.call('PUT', '/trading', settings.config.trading);

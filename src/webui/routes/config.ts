@@ -53,6 +53,6 @@ export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns
       if (name === 'trading' || name === 'snapshot') {
         void applyToUTA(!isDeepStrictEqual(before, config[name])).catch(() => undefined);
       }
-      return c.json(maskSecrets(written));
+      return c.json(maskSecrets({ ...written, allowedByOwner: undefined })); // the owner's proof stays in its file
     });
 }
