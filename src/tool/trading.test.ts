@@ -447,6 +447,22 @@ test('what an agent has sent while the system went down is reported later, once'
   expect(agent.reports).toEqual([expect.stringMatching(/^Sent without asking you: Buy .*filled: /s)]);
 });
 
+test.for([
+  ['an agent', 1],
+  [undefined, 0],
+] as const)('an order whose push by an agent was lost on the way, and that %s sends later, is reported %i times', async ([by, count]) => {
+  await using agent = await tradingAgent({
+    allowAiTrading: () => true,
+    onRequest: (request) => (request.endsWith('wallet/push') ? new Response('', { status: 502 }) : undefined),
+  });
+  await agent.call('placeOrder', { ...buy, commitMessage: 'Entry' }, 'an agent');
+  await agent.call('tradingPush', {}, 'an agent');
+  const account = agent.utaManager.get('paper');
+  await account?.push(account.git.status().pendingHash ?? '', by);
+  await agent.tradeReports.reportRest();
+  expect(agent.reports).toHaveLength(count);
+});
+
 test('in readonly mode agents prepare orders but never push them, in lite mode there are no accounts', async () => {
   await using readonly = await tradingAgent({ tradingMode: 'readonly', allowAiTrading: () => true });
   expect(await readonly.call('placeOrder', { ...buy, commitMessage: 'Entry' })).toMatchObject({ committed: { message: 'Entry' } });
