@@ -1,7 +1,6 @@
 import * as z from 'zod';
 import { defineTool } from '../core/tool-center.ts';
 import type { ReferenceBoardService } from '../domain/market-data/reference/reference-data.ts';
-import { sectorRotationBoard, type RotationSources } from '../domain/market-data/reference/sector-rotation-board.ts';
 
 const boards = {
   movers: 'movers',
@@ -41,7 +40,7 @@ export const createReferenceBoardTools = (reference: ReferenceBoardService) => (
   }),
 });
 
-export const createSectorRotationTools = (sources: RotationSources) => ({
+export const createSectorRotationTools = (reference: Pick<ReferenceBoardService, 'rotation'>) => ({
   sectorRotation: defineTool({
     description: [
       'Read sector rotation — which GICS sectors capital is rotating into or out of.',
@@ -51,6 +50,6 @@ export const createSectorRotationTools = (sources: RotationSources) => ({
       'This is the broad-sector lens. For a specific theme (robotics, uranium, cybersecurity, ...) use etfSearch + etfGetInfo to go one level deeper. See the methodology field for the exact definitions and the fund-flow-proxy caveat.',
     ].join('\n\n'),
     inputSchema: z.object({}).meta({ examples: [{}] }),
-    execute: () => sectorRotationBoard(sources, 'yfinance'),
+    execute: () => reference.rotation('yfinance'),
   }),
 });

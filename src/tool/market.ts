@@ -39,7 +39,7 @@ export function marketTools({ market, news, vendors, clock }: MarketToolOptions)
     quant: createQuantTools({ barService }),
     snapshot: createSnapshotTools({ barService, clock }),
     simulate: createSimulateTools({ barService, clock }),
-    'sector-rotation': createSectorRotationTools(market.rotation),
+    'sector-rotation': createSectorRotationTools(market.reference),
     derivatives: createDerivativesTools(clients.derivatives),
     indices: createIndexTools(clients.index),
     economy: createEconomyTools(clients),

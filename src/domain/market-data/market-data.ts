@@ -3,7 +3,6 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { createExecutor } from '@corvask/mercalto/executor.ts';
 import type { MarketDataConfig } from '../../core/config-sections.ts';
 import type { Roots } from '../../core/paths.ts';
-import { fetchSectorRotation } from '../analysis/sector-rotation.ts';
 import { createBarService, type BarServiceNeeds } from './bars/bar-service.ts';
 import { createMarketDataClients } from './clients/market-data-clients.ts';
 import { buildSDKCredentials } from './credentials.ts';
@@ -45,6 +44,7 @@ export function startMarketData({ homes, config, utaManager, fetch, clock, log }
     clients: { ...clients, equity: equityClient },
     equityProvider: config.providers.equity,
     hubBoard,
+    clock,
   });
   const vendors = new Set(executor.listProviders().map(({ name }) => name));
   const barService = createBarService({
@@ -56,10 +56,9 @@ export function startMarketData({ homes, config, utaManager, fetch, clock, log }
     clock,
     log,
   });
-  const rotation = { hubBoard, fetchRotation: () => fetchSectorRotation(equityClient, clock.now()) };
   const credentials = buildSDKCredentials(config.providerKeys, config.hub);
   const hasHub = config.hub.enabled && config.hub.baseUrl !== '';
   /** What the owner has to do before a provider answers. A hub has what needs a key. */
   const missingKey = (provider: string) => (hasHub ? undefined : executor.missingKey(provider, credentials));
-  return { loadSymbols: symbolIndex.load, missingKey, executor, clients, equityClient, marketSearch, reference, barService, rotation };
+  return { loadSymbols: symbolIndex.load, missingKey, executor, clients, equityClient, marketSearch, reference, barService };
 }

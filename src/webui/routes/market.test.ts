@@ -14,7 +14,7 @@ const execute = async (provider: string, model: string, { symbol }: Readonly<Rec
 const client = <A extends 'equity' | 'crypto' | 'currency'>(area: A) =>
   createMarketDataClient(area, { executor: { execute }, credentials: {}, defaultProvider: 'main' });
 
-function market(hub: object | null = null) {
+function market() {
   const equityClient = client('equity');
   const marketSearch = {
     symbolIndex: { search: async () => [] },
@@ -23,8 +23,8 @@ function market(hub: object | null = null) {
     cryptoClient: client('crypto'),
     currencyClient: client('currency'),
   };
-  const rotation = { hubBoard: async () => hub as never, fetchRotation: async () => ({ asOf: '2030-01-02', sectors: [] }) };
-  return routeClient(createMarketRoutes({ config, marketSearch, equityClient, rotation }));
+  const reference = { rotation: async (provider: string) => ({ meta: { provider, asOf: '2030-01-02' } }) };
+  return routeClient(createMarketRoutes({ config, marketSearch, equityClient, reference }));
 }
 
 test.for([
@@ -50,8 +50,6 @@ test('the facts about a company come from the configured provider', async () => 
   expect(await call('GET', '/equity/toString?symbol=A')).toEqual([404, { error: `Unknown equity endpoint. Available: ${endpoints}` }]);
 });
 
-test('the rotation of sectors is made here when the hub has none', async () => {
-  const meta = { provider: 'main', asOf: '2030-01-02', origin: 'local' };
-  expect(await market()('GET', '/sector-rotation')).toEqual([200, { asOf: '2030-01-02', sectors: [], meta }]);
-  expect(await market({ meta: { origin: 'hub' } })('GET', '/sector-rotation')).toEqual([200, { meta: { origin: 'hub' } }]);
+test('the rotation of sectors comes from the configured provider', async () => {
+  expect(await market()('GET', '/sector-rotation')).toEqual([200, { meta: { provider: 'main', asOf: '2030-01-02' } }]);
 });

@@ -3,14 +3,14 @@ import { Hono } from 'hono';
 import type { ConfigSections } from '../../core/config-sections.ts';
 import { HttpError } from '../../core/http-error.ts';
 import type { MarketDataClient } from '../../domain/market-data/clients/market-data-client.ts';
-import { sectorRotationBoard, type RotationSources } from '../../domain/market-data/reference/sector-rotation-board.ts';
+import type { ReferenceBoardService } from '../../domain/market-data/reference/reference-data.ts';
 import { aggregateSymbolSearch, type MarketSearch } from '../../domain/market-data/symbol-search/symbol-search.ts';
 
 interface MarketRouteOptions {
   config: Pick<ConfigSections, 'marketData'>;
   marketSearch: MarketSearch;
   equityClient: MarketDataClient<'equity'>;
-  rotation: RotationSources;
+  reference: Pick<ReferenceBoardService, 'rotation'>;
 }
 
 const equityEndpoints = new Map<string, keyof MarketDataClient<'equity'>>([
@@ -22,7 +22,7 @@ const equityEndpoints = new Map<string, keyof MarketDataClient<'equity'>>([
   ['cash', 'getCashFlow'],
 ]);
 
-export const createMarketRoutes = ({ config, marketSearch, equityClient, rotation }: MarketRouteOptions) =>
+export const createMarketRoutes = ({ config, marketSearch, equityClient, reference }: MarketRouteOptions) =>
   new Hono()
     .get('/search', async (c) => {
       const limit = Number(c.req.query('limit')) || 20;
@@ -33,7 +33,7 @@ export const createMarketRoutes = ({ config, marketSearch, equityClient, rotatio
         return c.json({ results: [], count: 0, error: errorMessage(error) });
       }
     })
-    .get('/sector-rotation', async (c) => c.json(await sectorRotationBoard(rotation, config.marketData.providers.equity)))
+    .get('/sector-rotation', async (c) => c.json(await reference.rotation(config.marketData.providers.equity)))
     .get('/equity/:endpoint', async (c) => {
       const method = equityEndpoints.get(c.req.param('endpoint'));
       if (method === undefined) throw new HttpError(404, `Unknown equity endpoint. Available: ${[...equityEndpoints.keys()].join(', ')}`);

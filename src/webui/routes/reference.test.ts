@@ -42,11 +42,7 @@ test('agents read the same boards', async () => {
   await expect(read({ board: 'fed' })).rejects.toThrow('no key');
 });
 
-test('sector rotation is made here from the keyless provider when the hub has none', async () => {
-  const { sectorRotation } = createSectorRotationTools({
-    hubBoard: async () => null,
-    fetchRotation: async () => ({ asOf: '2030-01-02', sectors: [] }),
-  });
-  const local = { provider: 'yfinance', asOf: '2030-01-02', origin: 'local' };
-  expect(await sectorRotation.execute({}, options)).toEqual({ asOf: '2030-01-02', sectors: [], meta: local });
+test('agents read the rotation of sectors from the keyless provider', async () => {
+  const { sectorRotation } = createSectorRotationTools({ rotation: async (provider) => ({ meta: { provider, asOf: '' } }) });
+  expect(await sectorRotation.execute({}, options)).toEqual({ meta: { provider: 'yfinance', asOf: '' } });
 });

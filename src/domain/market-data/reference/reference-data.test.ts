@@ -245,3 +245,11 @@ test('fed: what answers is shown, in dollars', async () => {
   expect(board['documents']).toEqual(documents.slice(1).map((document) => ({ ...document, type: '', url: '' })));
   await expect(boards(down).reference.fed()).rejects.toThrow('CentralBankHoldings is down');
 });
+
+test('the rotation of sectors is made here when the hub has none', async () => {
+  const { reference } = boards(() => [{ date: '2030-02-28', close: 1 }]);
+  const meta = { provider: 'main', asOf: '2030-02-28', origin: 'local' };
+  expect(await reference.rotation('main')).toMatchObject({ sectors: { length: 11 }, meta });
+  const finished = { meta: { ...meta, origin: 'hub' } } as const;
+  expect(await boards(down, async (name) => (name === 'rotation' ? finished : null)).reference.rotation('main')).toBe(finished);
+});

@@ -1,6 +1,7 @@
 // The boards of market context. The hub is asked for each first; without it, they are made here from the providers.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { fetchSectorRotation } from '../../analysis/sector-rotation.ts';
 import type { MarketDataClient } from '../clients/market-data-client.ts';
 import type { MarketDataClients } from '../clients/market-data-clients.ts';
 import { markLocal, type HubBoard } from '../hub.ts';
@@ -30,8 +31,10 @@ const calendarDays = 14;
 
 export function createReferenceData({ clients, equityProvider, hubBoard, clock = systemClock }: ReferenceDataOptions) {
   const { equity, economy, derivatives, index } = clients;
+  const fetchBoard = async (name: string, fetchLocal: (now: number) => Promise<ReferenceBoard>) =>
+    (await hubBoard(name)) ?? markLocal(await fetchLocal(clock.now()));
   const board = (name: string, minutes: number, fetchLocal: (now: number) => Promise<ReferenceBoard>) =>
-    cachedBoard(minutes * minute, async () => (await hubBoard(name)) ?? markLocal(await fetchLocal(clock.now())), clock);
+    cachedBoard(minutes * minute, () => fetchBoard(name, fetchLocal), clock);
 
   const movers = board('movers', 1, (now) => fetchMovers(equity, equityProvider, now));
   const calendar = board('calendar', 30, (now) => fetchCalendar(equity, calendarDays, now));
@@ -51,6 +54,12 @@ export function createReferenceData({ clients, equityProvider, hubBoard, clock =
     globalMacro: board('global-macro', 6 * 60, (now) => fetchGlobalMacro(economy, now)),
     shipping: board('shipping', 6 * 60, (now) => fetchShipping(economy, now)),
     fed: board('fed', 60, (now) => fetchFedBoard(economy, now)),
+    /** Of sectors. Fetched anew each time: it follows the prices of the day. */
+    rotation: (provider: string) =>
+      fetchBoard('rotation', async (now) => {
+        const rotation = await fetchSectorRotation(equity, now);
+        return { ...rotation, meta: { provider, asOf: rotation.asOf } };
+      }),
   };
 }
 
