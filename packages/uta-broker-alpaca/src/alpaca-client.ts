@@ -6,7 +6,7 @@ import { innermostCause } from '@corvask/base/innermost-cause.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import { unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
+import { noteChange, unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { RunningReads } from '@corvask/uta-protocol/running-reads.ts';
@@ -27,7 +27,7 @@ export class AlpacaClient {
   readonly #api: Alpaca;
   readonly #secrets: string[];
   /** Set while an order is placed, changed or cancelled, also for the questions that it needs. */
-  readonly #urgentContext = new AsyncLocalStorage<{ changeCount: number }>();
+  readonly #urgentContext = new AsyncLocalStorage<true>();
   readonly #keyHealth: ReturnType<typeof keyHealth>;
 
   constructor({ paper, apiKey, apiSecret }: AlpacaSettings, { fetch, clock }: { fetch: Fetch; clock: Clock }) {
@@ -73,8 +73,7 @@ export class AlpacaClient {
 
   /** Sends a change. It is refused where no connection came about; all other errors are for `isRefused` and `isTurnedAway` to judge. */
   sendChange<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
-    const urgent = this.#urgentContext.getStore();
-    if (urgent) urgent.changeCount += 1;
+    noteChange();
     return send(this.#api).catch((error: unknown) => {
       throw error instanceof ApiError || !wasNeverSent(error) ? error : new OrderRefused(unreachableText('Alpaca'));
     });
@@ -82,12 +81,7 @@ export class AlpacaClient {
 
   /** Lets everything that `act` asks and sends go before the questions that wait for their turn. */
   urgently<T>(act: () => Promise<T>): Promise<T> {
-    return this.#urgentContext.run({ changeCount: 0 }, act);
-  }
-
-  /** Within `urgently`: how many changes its `act` has asked for, whatever became of them. Others may go out beside it. */
-  get changeCount(): number {
-    return this.#urgentContext.getStore()?.changeCount ?? 0;
+    return this.#urgentContext.run(true, act);
   }
 
   /** Why something failed, in Alpaca's words and without a key. */

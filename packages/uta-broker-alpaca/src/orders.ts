@@ -63,7 +63,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
 
   /** The questions that `act` asks before its order go ahead of those that wait, like the order itself. */
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
-    client.urgently(() => sendAfterQuestions({ clock, act, countSent: () => client.changeCount, reasonOf: reasonOfLostQuestion }));
+    client.urgently(() => sendAfterQuestions({ clock, act, reasonOf: reasonOfLostQuestion }));
 
   /** One request for all that still wait. */
   async function readAll(orderIds: string[]): Promise<OpenOrder[]> {

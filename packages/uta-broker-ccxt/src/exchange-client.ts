@@ -6,7 +6,7 @@ import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/broker.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
-import { unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
+import { noteChange, unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { RunningReads } from '@corvask/uta-protocol/running-reads.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
@@ -43,7 +43,6 @@ export class ExchangeClient {
   /** Why something failed, in the exchange's words and without a key. */
   readonly reasonOf: (error: unknown) => string;
   readonly #runningReads = new RunningReads();
-  #changeCount = 0;
   #isUrgentUntil = -Infinity;
   readonly #keyHealth: ReturnType<typeof keyHealth>;
   /** By the account's permissions. */
@@ -179,11 +178,6 @@ export class ExchangeClient {
     this.#keyHealth.noteAnswer();
   }
 
-  /** How many requests were sent for changes, whatever became of them. */
-  get changeCount(): number {
-    return this.#changeCount;
-  }
-
   /** An order is about to go out: what is asked from now on waits for no question from before. */
   hurry(): void {
     this.#isUrgentUntil = this.#clock.elapsed() + urgentForMs;
@@ -225,7 +219,7 @@ export class ExchangeClient {
       await (isForOrder ? orderPace : usualPace)(cost, isUrgent);
       const sendRequest = () => {
         if (isUrgent) {
-          this.#changeCount += 1;
+          noteChange();
           sending.requestCount += 1;
         }
         return send(path, api, method, params, config);

@@ -13,6 +13,7 @@ import {
   changeOrder,
   closeWholePosition,
   hasEnded,
+  hasSentChange,
   readResult,
   resultWithOutcome,
   orderIdOf,
@@ -301,7 +302,6 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     return sendAfterQuestions({
       clock,
       act,
-      countSent: () => client.changeCount,
       reasonOf: (error) => (BrokerError.from(error).code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error)),
     });
   };
@@ -315,9 +315,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       const { precision, limits } = await readMarket(symbol);
       return JSON.stringify([precision, limits]);
     };
-    const [steps, sentBefore] = [await readSteps(), client.changeCount];
+    const steps = await readSteps();
     const result = await close(symbol, quantity, clientId);
-    const isRefusedThere = !result.success && !result.mayTurnUp && client.changeCount > sentBefore;
+    const isRefusedThere = !result.success && !result.mayTurnUp && hasSentChange();
     if (quantity !== undefined || !isRefusedThere) return result;
     const current = await client
       .reloadMarkets()

@@ -11,6 +11,7 @@ import {
   cancelOrder,
   changeOrder,
   closeWholePosition,
+  noteChange,
   readResult,
   readUntil,
   resultWithOutcome,
@@ -79,8 +80,6 @@ interface NumberedOrder {
 export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, clock: Clock) {
   const orders = gatewayOrderRegistry(link, clock);
   const { idOf, toOpenOrder, listOpen, find, read } = orders;
-  /** How often something has gone out that changes an order. */
-  let sentCount = 0;
 
   /**
    * Sends orders that belong together, the first one before its exits, and waits until the gateway has told of them all; of a changed
@@ -92,7 +91,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     shows: (open: OpenOrder) => boolean = () => true,
   ): Promise<void> {
     const [first] = numberedOrders;
-    const sentBefore = sentCount;
+    let isSent = false;
     try {
       await link.ask<void>(
         ({ api, on, end, fail }, { account }) => {
@@ -116,7 +115,8 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
             if (about === first.number || !unconfirmedNumbers.has(about) || isNonFatalError(code, error)) return;
             fail(new GatewayRefusal(error.message, exitRefusedCode));
           });
-          sentCount += 1;
+          isSent = true;
+          noteChange();
           for (const { number, order } of numberedOrders) {
             orders.forgetWarnings(number);
             api.placeOrder(number, contract, order);
@@ -125,7 +125,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
         { orderNumber: first?.number ?? 0 },
       );
     } catch (error) {
-      throw sentCount > sentBefore ? error : new GatewayRefusal(`Nothing was sent: ${errorMessage(error)}`, rejectedCode);
+      throw isSent ? error : new GatewayRefusal(`Nothing was sent: ${errorMessage(error)}`, rejectedCode);
     } finally {
       link.forgetAnswers();
     }
@@ -139,7 +139,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
             EventName.orderStatus,
             (...[, status, , , , about]: OrderStatusMessage) => about === permId && /cancel/i.test(status) && end(),
           );
-          sentCount += 1;
+          noteChange();
           api.cancelOrder(number);
         },
         { orderNumber: number },
@@ -376,8 +376,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     return found.filter((order) => order !== undefined);
   }
 
-  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
-    sendAfterQuestions({ clock, act, countSent: () => sentCount });
+  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> => sendAfterQuestions({ clock, act });
 
   return {
     adoptOrderIds: orders.adoptOrderIds,

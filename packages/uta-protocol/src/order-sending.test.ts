@@ -3,7 +3,7 @@ import { Order } from '@corvask/ibkr/order.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import type { OpenOrder } from './broker.ts';
-import { changeOrder, orderIdOf, orderProblem, parseOrderId, sendOrder } from './order-sending.ts';
+import { changeOrder, noteChange, orderIdOf, orderProblem, parseOrderId, sendAfterQuestions, sendOrder } from './order-sending.ts';
 import { floorToStep } from './order-steps.ts';
 
 const open = (status: string): OpenOrder => ({ orderId: '1', orderState: { status }, order: new Order(), contract: {} as never });
@@ -78,6 +78,22 @@ test.for([
     isDone: ({ orderState }) => orderState.status === 'Cancelled',
   });
   expect(await advanceUntilAnswered(clock, result)).toMatchObject(expected);
+});
+
+const sendWithoutQuestion = async () => (noteChange(), placedResult);
+
+test('a question that is lost is asked again while another order goes out, and nothing once its own order has', async () => {
+  const clock = manualClock();
+  let attempts = 0;
+  const act = async () => {
+    attempts += 1;
+    await sendAfterQuestions({ clock, act: sendWithoutQuestion });
+    if (attempts === 1) throw new Error('timed out');
+    await sendWithoutQuestion();
+    throw new Error('timed out');
+  };
+  await expect(advanceUntilAnswered(clock, sendAfterQuestions({ clock, act }))).rejects.toThrow('timed out');
+  expect(attempts).toBe(2);
 });
 
 const steps = {

@@ -12,7 +12,9 @@
 //   });
 //
 // An id that an engine gives out is all that it gets back after a restart, so `orderIdOf` puts what else the broker wants to
-// know into it. A change goes through `changeOrder`, a cancellation through `cancelOrder`.
+// know into it. A change goes through `changeOrder`, a cancellation through `cancelOrder`. All that asks something before goes through
+// `sendAfterQuestions`, which learns by `noteChange` that a request for a change goes out.
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import { pause, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
@@ -84,6 +86,14 @@ export function parseOrderId(orderId: string): OrderIdParts | undefined {
 const retryWithinMs = 16_000;
 const firstPauseMs = 500;
 
+/** The requests for changes of one `sendAfterQuestions`. Others may send theirs beside it. */
+const changesOfAct = new AsyncLocalStorage<{ count: number }>();
+export function noteChange(): void {
+  const changes = changesOfAct.getStore();
+  if (changes) changes.count += 1;
+}
+export const hasSentChange = (): boolean => (changesOfAct.getStore()?.count ?? 0) > 0;
+
 /**
  * Runs `act`, which asks first and sends then, and begins anew when a question was lost on its way: the stop of a position may just have been
  * cancelled for its sale, which must not fail over one broken connection. Once something has been sent, nothing is repeated. Where a question
@@ -92,22 +102,20 @@ const firstPauseMs = 500;
 export async function sendAfterQuestions({
   clock,
   act,
-  countSent,
   reasonOf = errorMessage,
 }: {
   clock: Clock;
   act: () => Promise<PlaceOrderResult>;
-  /** How many requests for changes have gone out so far. */
-  countSent: () => number;
   reasonOf?: (error: unknown) => string;
 }): Promise<PlaceOrderResult> {
-  const [sentBefore, started] = [countSent(), clock.elapsed()];
+  const started = clock.elapsed();
+  const changes = { count: 0 };
   for (let pauseMs = firstPauseMs; ; pauseMs *= 2) {
     try {
-      return await act();
+      return await changesOfAct.run(changes, act);
     } catch (error) {
       if (error instanceof OrderRefused) return refusedResult(error.message);
-      if (countSent() > sentBefore) throw error;
+      if (changes.count > 0) throw error;
       const { code, retryAfterMs } = BrokerError.from(error);
       if (code !== 'NETWORK' || clock.elapsed() - started + pauseMs > retryWithinMs) {
         return refusedResult(`Nothing was sent: ${reasonOf(error)}`, retryAfterMs);
