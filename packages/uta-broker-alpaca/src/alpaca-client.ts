@@ -28,11 +28,11 @@ export class AlpacaClient {
   readonly #secrets: string[];
   /** Set while an order is placed, changed or cancelled, also for the questions that it needs. */
   readonly #urgentContext = new AsyncLocalStorage<true>();
-  readonly #keyHealth: ReturnType<typeof keyHealth>;
+  readonly keyHealth: ReturnType<typeof keyHealth>;
 
   constructor({ paper, apiKey, apiSecret }: AlpacaSettings, { fetch, clock }: { fetch: Fetch; clock: Clock }) {
     this.#secrets = [apiKey, apiSecret];
-    this.#keyHealth = keyHealth(clock);
+    this.keyHealth = keyHealth(clock);
     const hosts = [paper ? tradingHosts.paper : tradingHosts.live, dataHost];
     this.#api = new Alpaca({
       keyId: apiKey,
@@ -49,16 +49,11 @@ export class AlpacaClient {
   async read<T>(ask: (api: Alpaca) => Promise<T>): Promise<T> {
     try {
       const answer = await ask(this.#api);
-      this.#keyHealth.noteAnswer();
+      this.keyHealth.noteAnswer();
       return answer;
     } catch (error) {
       throw this.#brokerError(error);
     }
-  }
-
-  /** The account has traded before this start, so its key is no wrong one. */
-  trustKey(): void {
-    this.#keyHealth.noteAnswer();
   }
 
   /** Nothing where Alpaca knows no such thing. */
@@ -97,7 +92,7 @@ export class AlpacaClient {
     const reason = this.reasonOf(error);
     if (!(error instanceof ApiError)) return new BrokerError('NETWORK', `Alpaca did not answer: ${reason}`);
     if (error.status === 401 || error.status === 403) {
-      return new BrokerError(this.#keyHealth.codeOfRefusal(hasOwnCode(error)), `Alpaca refuses the key: ${reason}`);
+      return new BrokerError(this.keyHealth.codeOfRefusal(hasOwnCode(error)), `Alpaca refuses the key: ${reason}`);
     }
     return new BrokerError(error.status === 429 || !hasOwnCode(error) ? 'NETWORK' : 'UNKNOWN', reason, {
       retryAfterMs: retryAfterMs(error),

@@ -33,18 +33,15 @@ const maxClockJumpMs = 1000;
 
 export class ExchangeClient {
   readonly exchange: Exchange;
+  /** At an exchange that was never tried, this and the next one are complete once the account has connected. */
   readonly family: ExchangeFamily;
-  /** What is carried out here. This and the next two are known once the account has connected, at exchanges that were never tried. */
+  /** What is carried out here. */
   abilities: readonly OrderAbility[];
-  /** Whether open orders are listed for one market at a time. */
-  listsByMarket: boolean;
-  /** How many open orders an answer lists at most. At an untried exchange it isn't known how to ask for more. */
-  ordersPerPage: number | undefined;
   /** Why something failed, in the exchange's words and without a key. */
   readonly reasonOf: (error: unknown) => string;
   readonly #runningReads = new RunningReads();
   #isUrgentUntil = -Infinity;
-  readonly #keyHealth: ReturnType<typeof keyHealth>;
+  readonly keyHealth: ReturnType<typeof keyHealth>;
   /** By the account's permissions. */
   #isPermitted: (market: MarketInterface) => boolean = () => true;
   /** By their symbols, until when they count as closed: the exchange may let the account in one day. */
@@ -59,9 +56,9 @@ export class ExchangeClient {
     { exchange: id, sandbox, demoTrading, keyless, ...keys }: ExchangeSettings,
     { fetch, clock }: { fetch: Fetch; clock: Clock },
   ) {
-    this.family = familyOf(id);
+    this.family = { ...familyOf(id) };
     this.#clock = clock;
-    this.#keyHealth = keyHealth(clock);
+    this.keyHealth = keyHealth(clock);
     const secrets = Object.values(keys)
       .flatMap((key) => key?.replace(/^0x/, '') ?? [])
       .filter((key) => key.length >= 8);
@@ -80,8 +77,6 @@ export class ExchangeClient {
     });
     this.exchange = exchange;
     this.abilities = abilitiesOf(exchange);
-    this.listsByMarket = this.family.listsByMarket === true;
-    this.ordersPerPage = this.family.ordersPerPage;
     // Coinbase calls its secret a private key.
     const { secret, privateKey } = exchange.requiredCredentials;
     if (secret && !privateKey && !keyless) exchange.secret ||= keys.privateKey ?? '';
@@ -102,7 +97,10 @@ export class ExchangeClient {
     await this.#ask(async () => {
       await this.measureClock();
       if (this.exchange.markets === undefined) await this.exchange.loadMarkets(true);
-      if (familyNameOf(this.exchange.id) === undefined) Object.assign(this, await orderTermsOfUntried(this.exchange));
+      if (familyNameOf(this.exchange.id) !== undefined) return;
+      const { abilities, ...lists } = await orderTermsOfUntried(this.exchange);
+      this.abilities = abilities;
+      Object.assign(this.family, lists);
     });
   }
 
@@ -169,13 +167,8 @@ export class ExchangeClient {
   /** The same for what only the owner's key may read: the answer shows that the key is good. */
   async readWithKey<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
     const answer = await this.read(name, ask);
-    this.#keyHealth.noteAnswer();
+    this.keyHealth.noteAnswer();
     return answer;
-  }
-
-  /** The account has traded before this start, so its key is no wrong one. */
-  trustKey(): void {
-    this.#keyHealth.noteAnswer();
   }
 
   /** An order is about to go out: what is asked from now on waits for no question from before. */
@@ -270,7 +263,7 @@ export class ExchangeClient {
     if (isIncompleteSecretError(error)) return new BrokerError('CONFIG', reason);
     if (isKeyRefused(error)) {
       return new BrokerError(
-        this.#keyHealth.codeOfRefusal(error instanceof errors.AuthenticationError),
+        this.keyHealth.codeOfRefusal(error instanceof errors.AuthenticationError),
         `The exchange refuses the key: ${reason}`,
       );
     }

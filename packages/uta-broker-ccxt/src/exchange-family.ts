@@ -50,11 +50,11 @@ export interface ExchangeFamily {
   /** By what the lists of open orders are asked for: one question for each. An order may stand in two of them. */
   openOrderListParams: Params[];
   /** How many orders of such a list are asked for at once. */
-  ordersPerPage?: number;
-  /** What else the page after this one is asked with; nothing after the last. Without it, a list holds every order. */
+  ordersPerPage?: number | undefined;
+  /** What else the page after this one is asked with; nothing after the last. Without it, a list holds every order unless it is full. */
   nextPageParams?: (page: Order[], number: number) => Params | undefined;
   /** Open orders are listed for one market at a time. */
-  listsByMarket?: true;
+  listsByMarket?: boolean;
   /** The markets in which orders wait, where the exchange tells them. A single "undefined" asks for the orders of all at once. */
   marketsWithOrders?: (exchange: Exchange) => Promise<(string | undefined)[] | undefined>;
   /** Whether an order from a list of all kinds is a conditional one. */
@@ -206,6 +206,23 @@ export const defaultFamily: ExchangeFamily = {
 
 export const askByClientId: ExchangeFamily['fetchByClientId'] = (exchange, id, symbol, isConditional) =>
   exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id, ...triggerParams(isConditional) });
+
+/** The first order that is wanted in these lists, each asked with these params in turn. Throws `OrderNotFound` where there is none. */
+export async function findInLists(
+  exchange: Exchange,
+  symbol: string,
+  lists: ('fetchOpenOrders' | 'fetchClosedOrders' | 'fetchCanceledAndClosedOrders')[],
+  queries: Params[],
+  isWanted: (order: Order) => boolean = () => true,
+): Promise<Order> {
+  for (const list of lists) {
+    for (const query of queries) {
+      const order = (await exchange[list](symbol, undefined, undefined, query)).find(isWanted);
+      if (order !== undefined) return order;
+    }
+  }
+  throw new errors.OrderNotFound(JSON.stringify(queries[0]));
+}
 
 /** An exchange of the library with the methods that only single families have: the common type leaves them out. */
 export type FamilyLibrary = Exchange & {

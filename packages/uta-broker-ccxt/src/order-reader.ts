@@ -149,7 +149,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   /** Every page of one list; nothing when there is more that can't be asked for. */
   async function readWholeList(params: Params, symbol: string | undefined): Promise<ExchangeOrder[] | undefined> {
     const orders = new Map<string, ExchangeOrder>();
-    const perPage = client.ordersPerPage;
+    const perPage = family.ordersPerPage;
     let next: Params | undefined = {};
     for (let number = 1; next !== undefined; number += 1) {
       const query: Params = { ...params, ...next };
@@ -167,7 +167,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
 
   /** The markets whose orders are asked for, one by one; a single "undefined" asks for all at once, and nothing means that none is known. */
   async function marketsToList(contract: Contract | undefined): Promise<(string | undefined)[] | undefined> {
-    if (!client.listsByMarket) return [undefined];
+    if (!family.listsByMarket) return [undefined];
     const markets = family.marketsWithOrders && (await client.read('markets with orders', family.marketsWithOrders));
     if (markets !== undefined || contract === undefined) return markets;
     const symbol = symbolOf(contract);
@@ -198,7 +198,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     );
     if (lists.includes(undefined)) {
       if (contract === undefined) return undefined;
-      throw new BrokerError('UNKNOWN', `${name} lists only ${client.ordersPerPage} open orders at once, and more may wait there`);
+      throw new BrokerError('UNKNOWN', `${name} lists only ${family.ordersPerPage} open orders at once, and more may wait there`);
     }
     const openOrders = new Map(lists.flatMap((list = []) => list.map((open) => [open.orderId, open])));
     for (const orderId of openOrders.keys()) markSeen(orderId);

@@ -45,7 +45,7 @@ test.for([
   client.exchange.setMarkets([{ ...market, active: maintenance === undefined }]);
   await client.connect();
   expect(['LMT', 'MKT'].filter((type) => abilityProblem(client.abilities, sale(type)) === undefined)).toEqual(orderTypes);
-  if (listsByMarket !== undefined) expect(client.listsByMarket).toBe(listsByMarket);
+  if (listsByMarket !== undefined) expect(client.family.listsByMarket ?? false).toBe(listsByMarket);
   expect(requests.filter(({ url }) => /order/i.test(url.pathname))).toEqual([]);
 });
 

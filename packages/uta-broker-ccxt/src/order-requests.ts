@@ -1,9 +1,10 @@
 // Which requests for orders the library can form at an exchange that was never tried. What it says of itself doesn't do: it promises
 // to read orders where it can't, and knows nothing of what a cancellation wants.
+import type { OrderAbility } from '@corvask/uta-protocol/broker.ts';
 import type { Exchange, MarketInterface } from 'ccxt';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { abilitiesOf } from './exchange-abilities.ts';
-import type { ExchangeClient } from './exchange-client.ts';
+import type { ExchangeFamily } from './exchange-family.ts';
 
 /** Enough for the least order of every market. */
 const amount = 1_000_000;
@@ -11,11 +12,11 @@ const amount = 1_000_000;
 /** Needs the markets. Sends nothing: a second instance of the library forms each request, and none gets out. */
 export async function orderTermsOfUntried(
   exchange: Exchange,
-): Promise<Partial<Pick<ExchangeClient, 'abilities' | 'listsByMarket' | 'ordersPerPage'>>> {
+): Promise<{ abilities: readonly OrderAbility[] } & Pick<ExchangeFamily, 'listsByMarket' | 'ordersPerPage'>> {
   const markets = Object.values(exchange.markets ?? {}) as MarketInterface[];
   const coins = markets.filter(({ spot }) => spot === true);
   const market = coins.find(({ active }) => active !== false) ?? coins[0]; // none is active during a maintenance
-  if (market === undefined) return {}; // nothing that could be ordered
+  if (market === undefined) return { abilities: abilitiesOf(exchange) }; // nothing that could be ordered
   const credentials = Object.keys(exchange.requiredCredentials).map((name) => [name, exchange[name as keyof Exchange]]);
   const Library = exchange.constructor as new (settings: object) => Exchange;
   const isPossible = async (

@@ -1,6 +1,6 @@
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { Decimal } from 'decimal.js';
-import { defaultFamily, type ExchangeFamily } from '../exchange-family.ts';
+import { defaultFamily, findInLists, type ExchangeFamily } from '../exchange-family.ts';
 
 /** Takes whole numbers of 45 bits. */
 const bitfinexId = (id: string) => Number.parseInt(id.slice(0, 11), 16);
@@ -24,14 +24,8 @@ export const bitfinex: ExchangeFamily = {
   },
   clientIdParams: (id) => ({ clientOrderId: bitfinexId(id) }),
   // The library asks for those that wait only.
-  async fetchOrder(exchange, id, symbol) {
-    for (const list of ['fetchOpenOrders', 'fetchClosedOrders'] as const) {
-      const orders = await exchange[list](symbol, undefined, undefined, { id: [Number(id)] });
-      const order = orders.find((listed) => listed.id === id);
-      if (order !== undefined) return order;
-    }
-    throw new errors.OrderNotFound(id);
-  },
+  fetchOrder: (exchange, id, symbol) =>
+    findInLists(exchange, symbol, ['fetchOpenOrders', 'fetchClosedOrders'], [{ id: [Number(id)] }], (order) => order.id === id),
   fetchByClientId: (exchange, id, symbol, isConditional) =>
     defaultFamily.fetchByClientId(exchange, String(bitfinexId(id)), symbol, isConditional),
 };

@@ -1,8 +1,8 @@
 import type { Exchange, Order } from 'ccxt';
-import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { hasCode } from '../exchange-errors.ts';
 import {
   askByClientId,
+  findInLists,
   nextPageBelowOldest,
   nextPageByCursor,
   positivePrice,
@@ -23,14 +23,9 @@ const coinPlanLists = [{ trigger: true }];
 const isPerpetual = (symbol = '') => symbol.includes(':');
 
 /** One order of the lists of conditional ones; `id` is what they are asked with. */
-async function fetchPlanned(exchange: Exchange, symbol: string, id: Params, isWanted: (order: Order) => boolean): Promise<Order> {
-  for (const list of ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'] as const) {
-    for (const plan of isPerpetual(symbol) ? planLists : coinPlanLists) {
-      const order = (await exchange[list](symbol, undefined, undefined, { ...plan, ...id })).find(isWanted);
-      if (order !== undefined) return order;
-    }
-  }
-  throw new errors.OrderNotFound(JSON.stringify(id));
+function fetchPlanned(exchange: Exchange, symbol: string, id: Params, isWanted: (order: Order) => boolean): Promise<Order> {
+  const queries = (isPerpetual(symbol) ? planLists : coinPlanLists).map((plan) => ({ ...plan, ...id }));
+  return findInLists(exchange, symbol, ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'], queries, isWanted);
 }
 
 /** "You are in Classic Account mode" */

@@ -1,6 +1,6 @@
 import type { Exchange, Order } from 'ccxt';
-import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import {
+  findInLists,
   nextPageByCursor,
   oneWallet,
   positivePrice,
@@ -17,30 +17,21 @@ const marketLists = [{ type: 'spot' }, { type: 'swap', settleCoin: 'USDT' }, { t
 const orderKinds = [{}, { trigger: true }];
 
 /** The newest orders are in one list, all others in another. */
-async function fetchFromLists(exchange: Exchange, symbol: string, id: Params, isConditional: boolean): Promise<Order> {
-  for (const list of ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'] as const) {
-    for (const kind of isConditional ? orderKinds.toReversed() : orderKinds) {
-      const [order] = await exchange[list](symbol, undefined, undefined, { ...id, ...kind });
-      if (order !== undefined) return order;
-    }
-  }
-  throw new errors.OrderNotFound(JSON.stringify(id));
+function fetchFromLists(exchange: Exchange, symbol: string, id: Params, isConditional: boolean): Promise<Order> {
+  const queries = (isConditional ? orderKinds.toReversed() : orderKinds).map((kind) => ({ ...id, ...kind }));
+  return findInLists(exchange, symbol, ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'], queries);
 }
 
 const weekMs = 7 * 24 * 60 * 60_000;
 const weeksBack = 13;
 
 /** Unless it is asked for another time, and for a week at most, Bybit tells what has ended within the last seven days. */
-async function fetchOldOrder(exchange: Exchange, id: string, symbol: string, now: number): Promise<Order> {
-  for (let week = 1; week <= weeksBack; week += 1) {
-    const endTime = now - week * weekMs;
-    const period = { startTime: endTime - weekMs, endTime };
-    for (const kind of orderKinds) {
-      const [order] = await exchange.fetchCanceledAndClosedOrders(symbol, undefined, undefined, { orderId: id, ...period, ...kind });
-      if (order !== undefined) return order;
-    }
-  }
-  throw new errors.OrderNotFound(id);
+function fetchOldOrder(exchange: Exchange, id: string, symbol: string, now: number): Promise<Order> {
+  const queries = Array.from({ length: weeksBack }, (_, week) => {
+    const [startTime, endTime] = [now - (week + 2) * weekMs, now - (week + 1) * weekMs];
+    return orderKinds.map((kind) => ({ orderId: id, startTime, endTime, ...kind }));
+  });
+  return findInLists(exchange, symbol, ['fetchCanceledAndClosedOrders'], queries.flat());
 }
 
 export const bybit: ExchangeFamily = {
