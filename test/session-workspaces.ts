@@ -21,6 +21,7 @@ import { createRuntimeReplacement } from '#src/workspaces/service/session-runtim
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
 import { executionConfiguration, type ExecutionOrigin } from '#src/workspaces/sessions/execution.ts';
+import { createPublicSessionView } from '#src/workspaces/sessions/public-session.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
 import { ProductSessionCoordinator } from '#src/workspaces/sessions/session-coordinator.ts';
 import { SessionDossiers } from '#src/workspaces/sessions/session-dossiers.ts';
@@ -120,7 +121,7 @@ export async function sessionWorkspaces({
   const registry = { get: active, list: () => workspaces };
   const conversationIds = createConversationIds({ sessionRegistry, resumeRegistry, log });
 
-  const parts: Omit<SessionService, 'sessionStart' | 'pauseSession' | 'deleteSession'> &
+  const parts: Omit<SessionService, 'sessionStart' | 'pauseSession' | 'deleteSession' | 'publicSession'> &
     Omit<SessionStartNeeds, 'home' | 'sessionCoordinator' | 'interactive'> &
     SessionEndNeeds & { executions: Omit<SessionStartNeeds['interactive'], 'prompt'> } = {
     claims,
@@ -218,13 +219,13 @@ export async function sessionWorkspaces({
     },
     publicMeta: async ({ id }) => ({ id }),
     refreshSessionTitles,
-    issueTracker: { titleOf: () => undefined },
     recordAgentRuntime: async (type, { surface, status }) => void activity.push([type, surface, status].filter(Boolean).join(' ')),
   };
 
   const service = {
     ...parts,
     ...createSessionEnd(parts),
+    publicSession: createPublicSessionView({ ...parts, issueTitleFor: () => undefined }),
     sessionStart: createSessionStart({
       ...parts,
       home: home.root,

@@ -94,6 +94,13 @@ export class SessionRegistry {
     return this.#records.pageOf({ ...request, list: listNames.workspace(wsId) });
   }
 
+  /** The first page, with all that run before it. */
+  firstPageOf(wsId: string, limit: number, isWanted: (record: SessionRecord) => boolean): ListPage<SessionRecord> {
+    const { items, before } = this.pageOf(wsId, { limit, isWanted });
+    const olderRunning = this.running(wsId).filter((record) => isWanted(record) && !items.some(({ id }) => id === record.id));
+    return { items: [...olderRunning, ...items], before };
+  }
+
   /** All of a workspace or of the home, the last active first; none may change meanwhile. */
   each(wsId?: string): Iterable<SessionRecord> {
     return this.#records.each(wsId === undefined ? undefined : listNames.workspace(wsId));

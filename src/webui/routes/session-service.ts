@@ -1,6 +1,5 @@
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
-import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
@@ -22,11 +21,12 @@ export interface SessionService extends Pick<
   | 'resolveDefaultAgentId'
   | 'resolveOrCreateChatWorkspace'
   | 'refreshSessionTitles'
+  | 'publicSession'
   | 'sessionStart'
 > {
   config: Pick<WorkspaceService['config'], 'launcherRepoRoot'>;
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
-  sessionRegistry: Pick<SessionRegistry, 'get' | 'findById' | 'findByResumeId' | 'pageOf' | 'running' | 'update'>;
+  sessionRegistry: Pick<SessionRegistry, 'get' | 'findById' | 'findByResumeId' | 'pageOf' | 'firstPageOf' | 'update'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'latestForResumeId'>;
   adapters: Pick<AdapterRegistry, 'get'>;
@@ -36,6 +36,5 @@ export interface SessionService extends Pick<
   executions: Pick<WorkspaceService['executions'], 'current' | 'openWebSession' | 'resumeIdsAtWork'> & {
     takeovers: { isHandingOff(resumeId: string): boolean };
   };
-  issueTracker: Pick<IssueChangeTracker, 'titleOf'>;
   publicMeta(workspace: WorkspaceMeta): Promise<object>;
 }

@@ -1,8 +1,6 @@
 import { refusal } from '../../core/http-error.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
-import { projectPublicSession } from '../../workspaces/sessions/public-session.ts';
-import { sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
 import { validIds } from './session-request.ts';
 import type { SessionService } from './session-service.ts';
 
@@ -22,25 +20,7 @@ export interface SessionRouteOptions extends SessionRoutesNeeds {
 export type SessionView = ReturnType<typeof createSessionView>;
 
 /** Finds the Session that a request names, and shows it as the pages see it. */
-export function createSessionView(service: SessionService) {
-  const { resumeRegistry, sessionRegistry, executions } = service;
-
-  function publicSession(record: SessionRecord) {
-    const { id, resumeId } = record;
-    const identity = resumeRegistry.get(resumeId);
-    return projectPublicSession(record, {
-      terminal: service.pool.get(id),
-      web: service.web.get(id),
-      execution: executions.current(resumeId),
-      runtimeBinding: identity?.runtimeBinding,
-      displayName: identity?.displayName,
-      presence: identity && sessionPresence(identity),
-      createdBy: identity?.metadata?.createdBy,
-      latestExecution: service.headlessTasks.latestForResumeId(resumeId),
-      issueTitleFor: service.issueTracker.titleOf,
-    });
-  }
-
+export function createSessionView({ sessionRegistry, publicSession }: SessionService) {
   /** The row of a Session that has just been started. */
   function startedRecord(wsId: string, recordId: string, missing: string): SessionRecord {
     const record = sessionRegistry.get(wsId, recordId);

@@ -34,15 +34,8 @@ export function workspaceManagerRoutes({ service, view, appHome, log }: SessionR
   /** With all of its Sessions, or those that run and the newest ones, whose list then goes on after `before`. */
   function publicManager(limit = Infinity) {
     service.refreshSessionTitles(manager).catch((err: unknown) => log.warn('session_title.refresh_failed', { wsId: id, err }));
-    const { items, ...rest } = sessionRegistry.pageOf(id, { limit, isWanted: isListed });
-    const running = sessionRegistry.running(id).filter((record) => isListed(record) && !items.some((listed) => listed.id === record.id));
-    return {
-      id,
-      tag,
-      activeWorkspaceCount: service.registry.list().length,
-      sessions: [...running, ...items].map(view.publicSession),
-      ...rest,
-    };
+    const { items, before } = sessionRegistry.firstPageOf(id, limit, isListed);
+    return { id, tag, activeWorkspaceCount: service.registry.list().length, sessions: items.map(view.publicSession), before };
   }
 
   return new Hono()

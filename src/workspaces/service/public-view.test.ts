@@ -1,6 +1,7 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
+import { projectPublicSession } from '../sessions/public-session.ts';
 import { compareTemplateVersions, createPublicView, type PublicViewOptions } from './public-view.ts';
 
 const template = { name: 'chat', version: '1.10.0', upgradeStrategy: 'managed-context' };
@@ -10,17 +11,13 @@ async function viewed(files: Record<string, unknown>, currentVersion: () => Prom
   await using home = await tempHome({ 'desk/README.md': '', ...files });
   const view = createPublicView({
     home: home.root,
-    sessionRegistry: { pageOf: () => ({ items: [] }), running: () => [] },
+    sessionRegistry: { firstPageOf: () => ({ items: [] }) },
     resumeRegistry: { get: () => undefined },
-    headlessTasks: { latestForResumeId: () => null },
-    terminal: () => undefined,
-    web: () => null,
-    executions: { current: () => null },
+    publicSession: (record) => projectPublicSession(record),
     templates: { get: () => template } as unknown as PublicViewOptions['templates'],
     templateUpgrades: { currentVersion },
     sourceUpgrades: { latest: async () => undefined },
     refreshSessionTitles: async () => undefined,
-    issueTitleFor: () => undefined,
     log: recordedLogger().logger,
   });
   return view({ id: 'desk', tag: 'desk', dir: home.path('desk'), createdAt: '', template: 'chat' });

@@ -3,15 +3,12 @@ import { join } from 'node:path';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { preferencesPath, readHarnessPreferences } from '#src/core/preferences.ts';
 import { readHarnessSource } from '../harness/harness-source.ts';
-import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRecord } from '../session-record.ts';
 import type { SessionRegistry } from '../session-registry.ts';
-import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
-import { projectPublicSession, type PublicSession, type PublicSessionContext } from '../sessions/public-session.ts';
+import type { PublicSession } from '../sessions/public-session.ts';
 import { isAvailable, type ResumeRegistry } from '../sessions/resume-registry.ts';
-import type { IssueTitles } from '../sessions/session-title.ts';
 import { readWorkspaceRuntimeSettings, resolveWorkspaceRuntimeAgent } from '../sessions/runtime-settings.ts';
 import { readWorkspaceMetadata } from '../workspace-metadata.ts';
 
@@ -33,13 +30,9 @@ export type UpgradeOffer =
 
 export interface PublicViewOptions {
   home: string;
-  sessionRegistry: Pick<SessionRegistry, 'pageOf' | 'running'>;
+  sessionRegistry: Pick<SessionRegistry, 'firstPageOf'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'latestForResumeId'>;
-  executions: Pick<SessionExecutionManager, 'current'>;
-  /** What runs now, by the id of a Session's record. */
-  terminal: (recordId: string) => PublicSessionContext['terminal'];
-  web: (recordId: string) => PublicSessionContext['web'];
+  publicSession: (record: SessionRecord) => PublicSession;
   templates: Pick<TemplateRegistry, 'get'>;
   templateUpgrades: { currentVersion(workspace: WorkspaceMeta): Promise<string | undefined> };
   sourceUpgrades: {
@@ -50,7 +43,6 @@ export interface PublicViewOptions {
     ): Promise<{ version: string; commit: string; verified: boolean } | undefined>;
   };
   refreshSessionTitles: (workspace: WorkspaceMeta) => Promise<unknown>;
-  issueTitleFor: IssueTitles;
   log: Pick<StructuredLogger, 'warn'>;
 }
 
@@ -58,33 +50,20 @@ export type WorkspacePublicView = Awaited<ReturnType<ReturnType<typeof createPub
 
 /** A workspace as the interface shows it. What a workspace's own files get wrong is told in the view. */
 export function createPublicView(options: PublicViewOptions) {
-  const { home, sessionRegistry, resumeRegistry, headlessTasks, executions, terminal, web, log } = options;
-  const { templates, templateUpgrades, sourceUpgrades, refreshSessionTitles, issueTitleFor } = options;
+  const { home, sessionRegistry, resumeRegistry, publicSession, log } = options;
+  const { templates, templateUpgrades, sourceUpgrades, refreshSessionTitles } = options;
 
   const isListed = ({ resumeId }: SessionRecord): boolean => isAvailable(resumeRegistry.get(resumeId));
 
   /** The running Sessions and the ones that were last active; the list of these goes on after `before`. */
   function sessionsOf(workspace: WorkspaceMeta): { sessions: PublicSession[]; before?: string | undefined } {
     void refreshSessionTitles(workspace).catch(() => undefined);
-    const { items: recent, ...rest } = sessionRegistry.pageOf(workspace.id, { limit: SESSIONS_PER_WORKSPACE, isWanted: isListed });
-    const olderRunning = sessionRegistry.running(workspace.id).filter(({ id }) => !recent.some((record) => record.id === id));
-    const sessions = [...olderRunning, ...recent].flatMap((record) => {
-      const identity = resumeRegistry.get(record.resumeId);
-      if (!isAvailable(identity)) return [];
-      const { runtimeBinding, displayName, presence, metadata } = identity;
-      return projectPublicSession(record, {
-        terminal: terminal(record.id),
-        web: web(record.id),
-        execution: executions.current(record.resumeId),
-        runtimeBinding,
-        displayName,
-        presence,
-        createdBy: metadata?.createdBy,
-        latestExecution: headlessTasks.latestForResumeId(record.resumeId),
-        issueTitleFor,
-      });
+    const { items, before } = sessionRegistry.firstPageOf(workspace.id, SESSIONS_PER_WORKSPACE, isListed);
+    const sessions = items.map((record) => {
+      const { presence, ...session } = publicSession(record);
+      return { ...session, ...(presence && presence !== 'active' && { presence }) };
     });
-    return { sessions, ...rest };
+    return { sessions, before };
   }
 
   async function newerSource(workspace: WorkspaceMeta, template: string, version: string): Promise<UpgradeOffer | undefined> {

@@ -27,6 +27,7 @@ import { ScheduleScanner } from '../schedule/schedule-scanner.ts';
 import { DELIVERY_RECONCILE_MS, DispatchDelivery } from '../sessions/dispatch-delivery.ts';
 import { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { NativeSessionTitleResolver } from '../sessions/native-session-titles.ts';
+import { createPublicSessionView } from '../sessions/public-session.ts';
 import { ProductSessionCoordinator } from '../sessions/session-coordinator.ts';
 import { TranscriptWatcher } from '../conversations/transcript-watcher.ts';
 import { ptyBackend } from '../terminal/pty-backend.ts';
@@ -353,6 +354,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     await stopStep('records', () => Promise.all([stores.closeLogs(), executions.close()]));
   }
 
+  const publicSession = createPublicSessionView({ ...stores, executions, pool, web: webHost, issueTitleFor: tracker.titleOf });
   const presence = createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles });
   const sessionUse = { ...stores, executions, claims, pool, recordAgentRuntime };
 
@@ -409,15 +411,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     },
     refreshSessionTitles,
     replaceSessionRuntime,
-    publicMeta: createPublicView({
-      ...stores,
-      executions,
-      terminal: (recordId) => pool.get(recordId),
-      web: (recordId) => webHost.get(recordId),
-      ...upkeep,
-      refreshSessionTitles,
-      issueTitleFor: tracker.titleOf,
-    }),
+    publicSession,
+    publicMeta: createPublicView({ ...stores, ...upkeep, publicSession, refreshSessionTitles }),
     detectAgents: detection.detectAgents,
     ...createAgentReadiness({
       ...stores,
