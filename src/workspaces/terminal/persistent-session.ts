@@ -295,13 +295,9 @@ export class PersistentSession {
     const failed = !this.#options.isShell && (code !== 0 || signal !== undefined);
     const words = failed && signal === undefined ? this.plainOutput().slice(-REASON_CHARS) : '';
     const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}${words && `: ${words}`}`, failed };
-    this.#end('child exited', signal === undefined || this.#options.isShell ? outcome : this.#endRemainingProcesses(outcome));
-  }
-
-  /** What was killed may only have launched the agent, which would work on beside the next one. */
-  async #endRemainingProcesses(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
-    await endProcesses(() => this.#child.terminateTree());
-    return outcome;
+    // What was killed may only have launched the agent, which would work on beside the next one.
+    const isKilledAgent = signal !== undefined && !this.#options.isShell;
+    this.#end('child exited', isKilledAgent ? endProcesses(() => this.#child.terminateTree()).then(() => outcome) : outcome);
   }
 
   #end(reason: string, outcome: ExecutionOutcome | Promise<ExecutionOutcome>): void {

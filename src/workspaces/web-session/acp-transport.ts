@@ -2,6 +2,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { contentBlockText, toolCallContent } from './acp-content.ts';
 import { JsonRpcPeer, notImplemented } from './json-rpc-peer.ts';
+import { OwnerRequests } from './owner-requests.ts';
 import { TranscriptBuilder } from './transcript-builder.ts';
 import type { WebSessionRequest } from './web-message.ts';
 import type { WebSessionTransport, WebSessionTransportContext } from './web-transport.ts';
@@ -22,7 +23,6 @@ const TONES = new Map<unknown, WebSessionRequest['options'][number]['tone']>([
   ['reject_always', 'deny'],
 ]);
 
-type PermissionOutcome = { outcome: 'cancelled' } | { outcome: 'selected'; optionId: string };
 type Members = Record<string, unknown>;
 
 /** The Agent Client Protocol, in which this side offers the agent no files and no terminals. */
@@ -30,8 +30,7 @@ export class AcpTransport implements WebSessionTransport {
   readonly #context: WebSessionTransportContext;
   readonly #peer: JsonRpcPeer;
   readonly #builder: TranscriptBuilder;
-  /** Those that the owner has not answered, by the ids of their requests. */
-  readonly #permissions = new Map<string, (outcome: PermissionOutcome) => void>();
+  readonly #requests: OwnerRequests;
   #agentSessionId: string | null;
   /** The owner's message that is being replayed by the agent, as far as it has come. */
   #userText = '';
@@ -44,6 +43,7 @@ export class AcpTransport implements WebSessionTransport {
     this.#context = context;
     this.#agentSessionId = input.agentSessionId ?? null;
     this.#builder = new TranscriptBuilder(state, clock);
+    this.#requests = new OwnerRequests(state, () => this.#turn !== 'none');
     const handlers = {
       onNotification: (method: string, params: unknown) => this.#onNotification(method, params),
       onRequest: (method: string, params: unknown, id: string | number) => this.#requestPermission(method, params, id),
@@ -91,21 +91,16 @@ export class AcpTransport implements WebSessionTransport {
     if (this.#agentSessionId === null) return;
     if (this.#turn === 'active') this.#turn = 'aborted';
     const cancellation = this.#peer.notify('session/cancel', { sessionId: this.#agentSessionId });
-    this.#cancelPermissions();
+    this.#requests.cancelAll();
     await cancellation;
   }
 
   async respond(requestId: string, optionId: string): Promise<void> {
-    const { state } = this.#context;
-    const request = state.requests.find(({ id }) => id === requestId);
-    const answer = this.#permissions.get(requestId);
-    if (request === undefined || answer === undefined) throw new Error(`no pending request ${requestId}`);
-    if (!request.options.some(({ id }) => id === optionId)) throw new Error(`option ${optionId} is not offered by request ${requestId}`);
-    this.#settle(requestId, { outcome: 'selected', optionId });
+    this.#requests.answer(requestId, optionId);
   }
 
   dispose(): void {
-    this.#cancelPermissions();
+    this.#requests.cancelAll();
     this.#peer.dispose(new Error('ACP session stopped'));
   }
 
@@ -143,7 +138,7 @@ export class AcpTransport implements WebSessionTransport {
   }
 
   #endTurn(): void {
-    this.#cancelPermissions();
+    this.#requests.cancelAll();
     this.#turn = 'none';
     this.#closeTranscript();
   }
@@ -197,40 +192,24 @@ export class AcpTransport implements WebSessionTransport {
     this.#builder.toolResult(id, parts.length > 0 ? parts : raw, status === 'failed');
   }
 
-  #requestPermission(method: string, params: unknown, id: string | number): Promise<{ outcome: PermissionOutcome }> {
+  async #requestPermission(method: string, params: unknown, id: string | number): Promise<{ outcome: object }> {
     if (method !== 'session/request_permission' || !isRecord(params)) throw notImplemented(method);
-    const { input, state, clock } = this.#context;
+    const { input, clock } = this.#context;
+    const cancelled = { outcome: { outcome: 'cancelled' } };
     // An agent may ask before it has heard that its turn is called off.
-    if (this.#turn === 'aborted') return Promise.resolve({ outcome: { outcome: 'cancelled' } });
+    if (this.#turn === 'aborted') return cancelled;
     const call = isRecord(params['toolCall']) ? params['toolCall'] : {};
     const name = toolTitle(call);
-    const requestId = `acp-${id}`;
-    return new Promise((answer) => {
-      state.addRequest({
-        id: requestId,
-        kind: 'permission',
-        title: name === 'tool' ? `${input.agent} requests permission` : name,
-        description: `${input.agent} wants to run this tool.`,
-        tool: { name, input: call['rawInput'] ?? {} },
-        options: permissionOptions(params['options']),
-        createdAt: clock.now(),
-      });
-      this.#permissions.set(requestId, (outcome) => answer({ outcome }));
+    const optionId = await this.#requests.ask({
+      id: `acp-${id}`,
+      kind: 'permission',
+      title: name === 'tool' ? `${input.agent} requests permission` : name,
+      description: `${input.agent} wants to run this tool.`,
+      tool: { name, input: call['rawInput'] ?? {} },
+      options: permissionOptions(params['options']),
+      createdAt: clock.now(),
     });
-  }
-
-  #cancelPermissions(): void {
-    for (const id of this.#permissions.keys()) this.#settle(id, { outcome: 'cancelled' });
-  }
-
-  #settle(requestId: string, outcome: PermissionOutcome): void {
-    const { state } = this.#context;
-    const answer = this.#permissions.get(requestId);
-    this.#permissions.delete(requestId);
-    state.removeRequest(requestId);
-    // Outside a turn, nothing goes on after it.
-    if (this.#turn === 'none' && state.phase === 'working') state.setPhase('idle');
-    answer?.(outcome);
+    return optionId === null ? cancelled : { outcome: { outcome: 'selected', optionId } };
   }
 }
 

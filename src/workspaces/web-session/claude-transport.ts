@@ -7,7 +7,7 @@ import { ClaudeRequests } from './claude-requests.ts';
 import { isFull } from './message-size.ts';
 import { PendingRequests } from './pending-requests.ts';
 import { TranscriptBuilder } from './transcript-builder.ts';
-import { partsFromUnknownContent, type WebMessagePart } from './web-message.ts';
+import { partsFromUnknownContent, withDelta, type WebMessagePart } from './web-message.ts';
 import type { WebSessionTransport, WebSessionTransportContext } from './web-transport.ts';
 
 type Members = Record<string, unknown>;
@@ -141,14 +141,10 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     }
     // What is too much here comes once more when it is finished.
     if (type !== 'content_block_delta' || !isRecord(delta) || isFull(this.#partial)) return;
-    const last = this.#partial.at(-1);
-    if (delta['type'] === 'text_delta' && typeof delta['text'] === 'string') {
-      const text = (last?.type === 'text' ? last.text : '') + delta['text'];
-      this.#partial = [...(last?.type === 'text' ? this.#partial.slice(0, -1) : this.#partial), { type: 'text', text }];
-    } else if (delta['type'] === 'thinking_delta' && typeof delta['thinking'] === 'string') {
-      const thinking = (last?.type === 'thinking' ? last.thinking : '') + delta['thinking'];
-      this.#partial = [...(last?.type === 'thinking' ? this.#partial.slice(0, -1) : this.#partial), { type: 'thinking', thinking }];
-    } else return;
+    const { type: kind, text, thinking } = delta;
+    if (kind === 'text_delta' && typeof text === 'string') this.#partial = withDelta(this.#partial, 'text', text);
+    else if (kind === 'thinking_delta' && typeof thinking === 'string') this.#partial = withDelta(this.#partial, 'thinking', thinking);
+    else return;
     this.#render();
   }
 

@@ -2,6 +2,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { codexTool, commandLabel, listOf, reasoningText, textOr, userText } from './codex-items.ts';
 import { JsonRpcPeer, notImplemented } from './json-rpc-peer.ts';
+import { OwnerRequests } from './owner-requests.ts';
 import { TranscriptBuilder } from './transcript-builder.ts';
 import type { WebSessionRequest } from './web-message.ts';
 import type { WebSessionTransport, WebSessionTransportContext } from './web-transport.ts';
@@ -25,8 +26,7 @@ export class CodexTransport implements WebSessionTransport {
   readonly #context: WebSessionTransportContext;
   readonly #peer: JsonRpcPeer;
   readonly #builder: TranscriptBuilder;
-  /** Take the owner's answers, null when there will be none, by the ids of the requests. */
-  readonly #answers = new Map<string, (answer: string | null) => void>();
+  readonly #requests: OwnerRequests;
   #requestCount = 0;
   #threadId: string | null;
   /** The turn that runs. Its id is known once Codex has told it. */
@@ -43,6 +43,7 @@ export class CodexTransport implements WebSessionTransport {
     this.#context = context;
     this.#threadId = input.agentSessionId ?? null;
     this.#builder = new TranscriptBuilder(state, clock);
+    this.#requests = new OwnerRequests(state, () => this.#turn !== null);
     const handlers = {
       onNotification: (method: string, params: unknown) => this.#onNotification(method, isRecord(params) ? params : {}),
       onRequest: (method: string, params: unknown) => this.#onRequest(method, isRecord(params) ? params : {}),
@@ -94,15 +95,11 @@ export class CodexTransport implements WebSessionTransport {
   }
 
   async respond(requestId: string, optionId: string, text?: string): Promise<void> {
-    const request = this.#context.state.requests.find(({ id }) => id === requestId);
-    if (request === undefined || !this.#answers.has(requestId)) throw new Error(`no pending request ${requestId}`);
-    const offered = request.options.some(({ id }) => id === optionId);
-    if (text === undefined && !offered) throw new Error(`option ${optionId} is not offered by request ${requestId}`);
-    this.#settle(requestId, text ?? optionId);
+    this.#requests.answer(requestId, optionId, text);
   }
 
   dispose(): void {
-    this.#cancelRequests();
+    this.#requests.cancelAll();
     this.#peer.dispose(new Error('Codex session stopped'));
   }
 
@@ -200,7 +197,7 @@ export class CodexTransport implements WebSessionTransport {
   #finishTurn(turn: Members): void {
     const { state } = this.#context;
     this.#turn = null;
-    this.#cancelRequests();
+    this.#requests.cancelAll();
     this.#closeTurn(turn);
     if (state.error === this.#passingError) state.error = null;
     this.#passingError = null;
@@ -316,26 +313,7 @@ export class CodexTransport implements WebSessionTransport {
   }
 
   #askOwner(question: Question): Promise<string | null> {
-    const { state, clock } = this.#context;
     this.#requestCount += 1;
-    const id = `codex-${this.#requestCount}`;
-    return new Promise((answer) => {
-      state.addRequest({ id, ...question, createdAt: clock.now() });
-      this.#answers.set(id, answer);
-    });
-  }
-
-  #cancelRequests(): void {
-    for (const id of this.#answers.keys()) this.#settle(id, null);
-  }
-
-  #settle(requestId: string, answer: string | null): void {
-    const { state } = this.#context;
-    const resolveAnswer = this.#answers.get(requestId);
-    this.#answers.delete(requestId);
-    state.removeRequest(requestId);
-    // A helper may ask when the thread itself rests.
-    if (this.#turn === null && state.phase === 'working') state.setPhase('idle');
-    resolveAnswer?.(answer);
+    return this.#requests.ask({ id: `codex-${this.#requestCount}`, ...question, createdAt: this.#context.clock.now() });
   }
 }

@@ -211,13 +211,9 @@ export class LiveWebSession {
     const failed = !intentional && code !== 0;
     const words = failed && errorDetail && `: ${errorDetail.slice(-REASON_CHARS)}`; // the conversation is over and can't be asked for its error later
     const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}${words || ''}`, failed };
-    this.#outcome.resolve(signal === null || intentional ? outcome : this.#endRemainingProcesses(outcome));
-  }
-
-  /** What was killed leaves its commands at work, or was only the launcher of the agent. */
-  async #endRemainingProcesses(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
-    await endProcesses(() => this.#options.child.terminateTree());
-    return outcome;
+    // What was killed leaves its commands at work, or was only the launcher of the agent.
+    const isKilled = signal !== null && !intentional;
+    this.#outcome.resolve(isKilled ? endProcesses(() => this.#options.child.terminateTree()).then(() => outcome) : outcome);
   }
 
   #dispose(): void {

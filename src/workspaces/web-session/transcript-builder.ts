@@ -1,6 +1,6 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { isFull } from './message-size.ts';
-import type { WebMessageContent, WebMessagePart } from './web-message.ts';
+import { withDelta, type WebMessageContent, type WebMessagePart } from './web-message.ts';
 import type { WebSessionState } from './web-session-state.ts';
 
 type ToolCall = Extract<WebMessagePart, { type: 'toolCall' }>;
@@ -26,23 +26,11 @@ export class TranscriptBuilder {
   }
 
   text(delta: string): void {
-    if (delta === '') return;
-    const parts = this.#parts();
-    const last = parts.at(-1);
-    this.#render(
-      last?.type === 'text' ? [...parts.slice(0, -1), { ...last, text: last.text + delta }] : [...parts, { type: 'text', text: delta }],
-    );
+    if (delta !== '') this.#render(withDelta(this.#parts(), 'text', delta));
   }
 
   thinking(delta: string): void {
-    if (delta === '') return;
-    const parts = this.#parts();
-    const last = parts.at(-1);
-    this.#render(
-      last?.type === 'thinking'
-        ? [...parts.slice(0, -1), { ...last, thinking: last.thinking + delta }]
-        : [...parts, { type: 'thinking', thinking: delta }],
-    );
+    if (delta !== '') this.#render(withDelta(this.#parts(), 'thinking', delta));
   }
 
   toolCall(id: string, name: string, args: unknown): void {

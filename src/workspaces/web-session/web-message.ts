@@ -36,6 +36,16 @@ export interface WebSessionRequest {
   createdAt: number;
 }
 
+/** Adds what an agent has written or thought. It goes on with the last part when that is of the same kind. */
+export function withDelta(parts: readonly WebMessagePart[], type: 'text' | 'thinking', delta: string): WebMessagePart[] {
+  const last = parts.at(-1);
+  if (last?.type !== type) return [...parts, type === 'text' ? { type, text: delta } : { type, thinking: delta }];
+  return [
+    ...parts.slice(0, -1),
+    last.type === 'text' ? { ...last, text: last.text + delta } : { ...last, thinking: last.thinking + delta },
+  ];
+}
+
 /** Content whose form is not agreed, such as a tool's result. */
 export function partsFromUnknownContent(value: unknown): WebMessageContent {
   if (typeof value === 'string') return value;
