@@ -18,7 +18,7 @@ import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeSettings } from '../../workspaces/sessions/runtime-settings.ts';
 import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
-import { resumeBusyRefusal, startRefusal, workspaceToWorkIn } from './session-refusals.ts';
+import { blockedRefusal, resumeBusyRefusal, startRefusal, workspaceToWorkIn } from './session-refusals.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -169,9 +169,7 @@ function refusalOf(error: unknown, agent: string): HttpError | undefined {
   if (error instanceof TakeoverError) return refusal(409, error.code, error.message);
   if (error instanceof HeadlessCapacityError) return refusal(429, error.code, error.message);
   if (error instanceof HeadlessResumeError) return refusal(error.code === 'not_found' ? 404 : 409, `resume_${error.code}`, error.message);
-  if (!(error instanceof SessionAdmissionError)) return undefined;
-  const { code, message, blocks, retryAt } = error;
-  return new HttpError(409, code, { message, blocks, ...(retryAt !== undefined && { retryAt }) });
+  return error instanceof SessionAdmissionError ? blockedRefusal(error) : undefined;
 }
 
 function parseResumeIntent(value: unknown): ResumeIntent | 'auto' | undefined {

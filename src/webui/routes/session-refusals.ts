@@ -1,9 +1,10 @@
 // How the routes of Sessions answer what can't be done with one: one code for each reason, whichever route is asked.
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { ErrorHandler } from 'hono';
-import { errorHandler, refusal, type HttpError } from '../../core/http-error.ts';
+import { errorHandler, HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
+import type { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import {
   resumeObstacle,
   type ResumeIdentityRecord,
@@ -62,6 +63,10 @@ export function workspaceToWorkIn(
 /** Whether there is a terminal or a chat of the Session to be shown. */
 export const isInTerminalOrChat = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: Pick<SessionRecord, 'id'>): boolean =>
   pool.get(id) !== undefined || web.get(id) !== null;
+
+/** The answer to the start of a Session that may not be started now. */
+export const blockedRefusal = ({ code, message, blocks, retryAt }: SessionAdmissionError): HttpError =>
+  new HttpError(409, code, { message, blocks, retryAt });
 
 export const resumeBusyRefusal = (message?: string): HttpError => answerOf(sessionBusyError(message));
 

@@ -2,7 +2,7 @@ import { Hono, type Context } from 'hono';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { longAnswer } from '../../core/long-answer.ts';
-import { HttpError, readOptionalJson, refusal } from '../../core/http-error.ts';
+import { readOptionalJson, refusal } from '../../core/http-error.ts';
 import { prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
 import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
@@ -10,7 +10,7 @@ import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
 import { pausedError, sessionInUseError } from '../../workspaces/sessions/session-start-error.ts';
 import type { SessionRouteOptions } from './session-view.ts';
-import { assertAvailable, resumeBusyRefusal } from './session-refusals.ts';
+import { assertAvailable, blockedRefusal, resumeBusyRefusal } from './session-refusals.ts';
 import { parseAiChoice, safeJson } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -28,10 +28,7 @@ export function webConversationRoutes({ service, appHome, view, log }: SessionRo
     });
 
   function openFailure({ id, wsId }: SessionRecord, error: unknown): Error {
-    if (error instanceof SessionAdmissionError) {
-      const { code, message, blocks, retryAt } = error;
-      return new HttpError(409, code, { message, blocks, retryAt });
-    }
+    if (error instanceof SessionAdmissionError) return blockedRefusal(error);
     const isTaken = error instanceof HeadlessResumeError || errorCode(error) === 'handoff_in_progress';
     if (isTaken) return resumeBusyRefusal(errorMessage(error));
     const paused = pausedError(error);

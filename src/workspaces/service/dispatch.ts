@@ -113,23 +113,6 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     }
   }
 
-  /** Waits until the last turn has let go of the Session, which is a little after it has ended. Throws while one runs. */
-  async function claimSession(resumeId: string): Promise<void> {
-    while (!claims.claim(resumeId)) {
-      if (headlessTasks.latestForResumeId(resumeId)?.status === 'running') {
-        throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
-      }
-      await claims.waitForRelease(resumeId);
-    }
-  }
-
-  async function resume(request: HeadlessDispatchRequest, resumeId: string): Promise<HeadlessSession> {
-    if (executions.current(resumeId) !== null) {
-      throw new HeadlessResumeError('busy', 'interactive execution must pass takeover admission');
-    }
-    return headlessSessions.resume(resumeId, turnRequestOf(request));
-  }
-
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
   async function deskOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest, comment: IssueComment | undefined) {
     const reply = dispatchReply({ trigger, inquiry, conversation });
@@ -265,9 +248,13 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         const acquired = await waitForSession(request, resumeId);
         resources.defer(acquired.releaseSession);
         releasePlace = resources.adopt(acquired.releasePlace, (free) => free());
-        await claimSession(resumeId);
+        // Since it was handed over, the owner may have begun to change it.
+        while (!claims.claim(resumeId)) await claims.waitForRelease(resumeId);
         resources.defer(() => void claims.release(resumeId));
-        session = await resume(request, resumeId);
+        if (executions.current(resumeId) !== null) {
+          throw new HeadlessResumeError('busy', 'interactive execution must pass takeover admission');
+        }
+        session = await headlessSessions.resume(resumeId, turnRequestOf(request));
       }
       if (catalog.get(workspace.id)?.lifecycle !== 'active') {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);

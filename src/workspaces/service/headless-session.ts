@@ -70,7 +70,7 @@ export function createHeadlessSessions({
     const { identity, session } = await coordinator.ensure({
       wsId: workspace.id,
       agent: adapter.id,
-      namePrefix: adapter.namePrefix ?? (adapter.id.slice(0, 1) || 's'),
+      namePrefix: adapter.namePrefix,
       runtimeBinding: runtime.binding,
       surface: 'headless',
       fallbackTitle: prompt,

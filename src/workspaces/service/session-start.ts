@@ -211,7 +211,7 @@ export function createSessionStart(needs: SessionStartNeeds) {
 
   async function ensureSession(
     { id: wsId }: WorkspaceMeta,
-    { id: agent, namePrefix = agent.slice(0, 1) || 's' }: CliAdapter,
+    { id: agent, namePrefix }: CliAdapter,
     { surface = 'terminal', initialPrompt, title, createdBy, sourceRunId }: SessionStartRequest,
     identity: ResumeIdentityRecord | undefined,
     runtime: ResolvedSessionRuntime | undefined,

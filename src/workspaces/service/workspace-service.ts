@@ -105,7 +105,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   // Sessions: whole pairs of identity and roster row, and nothing that only seems to run.
   const sessionCoordinator = new ProductSessionCoordinator({ ...stores, log: logOf('product-session') });
   await sessionCoordinator.reconcile({
-    namePrefixForAgent: (agent) => adapters.get(agent)?.namePrefix ?? (agent.slice(0, 1) || 's'),
+    namePrefixForAgent: (agent) => adapters.get(agent)?.namePrefix,
     fallbackForResume(resumeId) {
       const task = headlessTasks.latestForResumeId(resumeId);
       return task === null ? {} : { fallbackTitle: task.prompt, sourceRunId: task.taskId, agentSessionId: task.agentSessionId };

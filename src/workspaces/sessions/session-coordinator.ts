@@ -14,8 +14,8 @@ export interface LaunchedSession extends IdentityRequest {
   firstPrompt?: string | undefined;
   /** The headless run that the Session goes on from. */
   sourceRunId?: string | undefined;
-  /** Begins the Session's short name. */
-  namePrefix: string;
+  /** Begins the Session's short name; by default the first letter of its agent. */
+  namePrefix?: string | undefined;
   recordId?: string | undefined;
   recordCreatedAt?: number | undefined;
 }
@@ -35,7 +35,7 @@ export interface SessionCoordinatorOptions {
 }
 
 export interface ReconcileOptions {
-  namePrefixForAgent: (agent: string) => string;
+  namePrefixForAgent: (agent: string) => string | undefined;
   /** What the newest run of a Session tells of it. */
   fallbackForResume?: (resumeId: string) => Pick<LaunchedSession, 'fallbackTitle' | 'sourceRunId' | 'agentSessionId'>;
   /** False for what is left of a workspace that is being purged. */
@@ -146,7 +146,7 @@ export class ProductSessionCoordinator {
     row: Omit<LaunchedSession, keyof IdentityRequest | 'now'> & Pick<IdentityRequest, 'agentSessionId'>,
     now: number,
   ): Promise<{ session: SessionRecord; created: boolean }> {
-    const { surface, firstPrompt, sourceRunId, agentSessionId, namePrefix } = row;
+    const { surface, firstPrompt, sourceRunId, agentSessionId, namePrefix = agent.slice(0, 1) || 's' } = row;
     const fallbackTitle = normalizeSessionTitle(row.fallbackTitle);
     const resumeHint = agentSessionId ? ({ kind: 'agent-session-id', value: agentSessionId } as const) : undefined;
     if (this.#sessionRegistry.findByResumeId(wsId, resumeId) === undefined) await this.#sessionRegistry.catchUp();
