@@ -1,7 +1,7 @@
 // How stores read their files: what can't be used is set aside, the owner is told, and the start goes on.
 import { dirname } from 'node:path';
 import { setAside } from '@corvask/base/atomic-file.ts';
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage, ifMissing } from '@corvask/base/error-code.ts';
 import { InvalidFileError, loadJsonFile } from '@corvask/base/json-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import type { StructuredLogger } from './logger.ts';
@@ -50,10 +50,7 @@ export const notReadableText = (path: string, error: unknown): string =>
 
 /** Moves an unusable file to another name, so that a new one can take its place. Another process may have done so already. */
 export async function setAsideAndTell(path: string, reason: unknown, log: Pick<StructuredLogger, 'tellOwner'>): Promise<void> {
-  const kept = await setAside(path).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  });
+  const kept = await setAside(path).catch(ifMissing(undefined));
   if (kept === undefined) return;
   const notice =
     reason instanceof UnsealError

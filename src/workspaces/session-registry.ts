@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { ifMissing } from '@corvask/base/error-code.ts';
 import { importOlderList } from '../core/older-list.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { RecordLog, type ListPage, type ListPageRequest } from '../core/record-log.ts';
@@ -61,7 +61,7 @@ export class SessionRegistry {
       onProgress,
     });
     const directory = join(stateRoot, 'sessions');
-    for (const name of await namesIn(directory)) {
+    for (const name of await readdir(directory).catch(ifMissing([]))) {
       if (!/^[A-Za-z0-9_-]+\.json$/.test(name)) continue;
       await importOlderList({
         path: join(directory, name),
@@ -208,15 +208,6 @@ const listsOf = ({ wsId, resumeId, agent, name, state, sourceRunId }: SessionRec
   ...(sourceRunId === undefined ? [] : [listNames.run(wsId, sourceRunId)]),
   ...(state === 'running' ? [listNames.running] : []),
 ];
-
-async function namesIn(directory: string): Promise<string[]> {
-  try {
-    return await readdir(directory);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  }
-}
 
 export function normalizeSessionTitle(title: string | undefined): string | undefined {
   return title?.trim().slice(0, MAX_SESSION_TITLE) || undefined;

@@ -2,16 +2,9 @@
 import { mkdir, realpath, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { removeLeftovers, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { errorCode, ifMissing } from '@corvask/base/error-code.ts';
 import { followInside, followInsideNow, isInside, PathTraversal, resolveInside } from '@corvask/base/inside-directory.ts';
 import { readForeignFile } from '@corvask/base/read-text.ts';
-
-const ifMissing =
-  <T>(value: T) =>
-  (error: unknown): T => {
-    if (errorCode(error) === 'ENOENT') return value;
-    throw error;
-  };
 
 /** The largest file that a workspace shows or hands over. */
 export const MAX_WORKSPACE_FILE_BYTES = 16 * 1024 * 1024;

@@ -13,6 +13,14 @@ export function errorCode(error: unknown): string | undefined {
   return typeof error.code === 'string' ? error.code : undefined;
 }
 
+/** For `catch`: this value where there is nothing at a path. Whatever else has failed is thrown. */
+export const ifMissing =
+  <T>(value: T) =>
+  (error: unknown): T => {
+    if (errorCode(error) === 'ENOENT') return value;
+    throw error;
+  };
+
 /** The text to show for anything that was thrown. A schema's own message is JSON, so its issues are told instead. */
 export function errorMessage(error: unknown): string {
   if (!(error instanceof Error)) return String(error);

@@ -1,7 +1,7 @@
 // Joins what is installed with what runs: does a home's system still have to be started again for a new release?
 import { realpath } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { ifMissing } from '@corvask/base/error-code.ts';
 import type { ActivationReceipt } from './activation.ts';
 import { resolveCurrentRelease, resolveInstalledLayout, type InstalledLayout, type NativeLayout } from './install-layout.ts';
 import { CLI_VERSION, contentIdentityOf, installedContentIdentity } from './installed-release.ts';
@@ -40,13 +40,10 @@ export async function resolveActivationContext({
 }
 
 export async function currentReleaseName(layout: NativeLayout): Promise<string | null> {
-  try {
-    const [release, releases] = await Promise.all([resolveCurrentRelease(layout), realpath(layout.releasesDir)]);
-    if (dirname(release) === releases) return basename(release);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return null;
-    throw error;
-  }
+  const paths = await Promise.all([resolveCurrentRelease(layout), realpath(layout.releasesDir)]).catch(ifMissing(null));
+  if (paths === null) return null;
+  const [release, releases] = paths;
+  if (dirname(release) === releases) return basename(release);
   throw new LauncherError('EACTIVATION', 'The active Brivora release pointer leaves the installer-owned releases directory.');
 }
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileExists } from '@corvask/base/atomic-file.ts';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { ifMissing } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
@@ -109,10 +109,7 @@ async function latestTasks(launcherRoot: string): Promise<Map<string, Task>> {
 }
 
 async function readRosters(directory: string): Promise<Rosters> {
-  const names = await readdir(directory).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  });
+  const names = await readdir(directory).catch(ifMissing([]));
   const rosters: Rosters = new Map();
   for (const name of names) {
     const wsId = rosterName.exec(name)?.[1];

@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { errorMessage, ifMissing } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import type { MigrationRecord } from '../migration.ts';
@@ -26,13 +26,8 @@ export async function migrateConnectorDeskFlag(launcherRoot: string): Promise<vo
 }
 
 async function issueNames(directory: string): Promise<string[]> {
-  try {
-    const entries = await readdir(directory, { withFileTypes: true });
-    return entries.filter((entry) => entry.isFile() && entry.name.endsWith('.md')).map(({ name }) => name);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  }
+  const entries = await readdir(directory, { withFileTypes: true }).catch(ifMissing([]));
+  return entries.filter((entry) => entry.isFile() && entry.name.endsWith('.md')).map(({ name }) => name);
 }
 
 async function migrateIssue(path: string): Promise<void> {

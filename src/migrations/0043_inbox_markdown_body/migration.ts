@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { ifMissing } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { MigrationRecord } from '../migration.ts';
 
@@ -16,13 +16,8 @@ export const migration: MigrationRecord = {
 
 export async function migrateInboxMarkdownBody(home: string): Promise<void> {
   const path = join(home, 'data', 'inbox', 'entries.jsonl');
-  let bytes: Buffer;
-  try {
-    bytes = await readFile(path);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return;
-    throw error;
-  }
+  const bytes = await readFile(path).catch(ifMissing(undefined));
+  if (bytes === undefined) return;
   // One character a byte: a line that stays keeps its bytes, also where a crash cut a character in two.
   const lines = bytes.toString('latin1').split('\n');
   const migrated = lines.map((line, index) => migratedLine(line, index + 1));

@@ -2,7 +2,7 @@ import { asRecord } from '@corvask/base/is-record.ts';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { ifMissing } from '@corvask/base/error-code.ts';
 import { canonicalPath } from '@corvask/base/canonical-path.ts';
 import { inFileQueue } from '@corvask/base/write-queue.ts';
 import { parseToml, tomlString } from './toml.ts';
@@ -15,10 +15,7 @@ export function ensureTrustedProject(codexHome: string, cwd: string): Promise<vo
   const config = join(codexHome, 'config.toml');
   const project = canonicalPath(cwd);
   return inFileQueue(config, async () => {
-    const before = await readFile(config).catch((error: unknown) => {
-      if (errorCode(error) === 'ENOENT') return Buffer.alloc(0);
-      throw error;
-    });
+    const before = await readFile(config).catch(ifMissing(Buffer.alloc(0)));
     const text = before.toString('utf8');
     if (Object.hasOwn(readProjects(config, text, project), project)) return;
     const separator = text === '' || text.endsWith('\n') ? '' : '\n';

@@ -1,5 +1,5 @@
 import { asRecord } from '@corvask/base/is-record.ts';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { ifMissing } from '@corvask/base/error-code.ts';
 import type { AdapterContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import { queryAgent } from '../launch/agent-query.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
@@ -114,10 +114,7 @@ const promptArgs = (prompt: string): string[] => (prompt.startsWith('-') ? [`--p
  */
 async function querySessions(cwd: string, env: NodeJS.ProcessEnv): Promise<ForeignObject[]> {
   const argv = ['opencode', 'session', 'list', '--format', 'json'];
-  const rows = await queryAgent({ argv, cwd, env, parse: parseRows, timeoutMs: 30_000 }).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return []; // it is not installed
-    throw error;
-  });
+  const rows = await queryAgent({ argv, cwd, env, parse: parseRows, timeoutMs: 30_000 }).catch(ifMissing([])); // where it is not installed
   const own = workspaceSpellings(cwd);
   return (Array.isArray(rows) ? rows : [])
     .map(asRecord)

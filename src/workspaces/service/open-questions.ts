@@ -1,6 +1,6 @@
 // Ends the comments and conversations that were still open when the runtime stopped, so that none seems to go on for ever.
 import { readdir } from 'node:fs/promises';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { ifMissing } from '@corvask/base/error-code.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
@@ -54,13 +54,10 @@ async function settleComments(options: OpenQuestionOptions): Promise<void> {
 }
 
 async function issuesWithComments({ dir }: WorkspaceMeta): Promise<string[]> {
-  try {
-    const names = await readdir(await followInside(dir, ISSUES_DIR_REL));
-    return names.flatMap((name) => (name.endsWith('.comments.json') ? [name.slice(0, -'.comments.json'.length)] : []));
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  }
+  const names = await followInside(dir, ISSUES_DIR_REL)
+    .then((directory) => readdir(directory))
+    .catch(ifMissing([]));
+  return names.flatMap((name) => (name.endsWith('.comments.json') ? [name.slice(0, -'.comments.json'.length)] : []));
 }
 
 async function settleComment(

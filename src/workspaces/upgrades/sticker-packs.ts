@@ -3,7 +3,7 @@ import { hash, randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileExists } from '@corvask/base/atomic-file.ts';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { ifMissing } from '@corvask/base/error-code.ts';
 import { jsonText, readJson, writeJson } from '@corvask/base/json-file.ts';
 import { movePath } from '@corvask/base/move-path.ts';
 import * as z from 'zod';
@@ -101,10 +101,7 @@ async function loadPack({ directory, source }: PackDirectory): Promise<LoadedSti
 }
 
 async function subdirectories(root: string): Promise<string[]> {
-  const entries = await readdir(root, { withFileTypes: true }).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  });
+  const entries = await readdir(root, { withFileTypes: true }).catch(ifMissing([]));
   return entries
     .filter((entry) => entry.isDirectory())
     .map(({ name }) => name)

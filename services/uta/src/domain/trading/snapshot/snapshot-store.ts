@@ -3,7 +3,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { ifMissing } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
@@ -36,10 +36,7 @@ export function createSnapshotStore(accountId: string, home: string) {
   const inOrder = <T>(task: () => Promise<T>) => inQueue(directory, task);
 
   async function chunkFiles(): Promise<string[]> {
-    const names = await readdir(directory).catch((error: unknown) => {
-      if (errorCode(error) === 'ENOENT') return [];
-      throw error;
-    });
+    const names = await readdir(directory).catch(ifMissing([]));
     return names.filter((name) => chunkNumber(name) > 0).toSorted((a, b) => chunkNumber(a) - chunkNumber(b));
   }
 
