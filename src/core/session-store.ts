@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { access, constants } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { succeeds } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
@@ -89,9 +90,6 @@ export class SessionStore {
   }
 
   exists(): Promise<boolean> {
-    return access(this.filePath, constants.R_OK).then(
-      () => true,
-      () => false,
-    );
+    return succeeds(access(this.filePath, constants.R_OK));
   }
 }

@@ -1,3 +1,4 @@
+import { succeeds } from '@corvask/base/error-code.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { accountListsSetAside, readUTAsConfig } from './accounts.ts';
@@ -21,12 +22,7 @@ export async function tellUnopenedKeys(home: string, log: Pick<StructuredLogger,
   const accounts = await readUTAsConfig(home).catch(() => undefined);
   if (accounts?.length === 0 && (await accountListsSetAside(home)).length > 0) unopened.push('trading accounts');
   const connectors = await loadJsonFile(connectorsPath(home)).catch(() => undefined);
-  const opens =
-    !isSealedEnvelope(connectors) ||
-    (await unseal(connectors, home).then(
-      () => true,
-      () => false,
-    ));
+  const opens = !isSealedEnvelope(connectors) || (await succeeds(unseal(connectors, home)));
   if (!opens) unopened.push('chat connections');
   for (const name of secretSections) {
     const section = await loadJsonFile(sectionPath(name, home)).catch(() => undefined);

@@ -21,6 +21,13 @@ export const ifMissing =
     throw error;
   };
 
+/** Whether something works, for a question to which any failure is a no. */
+export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  );
+
 /** The text to show for anything that was thrown. A schema's own message is JSON, so its issues are told instead. */
 export function errorMessage(error: unknown): string {
   if (!(error instanceof Error)) return String(error);

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { fileExists, syncDirectory, syncTree, writeFileAtomic, writeLinkAtomic } from '@corvask/base/atomic-file.ts';
 import { withDirectoryLock } from '@corvask/base/directory-lock.ts';
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { errorMessage, succeeds } from '@corvask/base/error-code.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { movePath } from '@corvask/base/move-path.ts';
 import { hasFilesOf } from '@corvask/base/same-files.ts';
@@ -86,10 +86,7 @@ async function activateRelease(installRoot: string, unpacked: string, request: I
         await syncDirectory(layout.releasesDir);
       }
       const before = await currentReleaseName(layout).catch(() => null);
-      const isReadable = await readActivationReceipt(layout).then(
-        () => true,
-        () => false,
-      );
+      const isReadable = await succeeds(readActivationReceipt(layout));
       if (before !== name || !isReadable) {
         const activatedAt = new Date().toISOString();
         const previousRelease = before === name ? null : before;

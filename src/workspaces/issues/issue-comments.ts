@@ -1,6 +1,6 @@
 // The comments of an Issue lie beside it in files that only this process writes. When the file is full, its older half moves to one of its own.
 import { randomUUID } from 'node:crypto';
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { errorMessage, succeeds } from '@corvask/base/error-code.ts';
 import { followInside, resolveInside } from '@corvask/base/inside-directory.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
@@ -30,11 +30,7 @@ export const readIssueComments = (workspace: string, issueId: string): Promise<I
 
 /** How many older parts the thread has. */
 export async function olderThreadParts(workspace: string, issueId: string): Promise<number> {
-  const isThere = (part: number) =>
-    followInside(workspace, threadPath(issueId, part)).then(
-      () => true,
-      () => false,
-    );
+  const isThere = (part: number) => succeeds(followInside(workspace, threadPath(issueId, part)));
   let parts = 0;
   while (await isThere(parts + 1)) parts += 1;
   return parts;

@@ -1,5 +1,6 @@
 // Checks the companion in a real window, by real input: it is seen, pressed, read, turned and made larger.
 import assert from 'node:assert/strict';
+import { succeeds } from '@corvask/base/error-code.ts';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -120,13 +121,7 @@ export async function checkCompanion(window: BrowserWindow, directory: string) {
 /** A busy machine takes its time with what the page is to show. */
 async function waitUntilPasses(check: () => Promise<void>): Promise<void> {
   for (const end = Date.now() + 5000; Date.now() < end; await delay(50)) {
-    if (
-      await check().then(
-        () => true,
-        () => false,
-      )
-    )
-      return;
+    if (await succeeds(check())) return;
   }
   await check();
 }

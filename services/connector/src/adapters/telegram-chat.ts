@@ -1,4 +1,5 @@
 // What the bot does in a chat by itself or for a press. Every call fails at once while the bot is not connected: nothing is sent later.
+import { succeeds } from '@corvask/base/error-code.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { Api } from 'grammy';
 import type { OwnerLink } from '../core/owner-link.ts';
@@ -97,10 +98,7 @@ export class TelegramChat {
   /** Answers a press, and gives whether it came in time. One that did not must move nothing, and the chat says so. */
   async acknowledgeInTime(pressId: string, chatId: string): Promise<boolean> {
     const before = this.#clock.now();
-    const isAnswered = await this.#answer(pressId).then(
-      () => true,
-      () => false,
-    );
+    const isAnswered = await succeeds(this.#answer(pressId));
     if (isAnswered && this.#clock.now() - before < PRESS_LIMIT_MS) return true; // the machine may have slept in between
     await this.reply(chatId, latePressText).catch(() => undefined);
     return false;

@@ -1,3 +1,4 @@
+import { succeeds } from '@corvask/base/error-code.ts';
 import { pause, type Clock } from '@corvask/base/clock.ts';
 import type { AdapterHost } from './adapter-host.ts';
 
@@ -38,12 +39,7 @@ export class MissedMessages {
       count = this.#counts.get(connectorId) ?? 0;
       const which = count === 1 ? 'A message' : `${count} messages`;
       const text = `${which} of Brivora did not arrive here. Look into your Inbox and your conversations there.`;
-      const isSent = await this.#host
-        .callAdapter(connectorId, (adapter) => adapter.sendOwnerText(text, 'report'))
-        .then(
-          () => true,
-          () => false,
-        );
+      const isSent = await succeeds(this.#host.callAdapter(connectorId, (adapter) => adapter.sendOwnerText(text, 'report')));
       if (!isSent) continue;
       count = (this.#counts.get(connectorId) ?? 0) - count;
       this.#counts.set(connectorId, count);
