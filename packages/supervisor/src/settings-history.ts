@@ -124,14 +124,13 @@ export class SettingsHistory {
     this.#isStored = false;
   }
 
-  /** To be called once the servers have read their files: what the owner reads about one already isn't told again. */
+  /** To be called once the servers have read their files. */
   async watch(): Promise<void> {
     this.#timer = setInterval(() => void this.noteChanges(), LOOK_MS).unref();
     const notices = ownerNotices(this.#home);
-    const pathsTold = (await notices.list()).flatMap(({ text }) => pathsIn(text, this.#home));
     for (const { path, text } of this.#losses) {
       const isPartOfLoss = this.#losses.some((loss) => path.startsWith(join(loss.path, sep)));
-      if (!isPartOfLoss && !pathsTold.includes(path)) await notices.tell(text);
+      if (!isPartOfLoss) await notices.tell(text);
     }
     await this.noteChanges();
   }
