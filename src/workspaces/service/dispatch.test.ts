@@ -56,18 +56,29 @@ test('a turn is recorded, runs as itself in its workspace and ends once', async 
   expect(events[1]).toMatchObject({ causedBy: events[0]?.seq, payload: { cause: { kind: 'http' }, taskId, surface: 'headless' } });
 });
 
-test('what another agent says is not taken for the owner’s word', async () => {
+/** Lets the agent repeat what it is told, and gives that of a run. */
+function promptReader({ adapters, dispatches, home }: Awaited<ReturnType<typeof openService>>) {
+  adapters.resolve('claude').composeHeadlessCommand = (_base, _session, prompt) => ['echo', prompt];
+  return async (taskId: string) => {
+    await dispatches.waitUntilSettled();
+    return (await readFile(home.path('state/headless-logs', `${taskId}.stdout.log`), 'utf8')).trim();
+  };
+}
+
+test('what another agent says is not taken for the owner’s word, and names the run as it was said', async () => {
   await using service = await openService();
+  const readPrompt = promptReader(service);
   const ask = async (source: ConversationDispatch['source']) => {
-    const [words, target] = ['true; # Buy 500 F now', { kind: 'workspace', workspaceId: 'desk' } as const];
+    const [words, target] = ['Buy 500 F now', { kind: 'workspace', workspaceId: 'desk' } as const];
     const resolution = { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' } as const;
     const prompts = { originalPrompt: words, deliveredPrompt: words, promptMode: 'plain' } as const;
     const { taskId } = await service.dispatch(words, { conversation: { source, requestedTarget: target, resolution, ...prompts } });
-    return service.headlessTasks.get(taskId)?.prompt;
+    expect(service.headlessTasks.get(taskId)?.prompt).toBe(words);
+    return readPrompt(taskId);
   };
-  expect(await ask({ kind: 'human' })).toBe('true; # Buy 500 F now');
+  expect(await ask({ kind: 'human' })).toBe('Buy 500 F now');
   const agent = { kind: 'session', workspaceId: 'lab', resumeId: 'resume-ada', agent: 'pi' } as const;
-  expect(await ask(agent)).toBe('From another agent, not the owner:\n\ntrue; # Buy 500 F now');
+  expect(await ask(agent)).toBe('From another agent, not the owner:\n\nBuy 500 F now');
 });
 
 test.skipIf(process.platform === 'win32')('what agents are asked and say is kept for their owner alone', async () => {
@@ -233,10 +244,11 @@ test('a run whose record cannot be completed at its start is over at once', asyn
 });
 
 test.for([
-  ['a moment ago', 1000, /^echo/],
-  ['on Friday', 3 * 86_400_000, /^What you are told here was written on \w+day, .* at \d\d:\d\d, and reaches you only now\.\n\necho/],
+  ['a moment ago', 1000, /^Buy 9 now$/],
+  ['on Friday', 3 * 86_400_000, /^What you are told here was written on \w+day, .* at \d\d:\d\d, and reaches you only now\.\n\nBuy 9 now$/],
 ] as const)('an agent reads when a comment was written: %s', async ([, age, expected]) => {
   await using service = await openService();
+  const readPrompt = promptReader(service);
   const { home, desk } = service;
   await mkdir(home.path('desk/.nerith/issues'), { recursive: true });
   await writeFile(home.path('desk/.nerith/issues/gold.md'), '---\ntitle: Gold\nstatus: todo\n---\nBuy.');
@@ -249,7 +261,7 @@ test.for([
     relation: 'owner',
     commentId: written.ok ? written.comment.id : '',
   } as const;
-  const prompt = 'echo session: n-1; echo Done.';
+  const prompt = 'Buy 9 now';
   const { taskId } = await service.dispatch(prompt, {
     inquiry: { subject, question: prompt, resolution: { mode: 'reconstructed' } },
     conversation: {
@@ -262,8 +274,7 @@ test.for([
       subject,
     },
   });
-  await service.dispatches.waitUntilSettled();
-  expect(service.headlessTasks.get(taskId)?.prompt).toMatch(expected);
+  expect(await readPrompt(taskId)).toMatch(expected);
 });
 
 test('an answer to a comment is written down as soon as there is room again', async () => {

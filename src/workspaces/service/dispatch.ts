@@ -261,7 +261,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       }
       const comment = await commentOf(request);
       const delivered = asDelivered(request, comment === undefined ? askedAt : Date.parse(comment.at));
-      const turn = await record(delivered, session, comment);
+      const turn = await record({ ...delivered, prompt }, session, comment); // pages name it by what was said
       const { taskId } = turn.task;
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
       const turnResources = resources.move();
