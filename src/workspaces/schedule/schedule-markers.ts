@@ -138,11 +138,9 @@ export class ScheduleMarkerStore {
     return true;
   }
 
-  /** The Issue could not run. Its next run is the first one after `held`. */
-  async skipRunsUntil(workspaceId: string, issueId: string, held: number): Promise<void> {
-    const key = this.key(workspaceId, issueId);
-    const marker = this.#markers.get(key);
-    this.#markers.set(key, { ...marker, ...(marker?.since === undefined ? { held } : { since: held }) });
+  /** The Issue could not run. Its next run is the first one after `time`. */
+  async skipRunsUntil(workspaceId: string, issueId: string, time: number): Promise<void> {
+    await this.markNotDueUntil(workspaceId, issueId, time);
     await this.flush();
   }
 
@@ -156,14 +154,14 @@ export class ScheduleMarkerStore {
   }
 
   /**
-   * The Issue has never run, and no time for it has passed until now. The next one counts also when the runtime is off then, or
-   * its file cannot be read. Each call moves that time on, but only the first for an Issue writes it at once.
+   * The Issue has never run, and no time for it has passed until `time`. The next one counts also when the runtime is off then, its run
+   * does not start, or its file cannot be read. Each call moves that time on, but only the first for an Issue writes it at once.
    */
-  async markNotDueYet(workspaceId: string, issueId: string, now: number): Promise<void> {
+  async markNotDueUntil(workspaceId: string, issueId: string, time: number): Promise<void> {
     const key = this.key(workspaceId, issueId);
     const isNew = !this.#markers.has(key);
-    const { held = now, since, ...marker } = this.#markers.get(key) ?? {};
-    this.#markers.set(key, { ...marker, held: Math.max(held, now), ...(since !== undefined && { since: now }) });
+    const { held = time, since, ...marker } = this.#markers.get(key) ?? {};
+    this.#markers.set(key, { ...marker, held: Math.max(held, time), ...(since !== undefined && { since: time }) });
     if (isNew) await this.flush();
   }
 

@@ -181,7 +181,7 @@ export class ScheduleScanner {
       const scanned = await Promise.all(workspaces.map(({ workspace, read }) => this.#scanWorkspace(workspace, read, scan)));
       for (const { workspace, issue } of inFairOrder(scanned.map(({ due }) => due))) {
         if (this.#stopped) break;
-        const fire = this.#startFire(workspace, issue, scan);
+        const fire = this.#startFire(workspace, issue, at);
         if (waitForDispatch) await fire;
       }
       // Programs that replace a file, Git among them, remove it first: only what two scans have missed is gone.
@@ -231,12 +231,12 @@ export class ScheduleScanner {
     const due: DueIssue[] = [];
     for (const issue of scheduled) {
       const since = isFireable(issue) ? nextIssueRun(issue.when, moment(issue)) : null;
-      if (since !== null && since <= at) {
-        const isSkipped = markers.skipIfUnsure(wsId, issue, since);
-        if (!isSkipped && this.#mayFire(markers.key(wsId, issue.id))) due.push({ workspace, issue, since });
-      } else if (issue.when.kind === 'cron' && markers.marks(wsId, issue.id).fired === undefined) {
-        await markers.markNotDueYet(wsId, issue.id, at);
+      const isDue = since !== null && since <= at;
+      if (issue.when.kind === 'cron' && markers.marks(wsId, issue.id).fired === undefined) {
+        await markers.markNotDueUntil(wsId, issue.id, isDue ? since - 1 : at);
       }
+      if (!isDue || markers.skipIfUnsure(wsId, issue, since)) continue;
+      if (this.#mayFire(markers.key(wsId, issue.id))) due.push({ workspace, issue, since });
     }
     const tasks = () => scheduled.map((issue) => snapshotScheduledIssue(issue, moment(issue)));
     return { due, row: () => ({ wsId, tag, status: 'ok', tasks: tasks() }) };
@@ -252,23 +252,23 @@ export class ScheduleScanner {
     return !this.#pendingFires.has(key) && this.#clock.elapsed() >= (this.#declinedUntil.get(key) ?? 0);
   }
 
-  #startFire(workspace: WorkspaceMeta, issue: ScheduledIssue, scan: Scan): Promise<void> {
+  #startFire(workspace: WorkspaceMeta, issue: ScheduledIssue, scannedAt: number): Promise<void> {
     const key = this.#options.markers.key(workspace.id, issue.id);
-    const fire = this.#fire(workspace, issue, scan)
+    const fire = this.#fire(workspace, issue, scannedAt)
       .catch((err: unknown) => this.#options.log.warn('schedule.fire_failed', { wsId: workspace.id, issueId: issue.id, err }))
       .finally(() => this.#pendingFires.delete(key));
     this.#pendingFires.set(key, fire);
     return fire;
   }
 
-  async #fire(workspace: WorkspaceMeta, issue: ScheduledIssue, scan: Scan): Promise<void> {
+  async #fire(workspace: WorkspaceMeta, issue: ScheduledIssue, scannedAt: number): Promise<void> {
     const { log, markers } = this.#options;
     const key = markers.key(workspace.id, issue.id);
     const fields = { wsId: workspace.id, taskId: issue.id };
     try {
       const { taskId: runId, resumeId } = await this.#dispatch(workspace, issue.id, {
         kind: 'schedule',
-        scannedAt: scan.at,
+        scannedAt,
         when: issue.when,
       });
       const owner = issueAssigneeResumeId(issue.assignee) === undefined ? { owner: 'workspace' } : { owner: 'session', resumeId };
@@ -280,7 +280,8 @@ export class ScheduleScanner {
       const waitsForItsTurn = passingRefusals.has(errorCode(error)) && scheduleCatchesUp(issue.when);
       const wasCalledOff = errorCode(error) === 'not_fireable'; // nothing stands in the way of its next run
       if (!waitsForItsTurn && !wasCalledOff) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
-      await this.#noteCronMiss(workspace.id, issue, scan);
+      // Any other schedule stays due.
+      if (!scheduleCatchesUp(issue.when)) await markers.skipRunsUntil(workspace.id, issue.id, this.#markerTime(scannedAt));
       if (this.#isNewTrouble(key, reason)) log.info('schedule.fire_skipped', { ...fields, reason });
     }
   }
@@ -289,17 +290,6 @@ export class ScheduleScanner {
   #markerTime(scannedAt: number): number {
     const now = this.#clock.now();
     return now - scannedAt > this.#intervalMs ? now : scannedAt;
-  }
-
-  /** Keeps a missed time of a cron schedule due, or gives it up. Other schedules stay due by themselves. */
-  async #noteCronMiss(wsId: string, { id, when }: ScheduledIssue, { at, lookbackMs }: Scan): Promise<void> {
-    if (when.kind !== 'cron') return;
-    const { markers } = this.#options;
-    const marks = markers.marks(wsId, id);
-    const missed = nextIssueRun(when, { marks, now: at, lookbackMs });
-    if (missed === null || missed > at) return;
-    if (!scheduleCatchesUp(when)) await markers.skipRunsUntil(wsId, id, this.#markerTime(at));
-    else if (marks.fired === undefined && marks.held !== missed - 1) await markers.skipRunsUntil(wsId, id, missed - 1);
   }
 
   /** The workspace of a scheduled Issue that may run now. Throws a `ScheduledIssueRunNowError` for any other. */
