@@ -1,7 +1,6 @@
 // What one workspace would take over from another, and why that may be refused.
 import { createHash } from 'node:crypto';
 import { join, posix } from 'node:path';
-import { CodedError } from '@corvask/base/error-code.ts';
 import { foreignFileChunks } from '@corvask/base/read-text.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { gitStatus } from '../git-views.ts';
@@ -9,6 +8,7 @@ import type { Git } from '../git.ts';
 import type { OffboardingAssessment, WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { entryAt, unsafeParent } from './managed-files.ts';
+import { PlanError } from './plan-digest.ts';
 
 /** What to do with a file that the target has too, but not the same. */
 export type AbsorbResolution = 'source' | 'target' | 'both';
@@ -55,14 +55,8 @@ export type WorkspaceAbsorbErrorCode =
   | 'offboard_failed'
   | 'file_too_large';
 
-export class WorkspaceAbsorbError extends CodedError<WorkspaceAbsorbErrorCode> {
+export class WorkspaceAbsorbError extends PlanError<WorkspaceAbsorbErrorCode, WorkspaceAbsorbPlan> {
   override name = 'WorkspaceAbsorbError';
-  /** As it is now, when the refusal is about a plan. */
-  readonly plan: WorkspaceAbsorbPlan | undefined;
-  constructor(code: WorkspaceAbsorbErrorCode, message: string, plan?: WorkspaceAbsorbPlan) {
-    super(code, message);
-    this.plan = plan;
-  }
 }
 
 export const ABSORB_GIT_LIMITS = { timeoutMs: 20_000, maxOutputBytes: 32 * 1024 * 1024 };

@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto';
+import { CodedError } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 
 /** JSON that is the same whatever order the members were set in. */
@@ -15,3 +16,12 @@ export function stableStringify(value: unknown): string {
 
 /** Names a plan by everything that it was made from, so that only what was reviewed is applied. */
 export const digestPlan = (inputs: unknown): string => hash('sha256', stableStringify(inputs));
+
+export class PlanError<Code extends string, Plan> extends CodedError<Code> {
+  /** As it is now, when the refusal is about a plan. */
+  readonly plan: Plan | undefined;
+  constructor(code: Code, message: string, plan?: Plan) {
+    super(code, message);
+    this.plan = plan;
+  }
+}

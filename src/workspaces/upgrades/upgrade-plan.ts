@@ -1,8 +1,8 @@
 // A reviewed upgrade: what it would do, what was decided, and why it may be refused.
-import { CodedError } from '@corvask/base/error-code.ts';
 import type { NerithHarnessSkill } from '../harness/harness-policy.ts';
 import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { ComparedFile, TemplateUpgradeFile } from './compare-files.ts';
+import { PlanError } from './plan-digest.ts';
 
 export interface SkillProjectionRequest {
   skill: NerithHarnessSkill;
@@ -51,14 +51,8 @@ export type TemplateUpgradeErrorCode =
   | 'unresolved_conflict'
   | 'invalid_resolution';
 
-export class TemplateUpgradeError extends CodedError<TemplateUpgradeErrorCode> {
+export class TemplateUpgradeError extends PlanError<TemplateUpgradeErrorCode, TemplateUpgradePlan> {
   override name = 'TemplateUpgradeError';
-  /** As it is now, when the refusal is about a plan. */
-  readonly plan: TemplateUpgradePlan | undefined;
-  constructor(code: TemplateUpgradeErrorCode, message: string, plan?: TemplateUpgradePlan) {
-    super(code, message);
-    this.plan = plan;
-  }
 }
 
 const BUSY_TEXT = 'Pause the Workspace sessions and headless work before upgrading its shared instructions.';
