@@ -86,34 +86,29 @@ function reviewFor(
     ? NERITH_HARNESS_SKILLS.filter((skill) => projection.action === 'remove' && skill === projection.skill)
     : NERITH_HARNESS_SKILLS.filter((skill) => skills?.[skill] === false);
 
-  return ({ file, local, incoming, merged }) => {
+  return (compared) => {
+    const { file, local, incoming } = compared;
     const { path, status } = file;
+    const canUseTemplate = areFilesOrMissing(local, incoming);
     const outright =
       projection !== undefined &&
       (path === NERITH_HARNESS_CONFIG_PATH ||
         projection.action === 'restore' ||
         (projection.action === 'install' && local.kind === 'missing'));
     if (outright && status !== 'unchanged') {
-      const canUseTemplate = areFilesOrMissing(local, incoming);
       const note = canUseTemplate ? 'Apply the reviewed Project projection.' : 'Repair this non-regular entry before replacing it.';
       const verdict = {
-        status: canUseTemplate ? ('ready' as const) : ('conflict' as const),
+        status: canUseTemplate ? 'ready' : 'conflict',
         operation: operationFor(local, incoming),
         canUseTemplate,
         note,
-      };
+      } as const;
       return { file: { ...file, ...verdict, mergedPreview: null, mergedTruncated: false }, local, incoming };
     }
     if (status === 'preserved' && excluded.some((skill) => isSkillPath(skill, path))) {
       const note = 'This Skill is excluded, but contains local files. Review before removing.';
-      const verdict = {
-        status: 'conflict' as const,
-        operation: 'remove' as const,
-        canUseTemplate: areFilesOrMissing(local, incoming),
-        note,
-      };
-      return { file: { ...file, ...verdict }, local, incoming };
+      return { file: { ...file, status: 'conflict', operation: 'remove', canUseTemplate, note }, local, incoming };
     }
-    return { file, local, incoming, ...(merged && { merged }) };
+    return compared;
   };
 }

@@ -115,6 +115,10 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     return state?.template === subject.templateName(workspace) ? state : undefined;
   }
 
+  /** The version that the workspace is on, as far as that is known. */
+  const currentVersion = async (workspace: WorkspaceMeta): Promise<string | undefined> =>
+    (await readState(workspace))?.appliedVersion ?? subject.versionWithoutState(workspace);
+
   /** What the workspace was given last: as recorded, else as its first commit has it. */
   async function readBaseline(workspace: WorkspaceMeta): Promise<{ recorded: boolean; files: ManagedSnapshot }> {
     const state = await readState(workspace);
@@ -151,8 +155,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     if ((await git.run(['diff', '--cached', '--name-only'], dir, GIT_LIMITS)).trim() !== '') blockers.push('staged_changes');
     const files = compared.map(({ file }) => file);
     const count = (status: TemplateUpgradeFile['status']) => files.filter((file) => file.status === status).length;
-    const fromVersion =
-      (await readState(workspace))?.appliedVersion ?? subject.versionWithoutState(workspace) ?? subject.unknownVersionText;
+    const fromVersion = (await currentVersion(workspace)) ?? subject.unknownVersionText;
     const upgrade = { workspaceId: id, template: target.template, fromVersion, toVersion: target.version };
     const planDigest = digestPlan({
       ...upgrade,
@@ -272,9 +275,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     readState,
     readBaseline,
 
-    /** The version that the workspace is on, as far as that is known. */
-    currentVersion: async (workspace: WorkspaceMeta): Promise<string | undefined> =>
-      (await readState(workspace))?.appliedVersion ?? subject.versionWithoutState(workspace),
+    currentVersion,
 
     /** What an upgrade would do. Waits until no other operation holds the workspace. */
     async plan(workspaceId: string, projection?: SkillProjectionRequest): Promise<TemplateUpgradePlan> {
