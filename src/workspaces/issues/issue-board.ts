@@ -53,13 +53,10 @@ export function issueSettings(issue: IssueRecord): Settings {
   return { id, title, status, priority, assignee, ...runSettingsOf(issue) };
 }
 
-export const connectorDeskFields = ({ connectorDesk }: IssueRecord): Pick<IssueBoardRow, 'connectorDesk' | 'telegramConnector'> => ({
-  ...(connectorDesk && { connectorDesk, ...(connectorDesk === 'telegram' && { telegramConnector: true }) }),
-});
-
 export const snapshotBoardIssue = (issue: IssueRecord, schedule?: ScheduleStanding): IssueBoardRow => ({
   ...issueSettings(issue),
-  ...connectorDeskFields(issue),
+  ...(issue.connectorDesk && { connectorDesk: issue.connectorDesk }),
+  ...(issue.connectorDesk === 'telegram' && { telegramConnector: true }),
   ...(issue.when && { when: issue.when }),
   ...schedule,
 });

@@ -3,7 +3,7 @@ import type { InboxEntry } from '../../core/inbox-store.ts';
 import { ACTIVITY_UPDATE_COALESCE_MS } from '../../core/provenance-store.ts';
 import { artifactOriginsMatch, type ProvenanceRecord } from '../../core/provenance.ts';
 import type { IssueAssigneeSession } from './assignee-session.ts';
-import { connectorDeskFields, issueSettings, type ScheduleStanding } from './issue-board.ts';
+import { snapshotBoardIssue, type ScheduleStanding } from './issue-board.ts';
 import type { IssueComment } from './issue-thread.ts';
 import type { IssueRecord } from './issue-document.ts';
 import type { IssueRunRecord } from './issue-runs.ts';
@@ -30,12 +30,9 @@ export interface IssueDetail {
 }
 
 export const detailIssue = (issue: IssueRecord, schedule?: ScheduleStanding) => ({
-  ...issueSettings(issue),
+  ...snapshotBoardIssue(issue, schedule),
   what: issue.what,
-  ...(issue.when && { when: issue.when }),
   ...(issue.commentPrompt && { commentPrompt: issue.commentPrompt }),
-  ...connectorDeskFields(issue),
-  ...schedule,
 });
 
 /** The detail of an Issue without its history. */
