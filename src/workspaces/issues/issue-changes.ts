@@ -10,47 +10,26 @@ import { changeIssueFile, createIssueFile, hasIssueFile, invalidIssue, isIssueId
 import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS, SESSION_OWNED_FIELDS } from './issue-frontmatter.ts';
 import { cleanWhat, issueSizeProblem, issueText, parseSettings, setSetting } from './issue-text.ts';
 
+type Settings<Name extends string, Value> = { [name in Name]?: Value | undefined };
+type RunSetting = 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout' | 'commentPrompt' | 'connectorDesk';
+
 /** What a new Issue may begin with; the values are checked here. */
-export interface IssueInput {
+export interface IssueInput extends Settings<'status' | 'priority' | 'assignee' | 'what' | RunSetting, string> {
   title: string;
   /** By default made of the title. */
   id?: string | undefined;
-  status?: string | undefined;
-  priority?: string | undefined;
-  assignee?: string | undefined;
   when?: IssueWhen | undefined;
-  agent?: string | undefined;
-  credential?: string | undefined;
-  credentialSource?: string | undefined;
-  model?: string | undefined;
-  effort?: string | undefined;
-  timeout?: string | undefined;
-  commentPrompt?: string | undefined;
-  connectorDesk?: string | undefined;
   telegramConnector?: boolean | undefined;
-  what?: string | undefined;
   /** Another place for the What. */
   body?: string | undefined;
 }
 
 /** What is to change; the values are checked here. Null takes a setting out, undefined leaves it. */
-export interface IssuePatch {
-  status?: string | undefined;
-  priority?: string | undefined;
-  assignee?: string | undefined;
-  agent?: string | null | undefined;
-  credential?: string | null | undefined;
-  credentialSource?: string | null | undefined;
-  model?: string | null | undefined;
-  effort?: string | null | undefined;
-  timeout?: string | null | undefined;
-  commentPrompt?: string | null | undefined;
-  connectorDesk?: string | null | undefined;
+export interface IssuePatch extends Settings<'status' | 'priority' | 'assignee' | 'what', string>, Settings<RunSetting, string | null> {
   telegramConnector?: unknown;
   when?: unknown;
   /** Of the cron schedule. */
   catchUp?: boolean | undefined;
-  what?: string | undefined;
 }
 
 export interface IssueWriteOptions {
