@@ -4,6 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { credentialWireShapeEnum } from '#src/core/credential.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
+import { splitFrontmatter } from '../issues/issue-document.ts';
 
 /** What new workspaces are made from: a directory with a bootstrap script, and what that script and the system put into them. */
 export interface TemplateMeta extends z.infer<typeof manifestSchema> {
@@ -186,20 +187,7 @@ async function readManifest(path: string): Promise<z.infer<typeof manifestSchema
 }
 
 async function readVersion(readme: string): Promise<string> {
-  const text = (await readFile(readme, 'utf8').catch(() => '')).replace(/^\uFEFF/, '');
-  const lines = text.startsWith('---') ? text.slice(3).split(/\r?\n/) : [];
-  const frontmatter = lines.slice(
-    0,
-    Math.max(
-      0,
-      lines.findIndex((line) => /^---\s*$/.test(line)),
-    ),
-  );
-  const versions = frontmatter.map((line) =>
-    /^\s*version\s*:(.*)$/
-      .exec(line)?.[1]
-      ?.trim()
-      .replace(/^(["'])(.*)\1$/, '$2'),
-  );
-  return versions.find((version) => version) ?? '0.0.0';
+  const { frontmatter = '' } = splitFrontmatter(await readFile(readme, 'utf8').catch(() => '')) ?? {};
+  const [, version = '0.0.0'] = /^[^\S\n]*version[^\S\n]*:(.*\S)/m.exec(frontmatter) ?? [];
+  return version.trim().replace(/^(["'])(.*)\1$/, '$2');
 }
