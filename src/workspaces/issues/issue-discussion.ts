@@ -54,16 +54,14 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
     comment: IssueComment,
   ): Promise<CommentReplyDispatch> {
     const saveDelivery = async (delivery: IssueCommentDelivery): Promise<string | undefined> => {
-      const fields = { wsId: workspace.id, issueId, commentId: comment.id };
-      try {
-        const update = await updateIssueCommentDelivery(workspace.dir, issueId, comment.id, delivery);
-        if (update.ok) return undefined;
-        log.warn('issue.comment_delivery_state_failed', { ...fields, error: update.error });
-        return update.error;
-      } catch (err) {
-        log.warn('issue.comment_delivery_state_failed', { ...fields, err });
-        return errorMessage(err);
-      }
+      const update = await updateIssueCommentDelivery(workspace.dir, issueId, comment.id, delivery).catch((error: unknown) => ({
+        ok: false as const,
+        error: errorMessage(error),
+      }));
+      if (update.ok) return undefined;
+      const { error } = update;
+      log.warn('issue.comment_delivery_state_failed', { wsId: workspace.id, issueId, commentId: comment.id, error });
+      return error;
     };
     const patienceOver = Promise.withResolvers<CommentReplyDispatch>();
     const pendingReply = dispatchIssueCommentReply({

@@ -144,29 +144,25 @@ function commentRecords(
   { workspaceId, issueId, fire }: { workspaceId: string; issueId: string; fire: Extract<IssueFire, { kind: 'comment' }> },
 ): { inquiry: InquiryRecord; conversation: ConversationDispatch } {
   const subject = { kind: 'issue', workspaceId, issueId, relation: 'owner', commentId: fire.commentId } as const;
-  const conversation = {
-    source: fire.source ?? { kind: 'human' },
-    originalPrompt: prompt,
-    deliveredPrompt: prompt,
-    promptMode: 'plain',
-    subject,
-  } as const;
-  if (resumeId === undefined) {
-    return {
-      inquiry: { subject, question: prompt, resolution: { mode: 'reconstructed' } },
-      conversation: {
-        ...conversation,
-        requestedTarget: { kind: 'workspace', workspaceId: workspace.id },
-        resolution: { mode: 'reconstructed', workspaceId: workspace.id, reason: 'explicit-workspace' },
-      },
-    };
-  }
+  const answerer: Pick<ConversationDispatch, 'requestedTarget' | 'resolution'> =
+    resumeId === undefined
+      ? {
+          requestedTarget: { kind: 'workspace', workspaceId: workspace.id },
+          resolution: { mode: 'reconstructed', workspaceId: workspace.id, reason: 'explicit-workspace' },
+        }
+      : {
+          requestedTarget: { kind: 'resume', resumeId },
+          resolution: { mode: 'exact', origin: { kind: 'session', workspaceId: workspace.id, resumeId, agent: adapter.id } },
+        };
   return {
-    inquiry: { subject, question: prompt, resolution: { mode: 'exact' } },
+    inquiry: { subject, question: prompt, resolution: { mode: answerer.resolution.mode } },
     conversation: {
-      ...conversation,
-      requestedTarget: { kind: 'resume', resumeId },
-      resolution: { mode: 'exact', origin: { kind: 'session', workspaceId: workspace.id, resumeId, agent: adapter.id } },
+      source: fire.source ?? { kind: 'human' },
+      originalPrompt: prompt,
+      deliveredPrompt: prompt,
+      promptMode: 'plain',
+      subject,
+      ...answerer,
     },
   };
 }
