@@ -2,7 +2,9 @@ import { Hono, type Context } from 'hono';
 import { refusal } from '../../core/http-error.ts';
 import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
+import type { CliAdapter } from '../../workspaces/cli-adapter.ts';
 import type { WorkspaceServiceConfig } from '../../workspaces/config.ts';
+import type { AgentAvailability } from '../../workspaces/launch/agent-detection.ts';
 import { NativeAIProvider } from '../../workspaces/launch/native-provider.ts';
 import { redactLaunchCommand } from '../../workspaces/launch/shown-command.ts';
 import { safeJson } from './session-request.ts';
@@ -22,6 +24,21 @@ export interface AgentRouteOptions {
   modelCatalog: Pick<ProviderModelCatalogStore, 'read'>;
   env: NodeJS.ProcessEnv;
   log: RouteLog;
+}
+
+/** The agent that a request wants to have tried, undefined for all of them. */
+export async function agentToTry(c: Context, adapters: Pick<AdapterRegistry, 'get'>): Promise<string | undefined> {
+  const { agent } = await safeJson(c);
+  if (agent === undefined) return undefined;
+  if (typeof agent !== 'string' || agent === '') throw refusal(400, 'bad_request', 'agent must be a non-empty string');
+  const adapter = adapters.get(agent);
+  if (adapter === undefined || !isAgentRuntime(adapter)) throw refusal(400, 'unknown_agent', `no agent runtime: ${agent}`);
+  return agent;
+}
+
+function publicAgent(adapter: CliAdapter, { installed, path }: AgentAvailability = { installed: true, path: null }) {
+  const { id, displayName, capabilities } = adapter;
+  return { id, displayName, kind: isAgentRuntime(adapter) ? 'agent' : 'utility', capabilities, installed, binPath: path };
 }
 
 /** The programs that work in workspaces. Mounted under `/api/workspaces`. */
@@ -46,12 +63,9 @@ export function agentRoutes({ service, modelCatalog, env, log }: AgentRouteOptio
     .get('/agents', (c) => {
       const found = service.detectAgents();
       return c.json({
-        agents: adapters.list().map((adapter) => {
-          const { installed = true, path = null, fingerprint = null } = found[adapter.id] ?? {};
-          const { id, displayName, capabilities } = adapter;
-          const kind = isAgentRuntime(adapter) ? 'agent' : 'utility';
-          return { id, displayName, kind, capabilities, installed, binPath: path, fingerprint };
-        }),
+        agents: adapters
+          .list()
+          .map((adapter) => ({ ...publicAgent(adapter, found[adapter.id]), fingerprint: found[adapter.id]?.fingerprint ?? null })),
       });
     })
     .get('/:id/launch-plan', (c) => {
@@ -60,19 +74,11 @@ export function agentRoutes({ service, modelCatalog, env, log }: AgentRouteOptio
       if (!agent) throw refusal(400, 'agent_required', 'agent query parameter is required');
       const adapter = adapters.get(agent);
       if (adapter === undefined) throw refusal(400, 'unknown_agent');
-      const { installed = true, path = null } = service.detectAgents()[agent] ?? {};
       const plan = service.computeSpawnPlan(workspace, adapter);
       const { id, tag, dir } = workspace;
       return c.json({
         workspace: { id, tag, dir },
-        agent: {
-          id: agent,
-          displayName: adapter.displayName,
-          kind: isAgentRuntime(adapter) ? 'agent' : 'utility',
-          installed,
-          binPath: path,
-          capabilities: adapter.capabilities,
-        },
+        agent: publicAgent(adapter, service.detectAgents()[agent]),
         launch: {
           intent: 'fresh',
           mode: plan.launchMode,
@@ -89,12 +95,7 @@ export function agentRoutes({ service, modelCatalog, env, log }: AgentRouteOptio
     .post('/agents/:agent/models', readModels)
     .get('/agent-runtime-readiness', (c) => c.json(service.getAgentRuntimeReadiness()))
     .post('/agent-runtime-readiness/probe', async (c) => {
-      const { agent } = await safeJson(c);
-      if (agent !== undefined) {
-        if (typeof agent !== 'string' || agent === '') throw refusal(400, 'bad_request', 'agent must be a non-empty string');
-        const adapter = adapters.get(agent);
-        if (adapter === undefined || !isAgentRuntime(adapter)) throw refusal(400, 'unknown_agent', `no agent runtime: ${agent}`);
-      }
+      const agent = await agentToTry(c, adapters);
       const failed = answerFailure(log, 'agent_runtime_readiness.probe_failed', 'runtime_readiness_probe_failed');
       return c.json(await service.probeAgentRuntimeReadiness(agent).catch(failed));
     });
