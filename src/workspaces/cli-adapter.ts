@@ -90,7 +90,7 @@ export type HeadlessOutputEvent =
   | { type: 'text'; text: string; delta?: boolean }
   /** Another start with the same id says more about the same call. */
   | { type: 'tool-start'; id: string; name: string; input?: unknown }
-  | { type: 'tool-finish'; id: string; name?: string; output?: unknown; isError?: boolean }
+  | { type: 'tool-finish'; id: string; name?: string | undefined; output?: unknown; isError?: boolean }
   | { type: 'error'; message: string }
   /** The program has got no answer and asks again by itself. */
   | { type: 'waiting'; reason: string };

@@ -100,11 +100,11 @@ function toolEvents(step: ForeignObject): HeadlessOutputEvent[] {
   if (!id) return [];
   const { name: toolName, parameters, output, error } = asRecord(step['tool_info']) ?? {};
   const name = [step['tool_name'], toolName].map(asText).find((text) => text?.trim()) ?? 'tool';
-  if (state === 'ACTIVE') return [{ type: 'tool-start', id, name, ...(parameters !== undefined && { input: parameters }) }];
+  if (state === 'ACTIVE') return [{ type: 'tool-start', id, name, input: parameters }];
   if (state !== 'DONE') return [];
   const failure = asRecord(error);
   if (failure !== undefined) return [{ type: 'tool-finish', id, name, output: asText(failure['message']) ?? failure, isError: true }];
-  return [{ type: 'tool-finish', id, name, ...(output !== undefined && { output }) }];
+  return [{ type: 'tool-finish', id, name, output }];
 }
 
 function keepHeadlessDiagnosticLine(line: string): boolean {

@@ -208,12 +208,12 @@ function retryReason(status: unknown): string {
 function assistantPart({ type, text, id, name, input }: ForeignObject): HeadlessOutputEvent[] {
   if (type === 'text' && typeof text === 'string') return [{ type: 'text', text }];
   if (type !== 'tool_use' || typeof id !== 'string' || typeof name !== 'string') return [];
-  return [{ type: 'tool-start', id, name, ...(input !== undefined && { input }) }];
+  return [{ type: 'tool-start', id, name, input }];
 }
 
 function toolResult({ type, tool_use_id: id, content, is_error: isError }: ForeignObject): HeadlessOutputEvent[] {
   if (type !== 'tool_result' || typeof id !== 'string') return [];
-  return [{ type: 'tool-finish', id, ...(content !== undefined && { output: content }), ...(isError === true && { isError }) }];
+  return [{ type: 'tool-finish', id, output: content, ...(isError === true && { isError }) }];
 }
 
 async function writeAiConfig(cwd: string, cred: WorkspaceAiCred): Promise<void> {

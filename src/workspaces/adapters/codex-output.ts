@@ -31,8 +31,8 @@ export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[]
   if (tool === undefined) return [];
   const id = asText(item['id']) ?? `codex-${asText(kind) ?? 'item'}`;
   const { name, input, output, failed } = tool;
-  if (!completed) return [{ type: 'tool-start', id, name, ...(input !== undefined && { input }) }];
-  return [{ type: 'tool-finish', id, name, ...(output !== undefined && { output }), ...(failed && { isError: true }) }];
+  if (!completed) return [{ type: 'tool-start', id, name, input }];
+  return [{ type: 'tool-finish', id, name, output, ...(failed && { isError: true }) }];
 }
 
 interface Tool {

@@ -33,12 +33,12 @@ function toolEvents({ call_id: id, subtype, tool_call: toolCall }: ForeignObject
   const call = asRecord(toolCall) ?? {};
   const name = cursorToolName(call);
   const { args, arguments: input = args, result } = cursorToolEntry(call) ?? {};
-  if (subtype === 'started') return [{ type: 'tool-start', id, name, ...(input !== undefined && { input }) }];
+  if (subtype === 'started') return [{ type: 'tool-start', id, name, input }];
   if (subtype !== 'completed') return [];
   const outcome = asRecord(result) ?? {};
   const kind = ['success', 'error'].find((key) => Object.hasOwn(outcome, key));
   const output = kind === undefined ? result : outcome[kind];
-  return [{ type: 'tool-finish', id, name, ...(output !== undefined && { output }), ...(kind === 'error' && { isError: true }) }];
+  return [{ type: 'tool-finish', id, name, output, ...(kind === 'error' && { isError: true }) }];
 }
 
 // A call is either a `function` or one member named after the tool, such as `readToolCall`.

@@ -81,18 +81,9 @@ function grokToolEvents(type: unknown, call: ForeignObject): HeadlessOutputEvent
   if (typeof id !== 'string') return [];
   const name = toolName(call);
   const { rawInput: input, status } = call;
-  if (type === 'tool_call') return [{ type: 'tool-start', id, name: name ?? 'tool', ...(input !== undefined && { input }) }];
+  if (type === 'tool_call') return [{ type: 'tool-start', id, name: name ?? 'tool', input }];
   if (type !== 'tool_call_update' || !isFinal(call)) return [];
-  const output = grokToolOutput(call);
-  return [
-    {
-      type: 'tool-finish',
-      id,
-      ...(name !== undefined && { name }),
-      ...(output !== undefined && { output }),
-      ...(status !== 'completed' && { isError: true }),
-    },
-  ];
+  return [{ type: 'tool-finish', id, name, output: grokToolOutput(call), ...(status !== 'completed' && { isError: true }) }];
 }
 
 const toolName = (call: ForeignObject): string | undefined =>

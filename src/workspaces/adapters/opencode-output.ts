@@ -26,11 +26,11 @@ export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[]
   const tool = asText(part['tool']);
   const id = asText(part['callID']) ?? asText(part['id']) ?? `opencode-${tool ?? 'tool'}`;
   const name = tool ?? asText(part['name']) ?? 'Tool';
-  const start: HeadlessOutputEvent = { type: 'tool-start', id, name, ...(input !== undefined && { input }) };
+  const start: HeadlessOutputEvent = { type: 'tool-start', id, name, input };
   const failed = status === 'error' || status === 'failed';
   if (status !== 'completed' && !failed) return [start];
   const result = output ?? error;
-  return [start, { type: 'tool-finish', id, name, ...(result !== undefined && { output: result }), ...(failed && { isError: true }) }];
+  return [start, { type: 'tool-finish', id, name, output: result, ...(failed && { isError: true }) }];
 }
 
 function errorText(error: unknown): string {

@@ -54,16 +54,8 @@ function toolEvents({ type, toolCallId: id, toolName, args, result, isError }: F
   if (typeof id !== 'string') return [];
   const name = asText(toolName);
   if (type === 'tool_execution_start' && name !== undefined) {
-    return [{ type: 'tool-start', id, name, ...(args !== undefined && { input: args }) }];
+    return [{ type: 'tool-start', id, name, input: args }];
   }
   if (type !== 'tool_execution_end') return [];
-  return [
-    {
-      type: 'tool-finish',
-      id,
-      ...(name !== undefined && { name }),
-      ...(result !== undefined && { output: result }),
-      ...(isError === true && { isError }),
-    },
-  ];
+  return [{ type: 'tool-finish', id, name, output: result, ...(isError === true && { isError }) }];
 }
