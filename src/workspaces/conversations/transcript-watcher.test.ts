@@ -32,7 +32,7 @@ async function watched(told = false) {
     resumeIdsAwaitingConversation: () => [...unnamed],
     hasUnknownConversation: (resumeId) => resumeId === 'killed',
     agentSessionIdOf: (recordId) => conversations.get(recordId),
-    belongsToOtherSession: (agentSessionId, recordId) => (owners.get(agentSessionId) ?? recordId) !== recordId,
+    belongsToOther: (agentSessionId, recordId) => (owners.get(agentSessionId) ?? recordId) !== recordId,
     onAgentSessionId(recordId, agentSessionId) {
       owners.set(agentSessionId, recordId);
       conversations.set(recordId, agentSessionId);
@@ -112,14 +112,14 @@ test('terminals get the conversations that begin with their prompts, whichever b
 
 test('no terminal gets the conversation of a background run, a probe or another Session', async () => {
   const world = await watched();
-  const { clock, watcher, owners, open, begin, known } = world;
+  const { clock, owners, open, begin, known } = world;
   await open('resumed', { known: 'n0' });
   await open('idle');
   begin('run');
   begin('probe');
   await clock.advance(1600); // they are seen before their Sessions have reported them
   owners.set('run', 'background');
-  watcher.addTrialConversation('probe');
+  owners.set('probe', 'trial');
   await clock.advance(10_000);
   expect([known('resumed'), known('idle')]).toEqual(['n0', undefined]);
   begin('mine');

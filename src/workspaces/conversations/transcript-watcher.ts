@@ -25,8 +25,8 @@ export interface WatchedTerminal {
 export interface TranscriptWatcherOptions {
   /** The conversation of the Session with this row, as far as it is known. */
   agentSessionIdOf: (recordId: string) => string | undefined;
-  /** Whether the agent's conversation of that id belongs to another Session than the one of this row. */
-  belongsToOtherSession: (agentSessionId: string, recordId: string) => boolean;
+  /** Whether the agent's conversation of that id belongs to another Session than the one of this row, or to none. */
+  belongsToOther: (agentSessionId: string, recordId: string) => boolean;
   /** The resume ids of an agent's chats and background runs in a workspace whose conversation id isn't known yet. */
   resumeIdsAwaitingConversation: (wsId: string, agent: string) => readonly string[];
   /** Whether the conversation id of an existing Session is unknown. Asked once the Session no longer awaits it. */
@@ -79,21 +79,10 @@ export class TranscriptWatcher {
   readonly #options: TranscriptWatcherOptions;
   /** By agent and path. */
   readonly #directories = new Map<string, WatchedDirectory>();
-  /** Begun to try an agent out. They belong to no Session. */
-  readonly #trialConversations = new Set<string>();
   #cancelTimer: (() => void) | undefined;
 
   constructor(options: TranscriptWatcherOptions) {
     this.#options = options;
-  }
-
-  /** To be called for each conversation that was begun to try an agent out: no terminal may get it. */
-  addTrialConversation(agentSessionId: string): void {
-    this.#trialConversations.add(agentSessionId);
-  }
-
-  isTrialConversation(agentSessionId: string): boolean {
-    return this.#trialConversations.has(agentSessionId);
   }
 
   /** Whether the terminal of that row was started without a prompt and has had no input since. */
@@ -226,19 +215,15 @@ export class TranscriptWatcher {
   }
 
   #canHaveBegun({ earlierConversations, terminal }: Watch, agentSessionId: string): boolean {
-    return earlierConversations?.has(agentSessionId) === false && !this.#belongsToOther(agentSessionId, terminal);
-  }
-
-  #belongsToOther(agentSessionId: string, { recordId }: WatchedTerminal): boolean {
-    return this.#trialConversations.has(agentSessionId) || this.#options.belongsToOtherSession(agentSessionId, recordId);
+    return earlierConversations?.has(agentSessionId) === false && !this.#options.belongsToOther(agentSessionId, terminal.recordId);
   }
 
   /** False when the conversation belongs to another Session. */
   #assignConversation(watch: Watch, agentSessionId: string): boolean {
-    const { log, onAgentSessionId } = this.#options;
+    const { log, belongsToOther, onAgentSessionId } = this.#options;
     const { wsId, recordId } = watch.terminal;
     if (agentSessionId === watch.agentSessionId) return true;
-    if (this.#belongsToOther(agentSessionId, watch.terminal)) return false;
+    if (belongsToOther(agentSessionId, recordId)) return false;
     watch.agentSessionId = agentSessionId;
     onAgentSessionId(recordId, agentSessionId);
     log.info('transcript.session.captured', { wsId, recordId, agentSessionId });

@@ -146,13 +146,15 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const [operationGuard, places, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), new SessionWaits()];
   const launch = createAgentLaunch({ home, appHome, projectId, env, config, tools, proofs, adapters, log });
   const replaceSessionRuntime = createRuntimeReplacement({ ...stores, launch, conversationIds });
+  /** Begun to try an agent out. They belong to no Session. */
+  const trialConversations = new Set<string>();
   const conversations = createSessionConversations({
     ...stores,
     executions,
     firstPrompts,
     unclearSessions,
     conversationIds,
-    isTrialConversation: (agentSessionId) => transcriptWatcher.isTrialConversation(agentSessionId),
+    isTrialConversation: (agentSessionId) => trialConversations.has(agentSessionId),
     isUnusedTerminal: (recordId) => transcriptWatcher.isUnusedTerminal(recordId),
   });
   const rememberConversation = (recordId: string, agentSessionId: string) => {
@@ -164,9 +166,10 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       const record = sessionRegistry.findById(recordId);
       return record && conversationIds.of(record);
     },
-    belongsToOtherSession: (agentSessionId, recordId) => {
+    belongsToOther: (agentSessionId, recordId) => {
       const owner = resumeRegistry.findByAgentSessionId(agentSessionId);
-      return owner !== undefined && owner.resumeId !== sessionRegistry.findById(recordId)?.resumeId;
+      const isTaken = owner !== undefined && owner.resumeId !== sessionRegistry.findById(recordId)?.resumeId;
+      return isTaken || trialConversations.has(agentSessionId);
     },
     resumeIdsAwaitingConversation: conversations.resumeIdsAwaitingConversation,
     hasUnknownConversation: conversations.hasUnknownConversation,
@@ -174,7 +177,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('transcript-watch'),
     clock,
   });
-  const onTrialConversation = (agentSessionId: string) => transcriptWatcher.addTrialConversation(agentSessionId);
   const launching = { config, adapters, launch, sessionRegistry, conversationIds, log };
   const pool: SessionPool = new SessionPool({
     launch: createTerminalLaunches({ ...launching, resolveRuntimeWorkspace }),
@@ -419,7 +421,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       detection,
       headlessRuns,
       resolveOrCreateChatWorkspace,
-      onTrialConversation,
+      onTrialConversation: (agentSessionId) => trialConversations.add(agentSessionId),
     }),
     computeSpawnPlan: launch.computeSpawnPlan,
     ...issueViews,
