@@ -1,10 +1,9 @@
 // What a bot can do on the open platform of Feishu or Lark.
-import { Agent as HttpAgent } from 'node:http';
-import { Agent as HttpsAgent } from 'node:https';
+import type { Agent as HttpAgent } from 'node:http';
 import type { HttpInstance } from '@larksuiteoapi/node-sdk';
 import { PlatformRefusal, refuseCaptivePortal } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
-import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
+import { directAgent, DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { feishuFileType } from './feishu-message.ts';
 
 /** On a slow line a short message waits behind the files of the other chats, too. */
@@ -125,12 +124,8 @@ export async function createFeishuHttp(domain: string, proxy: ConnectorProxyTran
   return http as HttpInstance;
 }
 
-const directAgent = new HttpAgent({ keepAlive: true });
-const directSecureAgent = new HttpsAgent({ keepAlive: true });
-
-/** An agent whose connections notice within seconds that the other side is gone, also while no messages are sent. */
 export const feishuAgent = (url: string, proxy: ConnectorProxyTransport | undefined): HttpAgent =>
-  proxy?.nodeFetchAgent?.(url) ?? (url.startsWith('https:') ? directSecureAgent : directAgent);
+  proxy?.nodeFetchAgent?.(url) ?? directAgent(url);
 
 /** The client library need not log: it reports the same by errors and events. */
 const ignore = () => {};

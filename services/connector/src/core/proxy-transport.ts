@@ -32,12 +32,18 @@ export interface ConnectorProxyTransport {
 /** Less than any call may take, so that one that found no way is known as such. */
 const connectLimitMs = 8000;
 
-const freshAgents = (httpProxy?: string, httpsProxy?: string) => ({
-  plain: endingLateConnections(new HttpAgent({ proxyEnv: { http_proxy: httpProxy } })),
-  secure: endingLateConnections(new HttpsAgent({ proxyEnv: { https_proxy: httpsProxy } })),
-});
+/** Agents of our own: the environment can send the platform's shared ones through a proxy by rules of its own. */
+function agentsThrough(httpProxy?: string, httpsProxy?: string) {
+  const openAgents = (keepAlive: boolean) => ({
+    plain: new HttpAgent({ keepAlive, proxyEnv: { http_proxy: httpProxy } }),
+    secure: new HttpsAgent({ keepAlive, proxyEnv: { https_proxy: httpsProxy } }),
+  });
+  const fresh = openAgents(false);
+  for (const agent of Object.values(fresh)) endLateConnections(agent);
+  return { keeping: openAgents(true), fresh };
+}
 
-function endingLateConnections<T extends HttpAgent>(agent: T): T {
+function endLateConnections(agent: HttpAgent): void {
   const connect = agent.createConnection.bind(agent);
   agent.createConnection = (...call) => {
     const connection = connect(...call);
@@ -49,14 +55,19 @@ function endingLateConnections<T extends HttpAgent>(agent: T): T {
     }
     return connection;
   };
-  return agent;
 }
 
-const direct = freshAgents();
+const agentFor = (url: string | URL, { plain, secure }: Record<'plain' | 'secure', HttpAgent>): HttpAgent =>
+  new URL(url).protocol === 'https:' ? secure : plain;
+
+const direct = agentsThrough();
+
+/** Its connections stay, and notice within seconds that the other side is gone, also while no messages are sent. */
+export const directAgent = (url: string): HttpAgent => agentFor(url, direct.keeping);
 
 export const DIRECT_CONNECTOR_PROXY_TRANSPORT: ConnectorProxyTransport = {
   active: false,
-  messageAgent: (url) => (new URL(url).protocol === 'https:' ? direct.secure : direct.plain),
+  messageAgent: (url) => agentFor(url, direct.fresh),
   close: async () => undefined,
 };
 
@@ -75,41 +86,25 @@ export function resolveConnectorProxySettings(env: Env): ConnectorProxySettings 
 
 /** Makes the whole process use the proxy of the environment, if there is one, until the transport is closed. */
 export async function installConnectorProxyTransport(env: Env): Promise<ConnectorProxyTransport> {
-  const { httpProxy, httpsProxy = httpProxy, noProxy = '' } = resolveConnectorProxySettings(env);
-  if (httpsProxy === undefined) return DIRECT_CONNECTOR_PROXY_TRANSPORT;
-  const proxies = { httpProxy: httpProxy ?? httpsProxy, httpsProxy };
+  const { httpsProxy, httpProxy = httpsProxy, noProxy = '' } = resolveConnectorProxySettings(env);
+  if (httpProxy === undefined || httpsProxy === undefined) return DIRECT_CONNECTOR_PROXY_TRANSPORT;
   const { EnvHttpProxyAgent, getGlobalDispatcher, setGlobalDispatcher } = await import('undici');
   const previousDispatcher = getGlobalDispatcher();
-  const dispatcher = new EnvHttpProxyAgent({ ...proxies, noProxy });
+  const dispatcher = new EnvHttpProxyAgent({ httpProxy, httpsProxy, noProxy });
   setGlobalDispatcher(dispatcher);
 
-  // Never the platform's shared agents: the environment can send those through a proxy by rules of its own.
-  const agents = {
-    direct: new HttpAgent({ keepAlive: true }),
-    directSecure: new HttpsAgent({ keepAlive: true }),
-    proxied: new HttpAgent({ keepAlive: true, proxyEnv: { http_proxy: proxies.httpProxy } }),
-    proxiedSecure: new HttpsAgent({ keepAlive: true, proxyEnv: { https_proxy: proxies.httpsProxy } }),
-  };
-  const fresh = freshAgents(proxies.httpProxy, proxies.httpsProxy);
+  const proxied = agentsThrough(httpProxy, httpsProxy);
+  const agentsTo = (url: string | URL) => (bypassesProxy(url, noProxy) ? direct : proxied);
   let closing: Promise<void> | undefined;
   return {
     active: true,
     dispatcher,
-    messageAgent(target) {
-      const url = new URL(target);
-      if (bypassesProxy(url, noProxy)) return DIRECT_CONNECTOR_PROXY_TRANSPORT.messageAgent(url);
-      return url.protocol === 'https:' ? fresh.secure : fresh.plain;
-    },
-    nodeFetchAgent(target) {
-      const url = new URL(target);
-      const secure = url.protocol === 'https:';
-      if (bypassesProxy(url, noProxy)) return secure ? agents.directSecure : agents.direct;
-      return secure ? agents.proxiedSecure : agents.proxied;
-    },
+    messageAgent: (url) => agentFor(url, agentsTo(url).fresh),
+    nodeFetchAgent: (url) => agentFor(url, agentsTo(url).keeping),
     close() {
       closing ??= (async () => {
         if (getGlobalDispatcher() === dispatcher) setGlobalDispatcher(previousDispatcher);
-        for (const agent of Object.values(agents)) agent.destroy();
+        for (const { keeping } of [direct, proxied]) for (const agent of Object.values(keeping)) agent.destroy();
         await dispatcher.close();
       })();
       return closing;
