@@ -2,7 +2,6 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
-import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl, TradingRequest } from '@corvask/uta-protocol/broker.ts';
 import { endingSide } from '@corvask/uta-protocol/holding.ts';
 import {
@@ -31,12 +30,6 @@ import { replacedOrders } from './replaced-orders.ts';
 /** Anything else would end up in an address: an order "." is all of them. */
 const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id);
 
-/** Why a question before an order has failed. Words such as "gateway timeout" would read as if the order had been lost on its way. */
-const reasonOfLostQuestion = (error: unknown): string => {
-  const { message } = BrokerError.from(error);
-  return isTransportFailure(new Error(message)) ? 'Alpaca did not answer a question before it' : message;
-};
-
 /** How old the news may be that a share is traded when a stop is to be cancelled for its sale. */
 const maxListingAgeMs = 10_000;
 
@@ -63,7 +56,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
 
   /** The questions that `act` asks before its order go ahead of those that wait, like the order itself. */
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
-    client.urgently(() => sendAfterQuestions({ clock, act, reasonOf: reasonOfLostQuestion }));
+    client.urgently(() => sendAfterQuestions({ clock, broker: 'Alpaca', act }));
 
   /** One request for all that still wait. */
   async function readAll(orderIds: string[]): Promise<OpenOrder[]> {

@@ -376,7 +376,8 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     return found.filter((order) => order !== undefined);
   }
 
-  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> => sendAfterQuestions({ clock, act });
+  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
+    sendAfterQuestions({ clock, broker: 'The gateway', act });
 
   return {
     adoptOrderIds: orders.adoptOrderIds,

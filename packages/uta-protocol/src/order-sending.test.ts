@@ -87,12 +87,12 @@ test('a question that is lost is asked again while another order goes out, and n
   let attempts = 0;
   const act = async () => {
     attempts += 1;
-    await sendAfterQuestions({ clock, act: sendWithoutQuestion });
+    await sendAfterQuestions({ clock, broker: 'Venue', act: sendWithoutQuestion });
     if (attempts === 1) throw new Error('timed out');
     await sendWithoutQuestion();
     throw new Error('timed out');
   };
-  await expect(advanceUntilAnswered(clock, sendAfterQuestions({ clock, act }))).rejects.toThrow('timed out');
+  await expect(advanceUntilAnswered(clock, sendAfterQuestions({ clock, broker: 'Venue', act }))).rejects.toThrow('timed out');
   expect(attempts).toBe(2);
 });
 

@@ -21,7 +21,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
-import { BrokerError } from './broker-error.ts';
+import { BrokerError, isTransportFailure } from './broker-error.ts';
 import type { OpenOrder, PlaceOrderResult, Tpsl } from './broker.ts';
 import { isWorking } from './holding.ts';
 import { closableQuantity, closeProblem, unclosableRestNote, stepProblem } from './order-steps.ts';
@@ -101,10 +101,13 @@ export const hasSentChange = (): boolean => (changesOfAct.getStore()?.count ?? 0
  */
 export async function sendAfterQuestions({
   clock,
+  broker,
   act,
   reasonOf = errorMessage,
 }: {
   clock: Clock;
+  /** As the owner knows it. */
+  broker: string;
   act: () => Promise<PlaceOrderResult>;
   reasonOf?: (error: unknown) => string;
 }): Promise<PlaceOrderResult> {
@@ -118,7 +121,10 @@ export async function sendAfterQuestions({
       if (changes.count > 0) throw error;
       const { code, retryAfterMs } = BrokerError.from(error);
       if (code !== 'NETWORK' || clock.elapsed() - started + pauseMs > retryWithinMs) {
-        return refusedResult(`Nothing was sent: ${reasonOf(error)}`, retryAfterMs);
+        const reason = reasonOf(error);
+        // Words such as "gateway timeout" would read as if the order had been lost on its way.
+        const words = isTransportFailure(new Error(reason)) ? `${broker} did not answer a question before it` : reason;
+        return refusedResult(`Nothing was sent: ${words}`, retryAfterMs);
       }
       await pause(pauseMs, clock);
     }
