@@ -14,8 +14,9 @@ function scriptOf(path: string): string {
   if (path.endsWith('.cjs')) return source;
   const known = scripts.get(source);
   if (known !== undefined) return known;
-  const { transformSync } = createRequire(import.meta.url)('esbuild') as typeof import('esbuild'); // takes a while, and most have no need of it
-  const { code } = transformSync(source, { loader: 'ts', format: 'cjs' });
+  const { buildSync } = createRequire(import.meta.url)('esbuild') as typeof import('esbuild'); // takes a while, and most have no need of it
+  const { outputFiles } = buildSync({ entryPoints: [path], bundle: true, external: ['electron'], format: 'cjs', write: false });
+  const code = outputFiles[0]?.text ?? '';
   scripts.set(source, code);
   return code;
 }

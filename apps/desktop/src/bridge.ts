@@ -1,6 +1,7 @@
 // Runs in the window before each page's own scripts, and gives the page what it may ask of the window.
 import { contextBridge, ipcRenderer } from 'electron';
 import type { RelayedBridge, RendererBridge, TerminalEvent, TerminalMessage, UpdaterStatus } from './renderer-bridge.ts';
+import { isServedPath } from './window-page.ts';
 
 declare const location: { protocol: string; host: string; hostname: string; pathname: string };
 
@@ -154,17 +155,8 @@ const ownBridge: RendererBridge = {
   pty,
 };
 
-/** Agents' files are served from the same origin as the pages and must not get the bridge. Servers decode a path before they look at it. */
-function isServedFile(path: string): boolean {
-  try {
-    return /^\/+(?:api|relay)(?:\/|$)/.test(decodeURIComponent(path));
-  } catch {
-    return true;
-  }
-}
-
 function bridgeFor({ protocol, host, hostname, pathname }: typeof location): RendererBridge | RelayedBridge | undefined {
-  if (isServedFile(pathname)) return undefined;
+  if (isServedPath(pathname)) return undefined;
   if (protocol === 'app:' && host === 'brivora') return ownBridge;
   return protocol === 'http:' && hostname === '127.0.0.1' ? relayedBridge : undefined;
 }

@@ -7,7 +7,8 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { protocol } from 'electron';
 import { expect, test } from 'vitest';
 import { useToolkit } from '#test/desktop/toolkit.ts';
-import { installConnectionSwitching, isWindowPage } from './connection-switching.ts';
+import { installConnectionSwitching } from './connection-switching.ts';
+import { isWindowPage } from './window-page.ts';
 
 const projectOf = (key: string, webEndpoint: string | null) => ({
   key,

@@ -13,6 +13,7 @@ import { WebRelay, type RelayStatus, type WebRelayOptions } from '@corvask/cli/w
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { dialog, ipcMain, type BrowserWindow } from 'electron';
 import type { DesktopFleet } from './renderer-bridge.ts';
+import { isWindowPage } from './window-page.ts';
 
 /** Names the window's own system to the page. No registered project can have this key. */
 const INTEGRATED_PROJECT = `@${DESKTOP_LAUNCHER}-current`;
@@ -36,24 +37,6 @@ export interface ConnectionSwitchingOptions {
 }
 
 export type ConnectionSwitching = ReturnType<typeof installConnectionSwitching>;
-
-/**
- * Whether the window itself may show an address: a page of the interface, served at `origin`. Files that a system serves are not
- * among them, since whatever the window shows gets its bridge.
- */
-export function isWindowPage(address: string, origin: string): boolean {
-  const url = URL.parse(address);
-  return url !== null && `${url.protocol}//${url.host}` === origin && !isServedPath(url.pathname);
-}
-
-/** Read as the server reads it: "/%61pi/" leads there, too. */
-function isServedPath(path: string): boolean {
-  try {
-    return /^\/+(api|relay)(\/|$)/.test(decodeURIComponent(path));
-  } catch {
-    return true;
-  }
-}
 
 /** Answers what the page asks about its connection and about other machines. */
 export function installConnectionSwitching(options: ConnectionSwitchingOptions) {

@@ -11,13 +11,13 @@ import { buildPrograms } from '@corvask/supervisor/program-build.ts';
 import { app, ipcMain, protocol } from 'electron';
 import { registerAppScheme } from './app-scheme.ts';
 import { createAppWindow, keepToOwnPages, setApplicationMenu } from './app-window.ts';
-import { isWindowPage } from './connection-switching.ts';
 import { runDemoSmoke } from './demo-run.ts';
 import { registerBrivoraIpc } from './ipc.ts';
 import { readKeyboardInputSourceId } from './keyboard-input-source.ts';
 import type { DataHomeStatus } from './renderer-bridge.ts';
 import { handleBrivoraIpcMessage } from './runtime-messages.ts';
 import { answerPage } from './web-channel.ts';
+import { isWindowPage } from './window-page.ts';
 
 const READY_TIMEOUT_MS = 15_000;
 

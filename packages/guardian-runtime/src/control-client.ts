@@ -5,6 +5,7 @@ import { CodedError, errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoints, isOwnEndpoint } from './control-endpoint.ts';
+import { readLine } from './control-line.ts';
 
 const MAX_RESPONSE_BYTES = 1_048_576;
 const usualTimeoutMs = 2000;
@@ -55,8 +56,6 @@ export async function requestRuntimeControl(home: string, method: string, option
 function requestLine(endpoint: string, request: string, timeoutMs: number): Promise<string> {
   return new Promise((done, failed) => {
     const socket = connect(endpoint, () => socket.write(request));
-    const pieces: Buffer[] = [];
-    let size = 0;
     const settle = (act: () => void) => {
       clearTimeout(limit);
       socket.destroy();
@@ -68,15 +67,9 @@ function requestLine(endpoint: string, request: string, timeoutMs: number): Prom
     socket.setTimeout(timeoutMs, timeOut);
     socket.on('error', (error) => settle(() => failed(error)));
     socket.on('end', () => fail('EUNEXPECTEDEND', 'Brivora Guardian closed the control connection without a response'));
-    socket.on('data', (piece) => {
-      size += piece.length;
-      if (size > MAX_RESPONSE_BYTES) {
-        fail('ERESPONSETOOLARGE', 'Brivora Guardian control response is too large');
-        return;
-      }
-      const end = piece.indexOf(0x0a);
-      pieces.push(end === -1 ? piece : piece.subarray(0, end));
-      if (end !== -1) settle(() => done(Buffer.concat(pieces).toString()));
+    readLine(socket, MAX_RESPONSE_BYTES, (line) => {
+      if (line === undefined) fail('ERESPONSETOOLARGE', 'Brivora Guardian control response is too large');
+      else settle(() => done(line));
     });
   });
 }

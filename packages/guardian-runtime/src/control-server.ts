@@ -8,6 +8,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { keepTemporary } from '@corvask/base/keep-temporary.ts';
 import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoints, isOwnEndpoint } from './control-endpoint.ts';
+import { readLine } from './control-line.ts';
 
 const isPipe = process.platform === 'win32';
 const maxRequestBytes = 65_536;
@@ -28,11 +29,13 @@ export async function startControlServer({ home, methods, log }: ControlServerOp
     socket.on('close', () => sockets.delete(socket)).on('error', () => socket.destroy());
     const limit = setTimeout(() => socket.destroy(), requestLimitMs);
     socket.on('close', () => clearTimeout(limit));
-    readLine(socket, (line) => {
-      answer(line, methods).then(
-        (text) => socket.end(`${text}\n`),
-        () => socket.destroy(),
-      );
+    readLine(socket, maxRequestBytes, (line) => {
+      if (line === undefined) socket.destroy();
+      else
+        answer(line, methods).then(
+          (text) => socket.end(`${text}\n`),
+          () => socket.destroy(),
+        );
     });
   });
   const endpoint = await listen(server, guardianControlEndpoints(home)).catch((error: unknown) => {
@@ -67,22 +70,6 @@ async function listen(server: Server, [endpoint = '', ...others]: string[]): Pro
     if (others.length === 0) throw error;
     return listen(server, others);
   }
-}
-
-/** The lengths are added up: measuring the whole text at each piece would take as long as a peer likes. */
-function readLine(socket: Socket, onLine: (line: string) => void): void {
-  const pieces: Buffer[] = [];
-  let size = 0;
-  const onData = (piece: Buffer) => {
-    size += piece.length;
-    const end = piece.indexOf(0x0a);
-    pieces.push(end === -1 ? piece : piece.subarray(0, end));
-    if (end === -1 && size <= maxRequestBytes) return;
-    socket.off('data', onData);
-    if (end === -1) socket.destroy();
-    else onLine(Buffer.concat(pieces).toString());
-  };
-  socket.on('data', onData);
 }
 
 async function answer(line: string, methods: ControlServerOptions['methods']): Promise<string> {

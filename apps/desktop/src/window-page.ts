@@ -1,0 +1,16 @@
+// The window's own pages. Agents' files are served from the same origin, and must not get the bridge that these have.
+
+/** Whether the window itself may show an address: a page of the interface, served at `origin`. */
+export function isWindowPage(address: string, origin: string): boolean {
+  const url = URL.parse(address);
+  return url !== null && `${url.protocol}//${url.host}` === origin && !isServedPath(url.pathname);
+}
+
+/** Read as the server reads it: "/%61pi/" leads there, too. */
+export function isServedPath(path: string): boolean {
+  try {
+    return /^\/+(api|relay)(\/|$)/.test(decodeURIComponent(path));
+  } catch {
+    return true;
+  }
+}
