@@ -162,7 +162,7 @@ export function localSystem(options: LocalSystemOptions) {
     signal.throwIfAborted(); // servers started now would not be stopped
     state = 'starting';
     const started = new ServerProcesses({
-      spawn: { ...spawn, nerith: () => (runtime = spawn.nerith()) },
+      spawn,
       uta: { baseUrl: ports.utaUrl, project: project.id, socket: sockets.uta },
       connector: { baseUrl: ports.connectorUrl, project: project.id, socket: sockets.connector },
       nerith: { baseUrl: url() ?? 'http://127.0.0.1', project: project.id, socket: sockets.tools },
@@ -172,8 +172,8 @@ export function localSystem(options: LocalSystemOptions) {
       onRuntimeExit: () => void reportRuntimeExit(state === 'running'),
     });
     servers = started;
-    startServers(started, { home, env, mode, signal });
-    runtime?.once('exit', () => web.onLostRequests?.('The local Nerith process exited before its IPC request completed.'));
+    runtime = startServers(started, { home, env, mode, signal });
+    runtime.once('exit', () => web.onLostRequests?.('The local Nerith process exited before its IPC request completed.'));
     const isReady = await started.waitFor('nerith', READY_TIMEOUT_MS);
     signal.throwIfAborted();
     if (!isReady && !started.isRunning('nerith')) throw new Error('The local Nerith service exited before it was ready.');

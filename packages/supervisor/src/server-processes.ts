@@ -4,6 +4,7 @@ import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Clock } from '@corvask/base/clock.ts';
+import { errorCode, succeeds } from '@corvask/base/error-code.ts';
 import { callServer } from '@corvask/base/loopback-client.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
 import { growingLimit } from '@corvask/base/time-limit.ts';
@@ -21,8 +22,6 @@ export const UTA_READY_TIMEOUT_MS = 15_000;
 const SIGTERM_GRACE_MS = 5000;
 const UTA_RESTART_GRACE_MS = 8000;
 const WATCH_EVERY_MS = 2000;
-/** A timer can end so much earlier than its time. */
-const TIMER_PLAY_MS = 5;
 const SILENCE_MS = 10_000;
 const silenceAdvice =
   'Brivora has not answered for a while. Wait a minute. If it stays so, end it with Ctrl-C in its window or with “brivora server stop”, and start it again: agents stop then, and orders that wait for you are not sent.';
@@ -122,19 +121,15 @@ export class ServerProcesses {
   /** Logs when the runtime stops answering, and when it answers again, until it ends. A blocked runtime can't log that itself. */
   async watchNerith(silenceMs: number = SILENCE_MS): Promise<void> {
     const isWatched = () => !this.#stopping && this.isRunning('nerith');
-    const answers = () =>
-      callServer(this.#options.nerith, READINESS_PATH, { signal: AbortSignal.timeout(silenceMs) }).then(
-        () => true,
-        () => false,
-      );
+    const ask = () => callServer(this.#options.nerith, READINESS_PATH, { signal: AbortSignal.timeout(silenceMs) });
     while (isWatched()) {
       await delay(Math.min(WATCH_EVERY_MS, silenceMs), undefined, { ref: false });
       const askedAt = performance.now();
-      if (await answers()) continue;
-      if (!isWatched() || performance.now() - askedAt < silenceMs - TIMER_PLAY_MS) continue; // it was refused, not silent
+      const outcome: unknown = await ask().catch((error: unknown) => error);
+      if (errorCode(outcome) !== 'ABORT_ERR' || !isWatched()) continue; // one that refuses is not silent
       this.#isSilent = true;
       this.#log(`[guardian] ${silenceAdvice}`);
-      while (isWatched() && !(await answers())) await delay(100, undefined, { ref: false });
+      while (isWatched() && !(await succeeds(ask()))) await delay(100, undefined, { ref: false });
       this.#isSilent = false;
       if (isWatched()) this.#log(`[guardian] Brivora answers again, after ${Math.round((performance.now() - askedAt) / 1000)} s`);
     }

@@ -1,15 +1,16 @@
+import type { ChildProcess } from 'node:child_process';
 import { resolveGuardianTradingMode, type TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { watchRestartFlags } from './restart-flags.ts';
 import { readConnectorServiceEnabled, UTA_READY_TIMEOUT_MS, type ServerProcesses } from './server-processes.ts';
 
 /**
  * Starts the servers that the owner wants, the runtime last. From then on the runtime's wishes for the others are followed, until
- * `signal`. Waiting for the runtime is left to those who know how it is reached.
+ * `signal`. Gives the runtime: waiting for it is left to those who know how it is reached.
  */
 export function startServers(
   servers: ServerProcesses,
   { home, env, mode, signal }: { home: string; env: NodeJS.ProcessEnv; mode: TradingMode; signal: AbortSignal },
-): void {
+): ChildProcess {
   const reconcilers = {
     uta: () => {
       resolveGuardianTradingMode(env, home)
@@ -30,7 +31,7 @@ export function startServers(
   if (readConnectorServiceEnabled(home)) servers.start('connector');
   // Before the runtime: what it asks for right after its start counts as well.
   watchRestartFlags(home, reconcilers, signal);
-  servers.start('nerith');
+  return servers.start('nerith');
 }
 
 async function warnIfUTALate(servers: ServerProcesses, stopping: AbortSignal): Promise<void> {
