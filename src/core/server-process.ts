@@ -57,7 +57,7 @@ function assertHomeExists(home: string): void {
 }
 
 // oxlint-disable-next-line no-control-regex
-const controlCharacters = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f]+/g;
+const controlCharacters = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f\u2028\u2029]+/g;
 
 /** What is logged holds words of brokers and agents: a line break in them must not begin a line that says something else. */
 function escapeLineBreaks(): void {

@@ -17,7 +17,7 @@ test('starts what can start, says what cannot, and keeps a second service off th
     'data/trading/throwaway/commit.json': { commits: [], head: null },
   });
   const accounts = [
-    account('paper', { guards: [{ type: 'odd\n[uta] forged\u001b[2J' }] }),
+    account('paper', { guards: [{ type: 'odd\n[uta]\u2028forged\u001b[2J' }] }),
     account('binance-readonly', { enabled: false }),
     account('real', { presetId: 'alpaca', presetConfig: { apiKey: 'a', apiSecret: 'b' } }),
     account('broken', { guards: [{ type: 'symbol-whitelist' }] }),
