@@ -25,13 +25,10 @@ export const interfaceChangeSchema = z.object({ theme, locale, guideLeft }).part
 
 export const interfacePreferencesPath = (home: string): string => resolve(home, 'data/interface-preferences.json');
 
-const defaults = (): InterfacePreferences => schema.parse({});
+const preferencesIn = (file: string) => preferenceFile(file, (content) => schema.parse(content), schema.parse({}));
 
-const preferencesIn = (file: string) => preferenceFile(file, (content) => schema.parse(content));
-
-export const readInterfacePreferences = async (file: string): Promise<InterfacePreferences> =>
-  (await preferencesIn(file).read()) ?? defaults();
+export const readInterfacePreferences = (file: string): Promise<InterfacePreferences> => preferencesIn(file).read();
 
 /** What `change` leaves out stays. */
 export const changeInterfacePreferences = (change: z.infer<typeof interfaceChangeSchema>, file: string): Promise<InterfacePreferences> =>
-  preferencesIn(file).change((stored = defaults()) => schema.parse({ ...stored, ...change }));
+  preferencesIn(file).change((stored) => schema.parse({ ...stored, ...change }));

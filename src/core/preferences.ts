@@ -57,11 +57,12 @@ export const preferencesPath = (home: string): string => resolve(home, 'data/pre
 
 export const emptyPreferences = (): Preferences => preferencesSchema.parse({});
 
-const preferencesIn = (file: string) => preferenceFile(file, (content) => preferencesSchema.parse(content));
+const preferencesIn = (file: string) => preferenceFile(file, (content) => preferencesSchema.parse(content), emptyPreferences());
 
-export const readPreferences = async (file: string): Promise<Preferences> => (await preferencesIn(file).read()) ?? emptyPreferences();
+export const readPreferences = (file: string): Promise<Preferences> => preferencesIn(file).read();
 
-export const readQuickChatPreferences = async (file: string): Promise<QuickChatPreferences> => quickChatOf(await readPreferences(file));
+export const readQuickChatPreferences = async (file: string): Promise<QuickChatPreferences> =>
+  quickChatOf((await readPreferences(file)).quickChat);
 export const readVerdanePreferences = async (file: string): Promise<Preferences['verdane']> => (await readPreferences(file)).verdane;
 export const readAutoPredictionPreferences = async (file: string): Promise<Preferences['autoPrediction']> =>
   (await readPreferences(file)).autoPrediction;
@@ -69,63 +70,56 @@ export const readHarnessPreferences = async (file: string): Promise<HarnessPrefe
 export const readAgentRuntimesPreferences = async (file: string): Promise<AgentRuntimesPreferences> =>
   (await readPreferences(file)).agentRuntimes;
 
+type StoredPreferences = z.input<typeof preferencesSchema>;
+
+/** Changes one part of the preferences, and gives it as it is stored. */
+const changePart = async <Part extends Exclude<keyof Preferences, 'version'>>(
+  file: string,
+  part: Part,
+  edit: (stored: Preferences[Part]) => StoredPreferences[Part],
+): Promise<Preferences[Part]> => {
+  const change = (stored: Preferences) => preferencesSchema.parse({ ...stored, [part]: edit(stored[part]) });
+  return (await preferencesIn(file).change(change))[part];
+};
+
+const changeQuickChat = async (
+  file: string,
+  edit: (stored: Preferences['quickChat']) => StoredPreferences['quickChat'],
+): Promise<QuickChatPreferences> => quickChatOf(await changePart(file, 'quickChat', edit));
+
 /** The launch last chosen in the quick-start composer, and with it the credential last chosen for its agent. */
-export const rememberQuickChatLaunch = async (launch: z.input<typeof quickChatLaunchSchema>, file: string): Promise<QuickChatPreferences> =>
-  quickChatOf(
-    await change(file, (current) => ({
-      ...current,
-      quickChat: {
-        ...current.quickChat,
-        lastCredentialByAgent: withCredential(current, launch.agent, launch.credentialSlug),
-        recentLaunch: launch,
-      },
-    })),
-  );
+export const rememberQuickChatLaunch = (launch: z.input<typeof quickChatLaunchSchema>, file: string): Promise<QuickChatPreferences> =>
+  changeQuickChat(file, (stored) => ({ ...withCredential(stored, launch.agent, launch.credentialSlug), recentLaunch: launch }));
 
-export const rememberQuickChatCredential = async (agent: string, slug: string | null, file: string): Promise<QuickChatPreferences> =>
-  quickChatOf(
-    await change(file, (current) => ({
-      ...current,
-      quickChat: { ...current.quickChat, lastCredentialByAgent: withCredential(current, agent, slug) },
-    })),
-  );
+export const rememberQuickChatCredential = (agent: string, slug: string | null, file: string): Promise<QuickChatPreferences> =>
+  changeQuickChat(file, (stored) => withCredential(stored, agent, slug));
 
-export const rememberRecentChatWorkspace = async (id: string | null, file: string): Promise<QuickChatPreferences> =>
-  quickChatOf(await change(file, (current) => ({ ...current, quickChat: { ...current.quickChat, recentChatWorkspaceId: id } })));
+export const rememberRecentChatWorkspace = (id: string | null, file: string): Promise<QuickChatPreferences> =>
+  changeQuickChat(file, (stored) => ({ ...stored, recentChatWorkspaceId: id }));
 
-export const rememberVerdaneDefaultWorkspace = async (id: string | null, file: string): Promise<Preferences['verdane']> =>
-  (await change(file, (current) => ({ ...current, verdane: { defaultWorkspaceId: id } }))).verdane;
+export const rememberVerdaneDefaultWorkspace = (id: string | null, file: string): Promise<Preferences['verdane']> =>
+  changePart(file, 'verdane', () => ({ defaultWorkspaceId: id }));
 
-export const rememberAutoPredictionDefaultWorkspace = async (id: string | null, file: string): Promise<Preferences['autoPrediction']> =>
-  (await change(file, (current) => ({ ...current, autoPrediction: { defaultWorkspaceId: id } }))).autoPrediction;
+export const rememberAutoPredictionDefaultWorkspace = (id: string | null, file: string): Promise<Preferences['autoPrediction']> =>
+  changePart(file, 'autoPrediction', () => ({ defaultWorkspaceId: id }));
 
 /** Replaces the flags whole: one that is left out becomes false. */
-export const saveHarnessPreferences = async (flags: Partial<HarnessPreferences>, file: string): Promise<HarnessPreferences> =>
-  (await change(file, (current) => ({ ...current, harness: flags }))).harness;
+export const saveHarnessPreferences = (flags: Partial<HarnessPreferences>, file: string): Promise<HarnessPreferences> =>
+  changePart(file, 'harness', () => flags);
 
-export const saveAgentRuntimesPreferences = async (
+export const saveAgentRuntimesPreferences = (
   { quickAccessIds }: Pick<AgentRuntimesPreferences, 'quickAccessIds'>,
   file: string,
-): Promise<AgentRuntimesPreferences> =>
-  (await change(file, (current) => ({ ...current, agentRuntimes: { ...current.agentRuntimes, quickAccessIds } }))).agentRuntimes;
+): Promise<AgentRuntimesPreferences> => changePart(file, 'agentRuntimes', (stored) => ({ ...stored, quickAccessIds }));
 
 /** Puts an agent first among those last used. */
-export const rememberAgentRuntimeUse = async (agent: string, file: string): Promise<AgentRuntimesPreferences> =>
-  (
-    await change(file, (current) => ({
-      ...current,
-      agentRuntimes: { ...current.agentRuntimes, recentAgentIds: [agent, ...current.agentRuntimes.recentAgentIds] },
-    }))
-  ).agentRuntimes;
+export const rememberAgentRuntimeUse = (agent: string, file: string): Promise<AgentRuntimesPreferences> =>
+  changePart(file, 'agentRuntimes', (stored) => ({ ...stored, recentAgentIds: [agent, ...stored.recentAgentIds] }));
 
-const change = (file: string, edit: (current: Preferences) => z.input<typeof preferencesSchema>): Promise<Preferences> =>
-  preferencesIn(file).change((stored = emptyPreferences()) => preferencesSchema.parse(edit(stored)));
-
-function withCredential({ quickChat }: Preferences, agent: string, slug: string | null): Record<string, string> {
-  const { [agent]: _former, ...others } = quickChat.lastCredentialByAgent;
-  return slug === null ? others : { ...others, [agent]: slug };
+function withCredential(stored: Preferences['quickChat'], agent: string, slug: string | null): Preferences['quickChat'] {
+  const { [agent]: _former, ...others } = stored.lastCredentialByAgent;
+  return { ...stored, lastCredentialByAgent: slug === null ? others : { ...others, [agent]: slug } };
 }
 
-function quickChatOf({ quickChat: { recentLaunch, ...rest } }: Preferences): QuickChatPreferences {
-  return recentLaunch === null ? rest : { ...rest, recentLaunch };
-}
+const quickChatOf = ({ recentLaunch, ...rest }: Preferences['quickChat']): QuickChatPreferences =>
+  recentLaunch === null ? rest : { ...rest, recentLaunch };

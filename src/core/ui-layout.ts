@@ -130,9 +130,9 @@ function problemOf({ groups, hidden }: z.output<typeof uiLayoutWriteSchema>): st
 
 export const uiLayoutPath = (home: string): string => resolve(home, 'data/ui-layout.json');
 
-const layoutIn = (file: string) => preferenceFile(file, normalizeUiLayout);
+const layoutIn = (file: string) => preferenceFile(file, normalizeUiLayout, defaultUiLayout());
 
-export const readUiLayout = async (file: string): Promise<UiLayout> => (await layoutIn(file).read()) ?? defaultUiLayout();
+export const readUiLayout = (file: string): Promise<UiLayout> => layoutIn(file).read();
 
 /** Gives the layout as stored; throws `UiLayoutError` for one that is refused. */
 export const writeUiLayout = async (proposed: unknown, file: string): Promise<UiLayout> => {

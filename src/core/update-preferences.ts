@@ -17,10 +17,10 @@ export const updatePreferencesPath = (home: string): string => resolve(home, 'da
 /** The owner may have switched updates off in a file that can't be used any more: then all are off until he chooses anew. */
 const allOff: UpdatePreferences = { autoCheckApp: false, autoUpdateVerdane: false, autoUpdateAutoPrediction: false };
 
-const preferencesIn = (file: string) => preferenceFile(file, (content) => updatePreferencesSchema.parse(content), allOff);
+const preferencesIn = (file: string) =>
+  preferenceFile(file, (content) => updatePreferencesSchema.parse(content), DEFAULT_UPDATE_PREFERENCES, allOff);
 
-export const readUpdatePreferences = async (file: string): Promise<UpdatePreferences> =>
-  (await preferencesIn(file).read()) ?? { ...DEFAULT_UPDATE_PREFERENCES };
+export const readUpdatePreferences = (file: string): Promise<UpdatePreferences> => preferencesIn(file).read();
 
 /** Replaces all switches: one that is left out is on. */
 export const saveUpdatePreferences = async (input: Partial<UpdatePreferences>, file: string): Promise<UpdatePreferences> => {

@@ -22,10 +22,9 @@ export class InvalidWindowsWorkspaceShellPathError extends Error {
 
 export const windowsWorkspaceShellPreferencePath = (home: string): string => resolve(home, 'state/workspace-shell.json');
 
-const preferenceIn = (file: string) => preferenceFile(file, (content) => workspaceShellPreferenceSchema.parse(content));
+const preferenceIn = (file: string) => preferenceFile(file, (content) => workspaceShellPreferenceSchema.parse(content), DEFAULT_PREFERENCE);
 
-export const readWindowsWorkspaceShellPreference = async (file: string): Promise<WorkspaceShellPreference> =>
-  (await preferenceIn(file).read()) ?? DEFAULT_PREFERENCE;
+export const readWindowsWorkspaceShellPreference = (file: string): Promise<WorkspaceShellPreference> => preferenceIn(file).read();
 
 export function applyWindowsWorkspaceShellPreference({ customPath }: WorkspaceShellPreference, env: NodeJS.ProcessEnv): void {
   if (customPath === null) delete env[OVERRIDE_ENV];
