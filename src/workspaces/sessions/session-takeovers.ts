@@ -91,12 +91,12 @@ export interface TurnNeeds {
 interface Waiter {
   readonly request: TakeoverRequest;
   readonly needs: TurnNeeds | undefined;
-  approved: boolean;
   readonly handover: PromiseWithResolvers<ReleaseSession>;
 }
 
 const isFinished = ({ state }: TakeoverRequest) => ['completed', 'rejected', 'canceled', 'failed'].includes(state);
-const isUndecided = ({ approved, request: { state } }: Waiter) => !approved && (state === 'pending' || state === 'waiting-idle');
+const isApproved = ({ decision }: TakeoverRequest) => decision === 'approved';
+const isUndecided = ({ request }: Waiter) => !isApproved(request) && (request.state === 'pending' || request.state === 'waiting-idle');
 const hasSession = ({ request: { state } }: Waiter) => state === 'handoff' || state === 'running';
 
 export class SessionTakeovers {
@@ -175,7 +175,7 @@ export class SessionTakeovers {
     const requestedAt = this.#options.clock.now();
     const times = { requestedAt, idleSeconds, deadline: requestedAt + idleSeconds * 1000 };
     const request = requestSchema.parse({ id: randomUUID(), workspaceId, recordId, resumeId, origin, ...times, state: 'pending' });
-    const waiter: Waiter = { request, needs, approved: false, handover: Promise.withResolvers() };
+    const waiter: Waiter = { request, needs, handover: Promise.withResolvers() };
     waiter.handover.promise.catch(() => undefined); // it may be refused before the caller hears of it
     this.#requests.push(request);
     this.#waiters.push(waiter);
@@ -205,10 +205,7 @@ export class SessionTakeovers {
     if (decision === 'reject') {
       waiter.request.decision = 'rejected';
       this.#end(waiter, 'rejected', new SessionTakeoverDeclinedError());
-    } else {
-      waiter.approved = true;
-      Object.assign(waiter.request, { state: 'waiting-idle', decision: 'approved' });
-    }
+    } else Object.assign(waiter.request, { state: 'waiting-idle', decision: 'approved' });
     await this.#file.save();
     this.#advance();
   }
@@ -263,7 +260,7 @@ export class SessionTakeovers {
   }
 
   #advanceWaiter(waiter: Waiter): void {
-    const { request, approved } = waiter;
+    const { request } = waiter;
     const { assertAllowed, clock, holder: holderOf, isClaimed } = this.#options;
     try {
       assertAllowed(request.resumeId);
@@ -273,13 +270,13 @@ export class SessionTakeovers {
       return;
     }
     const holder = holderOf(request.resumeId);
-    const blocker = isClaimed(request.resumeId) ? 'queued' : holder && blockerOf(holder, approved);
+    const blocker = isClaimed(request.resumeId) ? 'queued' : holder && blockerOf(holder, request);
     if (blocker === undefined) delete request.blocker;
     else request.blocker = blocker;
     if (blocker === 'queued') return;
     // A deadline later than one set now comes from before the machine's clock was set back.
     request.deadline = Math.min(request.deadline, clock.now() + request.idleSeconds * 1000);
-    if (holder !== undefined && !approved && clock.now() < request.deadline) {
+    if (holder !== undefined && !isApproved(request) && clock.now() < request.deadline) {
       request.state = 'pending';
     } else if (blocker !== undefined) {
       request.state = 'waiting-idle';
@@ -298,7 +295,7 @@ export class SessionTakeovers {
 
   /** `executionId` is the holder that was found ready to go. The Session and the request are looked at again after every wait. */
   async #handOver(waiter: Waiter, executionId: string | undefined, freePlace: () => void): Promise<void> {
-    const { request, needs, approved } = waiter;
+    const { request, needs } = waiter;
     let isHandedOver = false;
     const { assertAllowed, clock, holder: holderOf, stop } = this.#options;
     const isOver = () => !this.#waiters.includes(waiter);
@@ -309,10 +306,10 @@ export class SessionTakeovers {
       assertAllowed(request.resumeId);
       const holder = holderOf(request.resumeId);
       const changed = holder !== undefined && holder.executionId !== executionId;
-      const blocker = changed ? 'queued' : holder && blockerOf(holder, approved);
+      const blocker = changed ? 'queued' : holder && blockerOf(holder, request);
       if (blocker !== undefined) {
         Object.assign(request, { state: 'waiting-idle', blocker });
-        if (!approved) {
+        if (!isApproved(request)) {
           delete request.decision;
           delete request.decidedAt;
           if (changed) request.deadline = clock.now() + request.idleSeconds * 1000;
@@ -352,8 +349,8 @@ export class SessionTakeovers {
 }
 
 /** Why the holder of a Session can't be stopped now. A terminal needs the owner's approval, since he may be typing there. */
-function blockerOf({ phase, surface, activity }: SessionExecutionRecord, approved: boolean): TakeoverRequest['blocker'] {
+function blockerOf({ phase, surface, activity }: SessionExecutionRecord, request: TakeoverRequest): TakeoverRequest['blocker'] {
   if (surface === 'headless' || phase !== 'running') return 'queued';
-  if (surface === 'terminal') return approved ? undefined : 'terminal';
+  if (surface === 'terminal') return isApproved(request) ? undefined : 'terminal';
   return activity === 'idle' ? undefined : 'working';
 }
