@@ -24,22 +24,20 @@ export async function changeSessionRuntime(
 ): Promise<SessionRuntimeBinding> {
   const { agent, resumeId } = session;
   if (!service.claimUnusedSession(resumeId)) throw busy;
+  using held = new DisposableStack();
+  held.defer(() => service.releaseResume(resumeId));
+  const adapter = service.adapters.get(agent);
+  if (adapter === undefined || !isAgentRuntime(adapter)) {
+    throw refusal(400, 'runtime_selection_unsupported', `Session runtime "${agent}" does not support managed AI configuration`);
+  }
+  const selection = parseAiChoice(choice);
   try {
-    const adapter = service.adapters.get(agent);
-    if (adapter === undefined || !isAgentRuntime(adapter)) {
-      throw refusal(400, 'runtime_selection_unsupported', `Session runtime "${agent}" does not support managed AI configuration`);
-    }
-    const selection = parseAiChoice(choice);
-    try {
-      const runtime = await createSessionRuntimeBinding({ adapter, selection, home });
-      await service.replaceSessionRuntime(workspace, adapter, resumeId, runtime);
-      return runtime.binding;
-    } catch (err) {
-      if (err instanceof SessionRuntimeBindingError) throw refusal(400, err.code, err.message);
-      log.warn('session_runtime.replace_failed', { wsId: workspace.id, resumeId, agent, err });
-      throw refusal(500, 'session_runtime_update_failed', errorMessage(err));
-    }
-  } finally {
-    service.releaseResume(resumeId);
+    const runtime = await createSessionRuntimeBinding({ adapter, selection, home });
+    await service.replaceSessionRuntime(workspace, adapter, resumeId, runtime);
+    return runtime.binding;
+  } catch (err) {
+    if (err instanceof SessionRuntimeBindingError) throw refusal(400, err.code, err.message);
+    log.warn('session_runtime.replace_failed', { wsId: workspace.id, resumeId, agent, err });
+    throw refusal(500, 'session_runtime_update_failed', errorMessage(err));
   }
 }

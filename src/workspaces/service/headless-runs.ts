@@ -192,12 +192,10 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
       const session = await headlessSessions.create({ workspace, adapter, prompt });
       const { resumeId } = session;
       claims.claim(resumeId);
+      using held = new DisposableStack();
+      held.defer(() => claims.release(resumeId));
       const onSessionId = (id: string) => options.conversationIds.set({ wsId: workspace.id, resumeId }, id);
-      try {
-        return await start({ ...run, session, onSessionId }, lease);
-      } finally {
-        claims.release(resumeId);
-      }
+      return await start({ ...run, session, onSessionId }, lease);
     },
 
     runTrial: ({ runtime, ...run }: TrialTurn): Promise<HeadlessTaskResult> => {

@@ -180,24 +180,20 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     const origin = executionOriginSchema.parse(by);
     const { resumeId } = record;
     if (!claims.claim(resumeId)) throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
-    let release: (() => void) | undefined;
-    try {
-      if (takeovers.isHandingOff(resumeId)) throw handoffError();
-      await awaitConversationId(workspace, record);
-      admission.assertAllowed(resumeId);
-      const lease = await operationGuard.acquireForStart(workspace.id, 'web-session-start');
-      if (lease === null) throw new HeadlessResumeError('busy', `workspace is busy with ${operationGuard.current(workspace.id)}`);
-      release = lease.release;
-      const adapter = adapters.get(record.agent);
-      if (adapter === undefined) throw new Error(`unknown agent runtime: ${record.agent}`);
-      if (options.runtimeSelection !== undefined) await changeRuntime(workspace, record, adapter, options.runtimeSelection);
-      const live = webHost.get(record.id);
-      if (live?.pid) return live;
-      return await startWeb(workspace, record, adapter, origin, options, release);
-    } finally {
-      release?.();
-      claims.release(resumeId);
-    }
+    using held = new DisposableStack();
+    held.defer(() => claims.release(resumeId));
+    if (takeovers.isHandingOff(resumeId)) throw handoffError();
+    await awaitConversationId(workspace, record);
+    admission.assertAllowed(resumeId);
+    const lease = await operationGuard.acquireForStart(workspace.id, 'web-session-start');
+    if (lease === null) throw new HeadlessResumeError('busy', `workspace is busy with ${operationGuard.current(workspace.id)}`);
+    held.use(lease);
+    const adapter = adapters.get(record.agent);
+    if (adapter === undefined) throw new Error(`unknown agent runtime: ${record.agent}`);
+    if (options.runtimeSelection !== undefined) await changeRuntime(workspace, record, adapter, options.runtimeSelection);
+    const live = webHost.get(record.id);
+    if (live?.pid) return live;
+    return await startWeb(workspace, record, adapter, origin, options, lease.release);
   }
 
   /** Waits until the conversation of a terminal is known, so that the chat can go on with it. Agents begin and list it with a delay. */

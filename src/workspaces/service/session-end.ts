@@ -32,28 +32,25 @@ export function createSessionEnd(needs: SessionEndNeeds) {
     async pauseSession(record: SessionRecord, via: 'pause' | 'stop'): Promise<boolean> {
       const { id: recordId, wsId, resumeId, agent } = record;
       const { surface = 'headless' } = executions.current(resumeId) ?? {};
-      const isHeld = claims.claim(resumeId);
+      using held = new DisposableStack();
+      if (claims.claim(resumeId)) held.defer(() => claims.release(resumeId));
       // While a Session is being opened, its start holds it. A silent agent can draw that out for minutes.
-      if (!isHeld && surface === 'headless') throw sessionInUseError(needs, record);
-      try {
-        const output = agent === 'shell' ? needs.pool.get(recordId)?.dumpReplayBuffer() : undefined;
-        const scrollbackFile = output?.length
-          ? await scrollbackStore.dump(wsId, recordId, output).catch((err: unknown) => {
-              log.warn('scrollback.dump_failed', { wsId, sessionId: recordId, err });
-              return undefined;
-            })
-          : undefined;
-        const wasRunning = await executions.stop(resumeId, `user-${via}`);
-        const lastActiveAt = new Date().toISOString();
-        await sessionRegistry.update(wsId, recordId, { lastActiveAt, ...(scrollbackFile && { scrollbackFile }) }).catch((err: unknown) => {
-          log.warn('session_registry.pause_update_failed', { wsId, sessionId: recordId, err });
-        });
-        log.info('workspace.session_paused', { wsId, sessionId: recordId, wasRunning, via, scrollback: scrollbackFile ?? null });
-        if (wasRunning) void recordAgentRuntime('runtime.stopped', { ...subjectOf(record), surface, status: 'paused' });
-        return wasRunning;
-      } finally {
-        if (isHeld) claims.release(resumeId);
-      }
+      else if (surface === 'headless') throw sessionInUseError(needs, record);
+      const output = agent === 'shell' ? needs.pool.get(recordId)?.dumpReplayBuffer() : undefined;
+      const scrollbackFile = output?.length
+        ? await scrollbackStore.dump(wsId, recordId, output).catch((err: unknown) => {
+            log.warn('scrollback.dump_failed', { wsId, sessionId: recordId, err });
+            return undefined;
+          })
+        : undefined;
+      const wasRunning = await executions.stop(resumeId, `user-${via}`);
+      const lastActiveAt = new Date().toISOString();
+      await sessionRegistry.update(wsId, recordId, { lastActiveAt, ...(scrollbackFile && { scrollbackFile }) }).catch((err: unknown) => {
+        log.warn('session_registry.pause_update_failed', { wsId, sessionId: recordId, err });
+      });
+      log.info('workspace.session_paused', { wsId, sessionId: recordId, wasRunning, via, scrollback: scrollbackFile ?? null });
+      if (wasRunning) void recordAgentRuntime('runtime.stopped', { ...subjectOf(record), surface, status: 'paused' });
+      return wasRunning;
     },
 
     /** Ends the Session for good; its history stays. Gives whether something ran. */
@@ -61,14 +58,11 @@ export function createSessionEnd(needs: SessionEndNeeds) {
       const { id: recordId, wsId, resumeId, scrollbackFile } = record;
       const surface = executions.current(resumeId)?.surface;
       // Claimed without a gap: a background turn that waits for the Session would start as soon as that is free.
-      const isClaimed = claims.claim(resumeId);
-      let wasRunning: boolean;
-      try {
-        wasRunning = await executions.stop(resumeId, 'user-session-delete');
-        if (scrollbackFile !== undefined) await scrollbackStore.remove(scrollbackFile);
-      } finally {
-        if (isClaimed) claims.release(resumeId);
-      }
+      using held = new DisposableStack();
+      if (claims.claim(resumeId)) held.defer(() => claims.release(resumeId));
+      const wasRunning = await executions.stop(resumeId, 'user-session-delete');
+      if (scrollbackFile !== undefined) await scrollbackStore.remove(scrollbackFile);
+      held.dispose();
       await needs.deleteSessionPresence({ wsId, resumeId });
       await recentMessages.remove(record);
       log.info('workspace.session_deleted', { wsId, sessionId: recordId, wasRunning });

@@ -45,11 +45,9 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
     const { resumeId } = session;
     const identity = ownedIdentity(session);
     if (!claims.claimUnused(resumeId)) throw busyError();
-    try {
-      return await change(identity);
-    } finally {
-      claims.release(resumeId);
-    }
+    using held = new DisposableStack();
+    held.defer(() => claims.release(resumeId));
+    return await change(identity);
   }
 
   const setSessionPresence = (change: OwnedSession & { presence: SessionPresence }): Promise<ResumeIdentityRecord> =>
