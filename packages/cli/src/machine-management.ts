@@ -27,10 +27,10 @@ const planInputSchema = z.discriminatedUnion('mode', [
     mode: z.literal('add'),
     label: z.string(),
     sshTarget: z.string(),
-    sshPort: z.number().exactOptional(),
-    identityFile: z.string().exactOptional(),
+    sshPort: z.number().optional(),
+    identityFile: z.string().optional(),
   }),
-  z.object({ mode: z.literal('upgrade'), machineKey: z.string(), projectKey: z.string().exactOptional() }),
+  z.object({ mode: z.literal('upgrade'), machineKey: z.string(), projectKey: z.string().optional() }),
 ]);
 export type MachinePlanInput = z.input<typeof planInputSchema>;
 
@@ -112,7 +112,7 @@ export function createMachineManagement({
     if (machine === undefined) throw planError('The selected Machine is no longer registered.');
     requireMachineEnabled(machine);
     const { displayName: label, sshTarget, sshPort, identityFile } = machine;
-    const profile = { label, sshTarget, ...(sshPort !== undefined && { sshPort }), ...(identityFile !== undefined && { identityFile }) };
+    const profile = { label, sshTarget, sshPort, identityFile };
     if (input.projectKey === undefined) return { mode: 'upgrade', profile, machine };
     const project = (await inspect(machine)).projects.find(({ key }) => key === input.projectKey);
     if (!project?.available || project.runtime.class !== 'running') {
@@ -245,7 +245,7 @@ export function createMachineManagement({
 const inputOf = (request: MachineRequest): MachinePlanInput =>
   request.mode === 'add'
     ? { mode: 'add', ...request.profile }
-    : { mode: 'upgrade', machineKey: request.machine.key, ...(request.project && { projectKey: request.project.key }) };
+    : { mode: 'upgrade', machineKey: request.machine.key, projectKey: request.project?.key };
 
 function remoteOptions(request: MachineRequest): RemoteOptions {
   const { sshTarget, sshPort, identityFile } = request.profile;

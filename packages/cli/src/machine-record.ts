@@ -8,13 +8,13 @@ export const LOCAL_MACHINE = 'local';
 
 /** Holds what newer releases add, too. */
 export interface MachineRecord extends Record<string, unknown> {
-  id?: string;
+  id?: string | undefined;
   displayName: string;
   sshTarget: string;
-  sshPort?: number;
-  identityFile?: string;
+  sshPort?: number | undefined;
+  identityFile?: string | undefined;
   /** A machine is in use unless this says no. */
-  enabled?: boolean;
+  enabled?: boolean | undefined;
 }
 export interface MachineRegistry extends Record<string, unknown> {
   schemaVersion: 1;

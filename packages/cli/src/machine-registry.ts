@@ -111,14 +111,8 @@ function withMachine(registry: MachineRegistry, input: MachineInput, options: Ma
   if (id !== undefined && machinesOf(registry).some((machine) => machine.id === id)) {
     throw machineFault(`Machine id "${id}" is already registered.`);
   }
-  const machine = {
-    ...(id !== undefined && { id }),
-    displayName,
-    sshTarget,
-    ...(sshPort !== undefined && { sshPort }),
-    ...(identityFile && { identityFile: normalizeIdentityFile(identityFile, options) }),
-    ...(enabled !== undefined && { enabled }),
-  };
+  const keyFile = identityFile ? normalizeIdentityFile(identityFile, options) : undefined;
+  const machine = { id, displayName, sshTarget, sshPort, identityFile: keyFile, enabled };
   return { ...registry, machines: { ...registry.machines, [key]: machine } };
 }
 

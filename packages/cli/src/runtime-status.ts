@@ -21,15 +21,21 @@ export interface RuntimeOwner {
   pid: number;
   instanceId?: string;
   startedAt: string | null;
-  launchRoot?: string;
-  mode?: 'foreground' | 'detached';
+  launchRoot?: string | undefined;
+  mode?: 'foreground' | 'detached' | undefined;
   /** What is to be said of a home that another computer has open, or had. */
-  elsewhere?: string;
+  elsewhere?: string | undefined;
 }
 export interface PendingActivation {
   productVersion: string;
   restartRequired: boolean;
-  reason?: string;
+  reason?: string | undefined;
+}
+interface ComponentDetail {
+  state: string;
+  pid: number | undefined;
+  required: boolean | undefined;
+  detail: string | undefined;
 }
 export interface RuntimeStatus {
   protocol: 1;
@@ -39,16 +45,16 @@ export interface RuntimeStatus {
   runtimeVersion: string;
   state: string;
   home: string;
-  nerithProject?: NerithProjectIdentity;
+  nerithProject?: NerithProjectIdentity | undefined;
   owner: RuntimeOwner | null;
-  endpoints: { web?: string };
-  provider: { kind: string; root?: string; contentIdentity?: string };
+  endpoints: { web?: string | undefined };
+  provider: { kind: string; root?: string | undefined; contentIdentity?: string | undefined };
   pendingActivation: PendingActivation | null;
   uptimeSeconds: number | null;
   components: Partial<Record<ComponentName, string>>;
-  componentDetail: Partial<Record<ComponentName, { state: string; pid?: number; required?: boolean; detail?: string }>>;
+  componentDetail: Partial<Record<ComponentName, ComponentDetail>>;
   capabilities: string[];
-  detail?: string;
+  detail?: string | undefined;
 }
 
 const textMatching =
@@ -79,14 +85,13 @@ export const sanitizeCapabilities = (value: unknown): string[] =>
 export function sanitizeControlOwner(value: unknown): RuntimeOwner | null {
   const { surface, pid, instanceId, startedAt, launchRoot, mode } = membersOf(value);
   if (typeof pid !== 'number' || !Number.isInteger(pid)) return null;
-  const root = safePath(launchRoot);
   return {
     surface: nameOf(surface) ?? 'unknown',
     pid,
     instanceId: tokenOf(instanceId) ?? 'unknown',
-    startedAt: typeof startedAt === 'string' ? (sanitizeDetail(startedAt) ?? null) : null,
-    ...(root !== undefined && { launchRoot: root }),
-    ...((mode === 'foreground' || mode === 'detached') && { mode }),
+    startedAt: sanitizeDetail(startedAt) ?? null,
+    launchRoot: safePath(launchRoot),
+    mode: mode === 'foreground' || mode === 'detached' ? mode : undefined,
   };
 }
 
@@ -104,39 +109,30 @@ function sanitizeNerithProject(value: unknown, home: string): NerithProjectIdent
   const { id, key, displayName, home: itsHome, appRoot } = membersOf(value);
   const projectId = projectIdOf(id);
   const projectKey = textMatching(PROJECT_KEY)(key);
-  const isNamed = typeof displayName === 'string' && displayName.length <= 80 && displayName.trim() !== '';
-  if (safePath(itsHome) !== home || projectId === undefined || projectKey === undefined || !isNamed) return undefined;
-  const safeName = sanitizeDetail(displayName);
-  return safeName === undefined
-    ? undefined
-    : { id: projectId, key: projectKey, displayName: safeName, home, appRoot: safePath(appRoot) ?? null };
+  const name = typeof displayName === 'string' && displayName.length <= 80 ? sanitizeDetail(displayName) : undefined;
+  if (safePath(itsHome) !== home || projectId === undefined || projectKey === undefined || name === undefined) return undefined;
+  return { id: projectId, key: projectKey, displayName: name, home, appRoot: safePath(appRoot) ?? null };
 }
 
-export function sanitizeEndpoints(value: unknown): RuntimeStatus['endpoints'] {
-  const web = loopbackWebAddress(membersOf(value)['web']);
-  return web === undefined ? {} : { web };
-}
+export const sanitizeEndpoints = (value: unknown): RuntimeStatus['endpoints'] => ({ web: loopbackWebAddress(membersOf(value)['web']) });
 
 const providerKinds = new Set(['source', 'bundle', 'docker', 'remote', 'unknown', NATIVE_RELEASE, DESKTOP_LAUNCHER]);
 
 export function sanitizeProvider(value: unknown, owner: RuntimeOwner | null): RuntimeStatus['provider'] {
   const { kind, root, contentIdentity } = membersOf(value);
-  const where = safePath(root) ?? owner?.launchRoot;
-  const identity = tokenOf(contentIdentity);
   return {
     kind: typeof kind === 'string' && providerKinds.has(kind) ? kind : owner?.launchRoot === undefined ? 'unknown' : 'source',
-    ...(where !== undefined && { root: where }),
-    ...(identity !== undefined && { contentIdentity: identity }),
+    root: safePath(root) ?? owner?.launchRoot,
+    contentIdentity: tokenOf(contentIdentity),
   };
 }
 
 export function sanitizePendingActivation(value: unknown): PendingActivation | null {
   const { productVersion, restartRequired, reason } = membersOf(value);
   const version = sanitizeVersion(productVersion);
-  const why = sanitizeDetail(reason);
   return version === undefined
     ? null
-    : { productVersion: version, restartRequired: restartRequired === true, ...(why !== undefined && { reason: why }) };
+    : { productVersion: version, restartRequired: restartRequired === true, reason: sanitizeDetail(reason) };
 }
 
 function sanitizeUptime(value: unknown, owner: RuntimeOwner | null, now: number): number | null {
@@ -162,19 +158,8 @@ function sanitizeComponentDetail(value: unknown, components: RuntimeStatus['comp
       const { state, pid, required, detail } = membersOf(details[name]);
       const shown = sanitizeDetail(state) ?? components[name];
       if (shown === undefined) return [];
-      const process = positiveInteger(pid);
-      const text = sanitizeDetail(detail);
-      return [
-        [
-          name,
-          {
-            state: shown,
-            ...(process !== undefined && { pid: process }),
-            ...(typeof required === 'boolean' && { required }),
-            ...(text !== undefined && { detail: text }),
-          },
-        ],
-      ];
+      const isRequired = typeof required === 'boolean' ? required : undefined;
+      return [[name, { state: shown, pid: positiveInteger(pid), required: isRequired, detail: sanitizeDetail(detail) }]];
     }),
   );
 }
@@ -187,7 +172,6 @@ export function emptyRuntimeStatus(
   detail?: string,
   nerithProject?: NerithProjectIdentity,
 ): RuntimeStatus {
-  const text = sanitizeDetail(detail);
   return {
     protocol: 1,
     control: { apiVersion: 1, minClientApiVersion: 1, capabilities: [] },
@@ -196,7 +180,7 @@ export function emptyRuntimeStatus(
     runtimeVersion: 'unknown',
     state,
     home: resolve(home),
-    ...(nerithProject && { nerithProject }),
+    nerithProject,
     owner: null,
     endpoints: {},
     provider: { kind: 'unknown' },
@@ -205,7 +189,7 @@ export function emptyRuntimeStatus(
     components: {},
     componentDetail: {},
     capabilities: [],
-    ...(text !== undefined && { detail: text }),
+    detail: sanitizeDetail(detail),
   };
 }
 
@@ -229,7 +213,6 @@ export function classifyControlStatus(home: string, result: unknown, fallback: N
   const isChanging = state === 'starting' || state === 'stopping';
   const [product, runtime] = [sanitizeVersion(result['productVersion']), sanitizeVersion(result['runtimeVersion'])];
   const productVersion = product ?? runtime ?? 'unknown';
-  const detail = sanitizeDetail(result['detail']);
   return {
     protocol: 1,
     control,
@@ -247,6 +230,6 @@ export function classifyControlStatus(home: string, result: unknown, fallback: N
     components,
     componentDetail: sanitizeComponentDetail(result['componentDetail'], components),
     capabilities,
-    ...(detail !== undefined && { detail }),
+    detail: sanitizeDetail(result['detail']),
   };
 }

@@ -15,9 +15,9 @@ export type ProjectValues = LaunchValues & { product?: 'nano' };
 /** Holds what newer releases add, too. */
 export interface SupervisorConfig extends Record<string, unknown> {
   schemaVersion: typeof CONFIG_SCHEMA_VERSION;
-  defaultProject?: string;
-  defaults?: LaunchValues;
-  projects?: Record<string, ProjectValues>;
+  defaultProject?: string | undefined;
+  defaults?: LaunchValues | undefined;
+  projects?: Record<string, ProjectValues> | undefined;
 }
 
 export const supervisorConfigPath = (supervisorRoot: string): string => join(supervisorRoot, 'config.json');
@@ -93,12 +93,7 @@ function parseProjects(
   if (defaultProject !== undefined && defaultProject !== 'default' && !Object.hasOwn(projects ?? {}, defaultProject)) {
     throw configFault(`${defaultLabel} "${defaultProject}" is not present in ${label}.`);
   }
-  return {
-    schemaVersion: CONFIG_SCHEMA_VERSION,
-    ...(defaultProject !== undefined && { defaultProject }),
-    ...(defaults && { defaults }),
-    ...(projects && { projects }),
-  };
+  return { schemaVersion: CONFIG_SCHEMA_VERSION, defaultProject, defaults, projects };
 }
 
 function requireObject(value: unknown, label: string): Record<string, unknown> {
