@@ -40,6 +40,8 @@ export interface Question<T> {
   api: IBApi;
   id: number;
   on: (event: EventName, listener: (...args: never[]) => void) => void;
+  /** The same for events that name the question they answer: the listener hears of this one alone, and without its number. */
+  onAnswer: (event: EventName, listener: (...args: never[]) => void) => void;
   end: (answer: T) => void;
   fail: (error: Error) => void;
 }
@@ -167,6 +169,7 @@ export class GatewaySession {
       listeners.push([event, heard]);
       api.on(event as EventName.all, heard);
     };
+    const onAnswer: typeof on = (event, listener) => on(event, (about: number, ...answer: never[]) => about === id && listener(...answer));
     const cancelLimit = this.#clock.after(limitMs, () => {
       const reason = 'The gateway gives no answer: does a window there wait for a click?';
       fail(networkError(reason));
@@ -177,7 +180,7 @@ export class GatewaySession {
       if (about === id && !isNonFatalError(code, error)) fail(new GatewayRefusal(error.message, code));
     });
     try {
-      request({ api, id, on, end, fail });
+      request({ api, id, on, onAnswer, end, fail });
       return await promise;
     } finally {
       cancelLimit();

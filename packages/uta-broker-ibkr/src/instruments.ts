@@ -90,10 +90,9 @@ export function instrumentCatalog(link: GatewayLink) {
 
   async function fetchInstruments(query: ContractQuery): Promise<Instrument[]> {
     try {
-      return await link.ask<Instrument[]>(({ api, id, on, end }) => {
+      return await link.ask<Instrument[]>(({ api, id, onAnswer, end }) => {
         const instruments: Instrument[] = [];
-        const add = (about: number, details: LibraryDetails) => {
-          if (about !== id) return;
+        const add = (details: LibraryDetails) => {
           const routes = details.validExchanges?.split(',') ?? [];
           const given = contractOf({ ...details.contract, ...(routes.includes(smartExchange) && { exchange: smartExchange }) });
           const magnifier = details.priceMagnifier || 1;
@@ -102,9 +101,9 @@ export function instrumentCatalog(link: GatewayLink) {
           if (instruments.some(({ contract: other }) => other.conId === contract.conId)) return;
           instruments.push({ contract, details: { ...details, ...stepsForOrders(details) } });
         };
-        on(EventName.contractDetails, add);
-        on(EventName.bondContractDetails, add);
-        on(EventName.contractDetailsEnd, (about: number) => about === id && end(instruments));
+        onAnswer(EventName.contractDetails, add);
+        onAnswer(EventName.bondContractDetails, add);
+        onAnswer(EventName.contractDetailsEnd, () => end(instruments));
         api.reqContractDetails(id, query as object);
       });
     } catch (error) {
@@ -150,9 +149,8 @@ export function instrumentCatalog(link: GatewayLink) {
   }
 
   const search = (pattern: string): Promise<ContractDescription[]> =>
-    link.ask(({ api, id, on, end }) => {
-      on(EventName.symbolSamples, (about: number, samples: LibraryDescription[]) => {
-        if (about !== id) return;
+    link.ask(({ api, id, onAnswer, end }) => {
+      onAnswer(EventName.symbolSamples, (samples: LibraryDescription[]) => {
         end(
           samples.map(({ contract = {}, derivativeSecTypes = [] }) => ({
             contract: contractOf(contract),
@@ -221,23 +219,14 @@ export function instrumentCatalog(link: GatewayLink) {
       const fitting = found.filter(({ contract, details }) => isWanted(contract.strike) && (!ofFuture || details.underConId === conId));
       return contractExpansion(fitting.toSorted(byDate), limit);
     }
-    const grid = await link.ask<OptionGridRow[]>(({ api, id, on, end }) => {
+    const grid = await link.ask<OptionGridRow[]>(({ api, id, onAnswer, end }) => {
       const rows: OptionGridRow[] = [];
-      type Row = [
-        about: number,
-        exchange: string,
-        of: number,
-        tradingClass: string,
-        multiplier: number,
-        dates: string[],
-        strikes: number[],
-      ];
-      on(EventName.securityDefinitionOptionParameter, (...[about, market, , tradingClass, multiplier, dates, strikes]: Row) => {
-        if (about !== id) return;
+      type Row = [exchange: string, of: number, tradingClass: string, multiplier: number, dates: string[], strikes: number[]];
+      onAnswer(EventName.securityDefinitionOptionParameter, (...[market, , tradingClass, multiplier, dates, strikes]: Row) => {
         const row = { exchange: market, tradingClass, multiplier: String(multiplier) };
         rows.push({ ...row, expirations: dates.toSorted(), strikes: strikes.filter(isWanted).toSorted((a, b) => a - b) });
       });
-      on(EventName.securityDefinitionOptionParameterEnd, (about: number) => about === id && end(rows));
+      onAnswer(EventName.securityDefinitionOptionParameterEnd, () => end(rows));
       api.reqSecDefOptParams(id, symbol, ofFuture ? exchange : '', underlying.details.contract.secType ?? SecType.STK, conId);
     });
     return { kind: 'grid', grid, hint: 'Give an expiry to see its contracts' };

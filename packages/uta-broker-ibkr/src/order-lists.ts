@@ -55,13 +55,13 @@ export const readOpenOrders = (link: GatewayLink): Promise<GatewayOrder[]> =>
 const readFills = (link: GatewayLink): Promise<Map<number, Execution>> =>
   link.askShared(
     'fills',
-    ({ api, id, on, end }, { account }) => {
+    ({ api, id, onAnswer, end }, { account }) => {
       const found = new Map<number, Execution>();
-      on(EventName.execDetails, (about: number, _: LibraryContract, execution: Execution) => {
+      onAnswer(EventName.execDetails, (_: LibraryContract, execution: Execution) => {
         const { permId = 0, cumQty = 0, acctNumber } = execution;
-        if (about === id && acctNumber === account && cumQty >= (found.get(permId)?.cumQty ?? 0)) found.set(permId, execution);
+        if (acctNumber === account && cumQty >= (found.get(permId)?.cumQty ?? 0)) found.set(permId, execution);
       });
-      on(EventName.execDetailsEnd, (about: number) => about === id && end(found));
+      onAnswer(EventName.execDetailsEnd, () => end(found));
       api.reqExecutions(id, { acctCode: account });
     },
     { isVital: false },

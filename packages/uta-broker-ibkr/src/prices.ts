@@ -33,29 +33,29 @@ export async function readQuote(link: GatewayLink, contract: Contract, clock: Cl
   let tradedAt: number | undefined;
   let isDelayed = false;
   const values = await link.ask<Map<string, number>>(
-    ({ api, id, on, end }) => {
+    ({ api, id, onAnswer, end }) => {
       const tickValues = new Map<string, number>();
       const finish = () => {
         api.cancelMktData(id); // it would go on counting against the account's limit
         end(tickValues);
       };
       let isTrickling = false;
-      const note = (about: number, kind: number, value: number | undefined) => {
+      const note = (kind: number, value: number | undefined) => {
         const name = tickNames[kind];
         // -1 means that there is none.
-        if (about !== id || name === undefined || value === undefined || value < 0) return;
+        if (name === undefined || value === undefined || value < 0) return;
         tickValues.set(name, value);
         isDelayed ||= delayedTicks.has(kind);
         if (['bid', 'ask', 'last', 'volume'].every((wanted) => tickValues.has(wanted))) finish();
         else if (name !== 'volume' && !isTrickling) clock.after(trickleMs, finish);
         isTrickling ||= name !== 'volume';
       };
-      on(EventName.tickPrice, note);
-      on(EventName.tickSize, note);
-      on(EventName.tickString, (about: number, kind: number, value: string) => {
-        if (about === id && timeTicks.has(kind)) tradedAt = Number(value) * 1000 || undefined;
+      onAnswer(EventName.tickPrice, note);
+      onAnswer(EventName.tickSize, note);
+      onAnswer(EventName.tickString, (kind: number, value: string) => {
+        if (timeTicks.has(kind)) tradedAt = Number(value) * 1000 || undefined;
       });
-      on(EventName.tickSnapshotEnd, (about: number) => about === id && end(tickValues));
+      onAnswer(EventName.tickSnapshotEnd, () => end(tickValues));
       api.reqMarketDataType(MarketDataType.DELAYED);
       api.reqMktData(id, { conId, exchange }, '', true, false);
     },
@@ -106,20 +106,16 @@ export async function readBars(
   const bars = new Map<number, HistoricalBar>();
   for (let until = newest.getTime(); bars.size < wantedCount && until >= from;) {
     const answer = link.ask<HistoricalBar[]>(
-      ({ api, id, on, end }) => {
+      ({ api, id, onAnswer, end }) => {
         const rows: HistoricalBar[] = [];
-        on(
-          EventName.historicalData,
-          (about: number, time: string, open: number, high: number, low: number, close: number, volume?: number) => {
-            if (about !== id) return;
-            if (time.startsWith('finished')) {
-              end(rows);
-              return;
-            }
-            const values = { open: String(open), high: String(high), low: String(low), close: String(close) };
-            rows.push({ timestamp: timeOf(time), ...values, volume: String(Math.max(volume ?? 0, 0)) });
-          },
-        );
+        onAnswer(EventName.historicalData, (time: string, open: number, high: number, low: number, close: number, volume?: number) => {
+          if (time.startsWith('finished')) {
+            end(rows);
+            return;
+          }
+          const values = { open: String(open), high: String(high), low: String(low), close: String(close) };
+          rows.push({ timestamp: timeOf(time), ...values, volume: String(Math.max(volume ?? 0, 0)) });
+        });
         api.reqHistoricalData(id, { conId, exchange }, utcTime(until), page, size, what, secType === 'STK' ? 1 : 0, 2, false);
       },
       { limitMs: barsLimitMs },
