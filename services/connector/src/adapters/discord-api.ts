@@ -1,10 +1,9 @@
 import { PlatformRefusal, refuseCaptivePortal } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
+import { MESSAGE_LIMIT_MS } from '../core/sending-queue.ts';
 
 const API_URL = 'https://discord.com/api/v10';
 const CALL_LIMIT_MS = 10_000;
-/** On a slow line a short message waits behind the files of the other chats, too. */
-const MESSAGE_LIMIT_MS = 60_000;
 
 export type DiscordFile = Pick<DecodedAttachment, 'filename' | 'content'>;
 

@@ -4,10 +4,8 @@ import type { HttpInstance } from '@larksuiteoapi/node-sdk';
 import { PlatformRefusal, refuseCaptivePortal } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 import { directAgent, DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
+import { MESSAGE_LIMIT_MS } from '../core/sending-queue.ts';
 import { feishuFileType } from './feishu-message.ts';
-
-/** On a slow line a short message waits behind the files of the other chats, too. */
-const CALL_LIMIT_MS = 60_000;
 
 /** The platform's own limit, and that of a chat. */
 const rateLimitCodes = new Set([429, 99_991_400, 230_020]);
@@ -104,7 +102,7 @@ export async function createFeishuHttp(domain: string, proxy: ConnectorProxyTran
   const { defaultHttpInstance } = await import('@larksuiteoapi/node-sdk');
   const { messageAgent } = proxy ?? DIRECT_CONNECTOR_PROXY_TRANSPORT;
   const http = defaultHttpInstance.create({
-    timeout: CALL_LIMIT_MS,
+    timeout: MESSAGE_LIMIT_MS,
     httpAgent: messageAgent(domain.replace(/^https:/, 'http:')),
     httpsAgent: messageAgent(domain.replace(/^http:/, 'https:')),
     ...(!proxy?.active && { proxy: false }), // else it would find one in the environment by rules of its own

@@ -7,6 +7,7 @@ import { refuseCaptivePortal } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 import { escapeSigns } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
+import { MESSAGE_LIMIT_MS } from '../core/sending-queue.ts';
 import {
   ConnectedAdapter,
   connectedRegistration,
@@ -18,8 +19,6 @@ import {
 } from './connected-adapter.ts';
 
 const definition = SLACK_CONNECTOR_DEFINITION;
-/** On a slow line a short message waits behind the files of the other chats, too. */
-const callLimitMs = 60_000;
 /** Slack's limit for Markdown. */
 const textMax = 12_000;
 
@@ -62,7 +61,7 @@ class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
       ...(url !== undefined && { slackApiUrl: url }),
       retryConfig: { retries: 0 },
       rejectRateLimitedCalls: true,
-      timeout: callLimitMs,
+      timeout: MESSAGE_LIMIT_MS,
       fetch: async (...call) => {
         const response = await fetch(...call);
         refuseCaptivePortal(response.ok, response.headers.get('content-type'));

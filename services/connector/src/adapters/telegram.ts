@@ -24,7 +24,7 @@ import { formatInboxNotification, formatPlainInboxNotification } from '../core/i
 import { DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, superviseLongConnection } from '../core/long-connection.ts';
 import { createOwnerLink, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
-import { SendingQueue, type Haste, type CallPlatform } from '../core/sending-queue.ts';
+import { MESSAGE_LIMIT_MS, SendingQueue, type Haste, type CallPlatform } from '../core/sending-queue.ts';
 import { unreadChangeText, unreadMediaText } from '../core/unread-media.ts';
 import { TelegramChat, type LinkedTelegram } from './telegram-chat.ts';
 import { parseTelegramControl } from './telegram-controls.ts';
@@ -38,8 +38,6 @@ import { TelegramUtaPages } from './telegram-uta-pages.ts';
 import { parseTelegramUtaControl } from './telegram-uta.ts';
 
 const definition = TELEGRAM_CONNECTOR_DEFINITION;
-/** For one call; a file may take its time. */
-const callLimitS = 60;
 const stopLimitMs = 3000;
 const captionMax = 200;
 
@@ -304,7 +302,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const { Api: Client } = await import('grammy');
     const agent = agentFor && (({ href }: URL) => agentFor(href));
     return new Client(token, {
-      timeoutSeconds: callLimitS,
+      timeoutSeconds: MESSAGE_LIMIT_MS / 1000,
       ...(apiRoot !== undefined && { apiRoot }),
       ...(agent && { baseFetchConfig: { agent, compress: true } }),
     });

@@ -9,6 +9,8 @@ import { NoChat } from './adapter-error.ts';
 export type Haste = 'report' | 'answer' | 'now';
 
 const limitsMs: Record<Haste, number> = { report: 10 * 60_000, answer: 10 * 60_000, now: 10_000 };
+/** For one message: on a slow line a short one waits behind the files of the other chats, too. */
+export const MESSAGE_LIMIT_MS = 60_000;
 /** After this nothing waits any more, and the last call has had its time. */
 export const MAX_SENDING_MS = 12 * 60_000;
 /**
