@@ -52,7 +52,7 @@ export interface ExchangeFamily {
   /** How many orders of such a list are asked for at once. */
   ordersPerPage?: number | undefined;
   /** What else the page after this one is asked with; nothing after the last. Without it, a list holds every order unless it is full. */
-  nextPageParams?: (page: Order[], number: number) => Params | undefined;
+  nextPageParams?: (page: Order[], number: number, perPage?: number) => Params | undefined;
   /** Open orders are listed for one market at a time. */
   listsByMarket?: boolean;
   /** The markets in which orders wait, where the exchange tells them. A single "undefined" asks for the orders of all at once. */
@@ -61,9 +61,11 @@ export interface ExchangeFamily {
   isConditional?: (order: Order) => boolean;
   /** Throws `OrderNotFound` where there is none, as all that fetch an order here. */
   fetchOrder: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
+  /** Our id of an order, which has 32 hexadecimal digits, as the exchange takes it. The next two get it so. */
+  clientIdOf: (id: string) => string;
   /** Like `fetchOrder`, by the id that we have sent the order under. */
   fetchByClientId: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
-  /** How a new order carries our id, which has 32 hexadecimal digits. */
+  /** How a new order carries it. */
   clientIdParams: (id: string, isConditional: boolean) => Params;
   /** Of a stop that it has cancelled it tells nothing more: its answer to the cancellation has to do. */
   forgetsStops?: true;
@@ -147,8 +149,8 @@ type NextPageParams = NonNullable<ExchangeFamily['nextPageParams']>;
 
 /** The next page of a list that goes on below an id, newest orders first. `idField` is the exchange's own name for that id. */
 export const nextPageBelowOldest =
-  (name: string, idField: string, perPage: number): NextPageParams =>
-  (page) => {
+  (name: string, idField: string): NextPageParams =>
+  (page, _number, perPage = Infinity) => {
     if (page.length < perPage) return undefined;
     const [oldest] = page
       .map((order) => nonEmptyText(rawOrder(order)[idField]) ?? order.id ?? '')
@@ -178,6 +180,7 @@ export const defaultFamily: ExchangeFamily = {
   dollarCoins: ['USDT', 'USDC', 'USD'],
   balanceOf: (coin) => ({ coin, isFree: true }),
   openOrderListParams: [{}],
+  clientIdOf: (id) => id,
   clientIdParams: (id) => ({ clientOrderId: id }),
   stopParams: (triggerPrice) => ({ triggerPrice }),
   exitParams: ({ takeProfit, stopLoss }) => ({

@@ -139,7 +139,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
           ...extra,
           ...marginOf(positions),
           ...(tpsl && family.exitParams(tpsl, sentId, market)),
-          ...family.clientIdParams(sentId, isConditional),
+          ...family.clientIdParams(family.clientIdOf(sentId), isConditional),
         };
         const sent = await client.sendChange((library) =>
           cost === undefined

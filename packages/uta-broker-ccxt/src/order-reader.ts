@@ -61,7 +61,9 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     askForOrder(`order ${id} ${kind}`, (library) => family.fetchOrder(library, id, symbol, kind !== undefined));
 
   const findByClientId = (clientId: string, symbol: string, isConditional: boolean) =>
-    askForOrder(`sent ${clientId} ${isConditional}`, (library) => family.fetchByClientId(library, clientId, symbol, isConditional));
+    askForOrder(`sent ${clientId} ${isConditional}`, (library) =>
+      family.fetchByClientId(library, family.clientIdOf(clientId), symbol, isConditional),
+    );
 
   /** The record of an order. A conditional one that was set off may have become another order: then it is the record of that one. */
   async function readCurrentRecord(first: ExchangeOrder | undefined, kind: string | undefined): Promise<OrderRecord | undefined> {
@@ -160,7 +162,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
       for (const order of page) orders.set(order.id, order);
       if (orders.size === countBefore) break;
       if (family.nextPageParams === undefined && perPage !== undefined && page.length >= perPage) return undefined;
-      next = family.nextPageParams?.(page, number);
+      next = family.nextPageParams?.(page, number, perPage);
     }
     return [...orders.values()];
   }

@@ -2,9 +2,6 @@ import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { Decimal } from 'decimal.js';
 import { defaultFamily, findInLists, type ExchangeFamily } from '../exchange-family.ts';
 
-/** Takes whole numbers of 45 bits. */
-const bitfinexId = (id: string) => Number.parseInt(id.slice(0, 11), 16);
-
 export const bitfinex: ExchangeFamily = {
   ...defaultFamily,
   correctLibrary(exchange) {
@@ -22,10 +19,9 @@ export const bitfinex: ExchangeFamily = {
     const [type, distance] = [8, 18].map((place) => (order.info as unknown[])[place]);
     return { trail: String(type).endsWith('TRAILING STOP') ? { auxPrice: new Decimal(String(distance)) } : undefined };
   },
-  clientIdParams: (id) => ({ clientOrderId: bitfinexId(id) }),
+  clientIdOf: (id) => String(Number.parseInt(id.slice(0, 11), 16)), // it takes whole numbers of 45 bits
+  clientIdParams: (id) => ({ clientOrderId: Number(id) }),
   // The library asks for those that wait only.
   fetchOrder: (exchange, id, symbol) =>
     findInLists(exchange, symbol, ['fetchOpenOrders', 'fetchClosedOrders'], [{ id: [Number(id)] }], (order) => order.id === id),
-  fetchByClientId: (exchange, id, symbol, isConditional) =>
-    defaultFamily.fetchByClientId(exchange, String(bitfinexId(id)), symbol, isConditional),
 };

@@ -31,8 +31,6 @@ function fetchPlanned(exchange: Exchange, symbol: string, id: Params, isWanted: 
 /** "You are in Classic Account mode" */
 const classicAccountCode = '40084';
 
-const ordersPerPage = 100;
-
 export const bitget: ExchangeFamily = {
   ...defaultFamily,
   readsNoCurrencies: true,
@@ -94,11 +92,11 @@ export const bitget: ExchangeFamily = {
     if (isUnified) return 'takes exits with an order in its classic accounts only';
     return isHeld ? 'would give these exits to the whole position: add to it without exits' : undefined;
   },
-  ordersPerPage,
-  nextPageParams: (page, number) =>
-    page.some((order) => Object.hasOwn(rawOrder(order), 'cursor'))
-      ? nextPageByCursor('cursor')(page, number)
-      : nextPageBelowOldest('idLessThan', 'orderId', ordersPerPage)(page, number),
+  ordersPerPage: 100,
+  nextPageParams(page, ...rest) {
+    const isUnified = page.some((order) => Object.hasOwn(rawOrder(order), 'cursor'));
+    return (isUnified ? nextPageByCursor('cursor') : nextPageBelowOldest('idLessThan', 'orderId'))(page, ...rest);
+  },
   openOrderListParams: [
     ...[{}, ...coinPlanLists].map((kind) => ({ type: 'spot', ...kind })),
     ...futures.flatMap((list) => [{}, ...planLists].map((kind) => ({ ...list, ...kind }))),

@@ -1,9 +1,6 @@
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { askByClientId, defaultFamily, type ExchangeFamily } from '../exchange-family.ts';
 
-/** As it writes ids itself. */
-const bitvavoId = (id: string) => id.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
-
 export const bitvavo: ExchangeFamily = {
   ...defaultFamily,
   // Each order has to name a trader of the account, by a number that its owner chooses.
@@ -14,6 +11,6 @@ export const bitvavo: ExchangeFamily = {
     (exchange.exceptions as { exact: Record<string, unknown> }).exact['304'] = errors.InvalidNonce;
   },
   missingTerms: ({ type }) => ({ takesProfit: type?.startsWith('takeProfit') === true }),
-  clientIdParams: (id) => ({ clientOrderId: bitvavoId(id) }),
-  fetchByClientId: (exchange, id, symbol, isConditional) => askByClientId(exchange, bitvavoId(id), symbol, isConditional),
+  clientIdOf: (id) => id.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-'), // as it writes ids itself
+  fetchByClientId: askByClientId,
 };

@@ -10,9 +10,6 @@ import {
   type FamilyLibrary,
 } from '../exchange-family.ts';
 
-/** Takes shorter ids. */
-const gateId = (id: string) => id.slice(0, 26);
-
 const triggerOf = (order: Order) => (rawOrder(order)['trigger'] ?? {}) as { rule?: string; expiration?: number };
 
 /** For each market, and in the list of stops. */
@@ -45,11 +42,12 @@ export const gate: ExchangeFamily = {
     const markets = Map.groupBy(page, ({ symbol }) => symbol).values();
     return markets.some((orders) => orders.length >= ordersPerPage) ? { page: number + 1 } : undefined;
   },
-  clientIdParams: (id) => ({ clientOrderId: `t-${gateId(id)}` }), // of stops the library leaves the "t-" out
+  clientIdOf: (id) => id.slice(0, 26), // it takes no longer ones
+  clientIdParams: (id) => ({ clientOrderId: `t-${id}` }), // of stops the library leaves the "t-" out
   // By our id Gate finds an order until an hour after its end.
   fetchByClientId: (exchange, id, symbol, isConditional) =>
-    askByClientId(exchange, gateId(id), symbol, isConditional).catch((error: unknown) => {
-      if (error instanceof errors.OrderNotFound) return defaultFamily.fetchByClientId(exchange, gateId(id), symbol, isConditional);
+    askByClientId(exchange, id, symbol, isConditional).catch((error: unknown) => {
+      if (error instanceof errors.OrderNotFound) return defaultFamily.fetchByClientId(exchange, id, symbol, isConditional);
       throw error;
     }),
 };

@@ -1,7 +1,5 @@
 import { askByClientId, defaultFamily, nextPageBelowOldest, rawOrder, type ExchangeFamily } from '../exchange-family.ts';
 
-const ordersPerPage = 500;
-
 export const htx: ExchangeFamily = {
   ...defaultFamily,
   options: { fetchMarkets: { types: { linear: false, inverse: false } } },
@@ -11,9 +9,9 @@ export const htx: ExchangeFamily = {
     Object.assign(exchange, { costToPrecision: exchange.amountToPrecision.bind(exchange) });
   },
   remembersForMs: 2 * 60 * 60_000,
-  ordersPerPage,
-  nextPageParams(page, number) {
-    const next = nextPageBelowOldest('from', 'id', ordersPerPage)(page, number);
+  ordersPerPage: 500,
+  nextPageParams(...page) {
+    const next = nextPageBelowOldest('from', 'id')(...page);
     return next && { ...next, direct: 'next' };
   },
   fetchByClientId: askByClientId,

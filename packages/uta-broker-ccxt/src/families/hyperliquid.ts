@@ -67,8 +67,8 @@ export const hyperliquid: ExchangeFamily = {
       { id: 'derivatives', balanceParams: [{ type: 'swap' }], positionParams: [{}] },
     ];
   },
-  clientIdParams: (id) => ({ clientOrderId: `0x${id}` }),
-  fetchByClientId: (exchange, id, symbol) => exchange.fetchOrder(undefined as never, symbol, { clientOrderId: `0x${id}` }),
+  clientIdOf: (id) => `0x${id}`,
+  fetchByClientId: (exchange, id, symbol) => exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id }),
   fetchOrder: (exchange, id, symbol) => exchange.fetchOrder(id, symbol),
   changeRequest: ({ endsWithPosition }, type, triggerPrice) => ({
     type,

@@ -17,8 +17,6 @@ interface OkxExits {
   slOrdPx?: string;
 }
 
-const ordersPerPage = 100;
-
 export const okx: ExchangeFamily = {
   ...defaultFamily,
   fetchByClientId: askByClientId,
@@ -30,8 +28,8 @@ export const okx: ExchangeFamily = {
   changesInPlace: true,
   trailParams: {},
   remembersForMs: 2 * 60 * 60_000,
-  ordersPerPage,
-  nextPageParams: nextPageBelowOldest('after', 'ordId', ordersPerPage),
+  ordersPerPage: 100,
+  nextPageParams: nextPageBelowOldest('after', 'ordId'),
   openOrderListParams: [{}, ...['trigger', 'conditional', 'oco', 'move_order_stop'].map((ordType) => ({ trigger: true, ordType }))],
   // Without the usual field the library adds one of its makers.
   clientIdParams: (id, isConditional) => ({ clientOrderId: id, ...(isConditional && { algoClOrdId: id }) }),
