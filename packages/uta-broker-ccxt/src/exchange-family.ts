@@ -22,6 +22,8 @@ export interface ExchangeFamily {
   options?: Params;
   /** Corrects what the library does behind the caller's back. */
   correctLibrary?: (exchange: Exchange) => void;
+  /** What its codes mean, where the library takes them for another error. */
+  errorsByCode?: Record<string, typeof errors.BaseError>;
   /** Its own "no", where that comes with a status by which others say that they are in trouble. */
   isRefusal?: (answer: unknown) => boolean;
   /** The code by which it refuses a good key that is bound to other addresses than this computer's. */
@@ -164,14 +166,6 @@ export const nextPageByCursor =
   (page) => {
     const cursor = page.map((order) => nonEmptyText(rawOrder(order)[name])).find((value) => value !== undefined);
     return cursor === undefined ? undefined : { cursor };
-  };
-
-/** Codes for an order that isn't there, where the library takes them for another refusal. */
-export const unknownOrderCodes =
-  (...codes: string[]) =>
-  (exchange: Exchange): void => {
-    const exact = (exchange.exceptions as { exact: Record<string, unknown> }).exact;
-    for (const code of codes) exact[code] = errors.OrderNotFound;
   };
 
 /** What every exchange is taken for that has no family here. */

@@ -6,10 +6,7 @@ export const bitvavo: ExchangeFamily = {
   // Each order has to name a trader of the account, by a number that its owner chooses.
   options: { operatorId: 1 },
   readsNoCurrencies: true,
-  correctLibrary(exchange) {
-    // A request that comes too late by the clocks. The library takes it for a wrong key.
-    (exchange.exceptions as { exact: Record<string, unknown> }).exact['304'] = errors.InvalidNonce;
-  },
+  errorsByCode: { 304: errors.InvalidNonce }, // a request that comes too late by the clocks
   missingTerms: ({ type }) => ({ takesProfit: type?.startsWith('takeProfit') === true }),
   clientIdOf: (id) => id.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-'), // as it writes ids itself
   fetchByClientId: askByClientId,

@@ -1,11 +1,12 @@
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import type { Exchange } from 'ccxt';
-import { rawOrder, positivePrice, unknownOrderCodes, defaultFamily, type ExchangeFamily, type Params } from '../exchange-family.ts';
+import { rawOrder, positivePrice, defaultFamily, type ExchangeFamily, type Params } from '../exchange-family.ts';
 
 export const cryptocom: ExchangeFamily = {
   ...defaultFamily,
   dollarCoins: ['USD', 'USDC', 'USDT'],
+  errorsByCode: { 212: errors.OrderNotFound, 316: errors.OrderNotFound },
   correctLibrary(exchange) {
-    unknownOrderCodes('212', '316')(exchange);
     const library = exchange as Exchange & { createOrderRequest: (...order: unknown[]) => Params };
     const form = library.createOrderRequest.bind(library);
     // The number by which the library's makers earn on an order.
