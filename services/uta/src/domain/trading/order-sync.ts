@@ -79,7 +79,7 @@ export class OrderSync {
   /** Records what became of the pending orders, and what the broker tells late of those that have ended. */
   async sync(delayMs = 0): Promise<SyncResult> {
     const { git, clock } = this.#options;
-    if (git.getPendingOrderIds().length === 0 && git.orders.endedOrders().length === 0) return noUpdates();
+    if (git.getPendingOrderIds().length === 0 && git.orders.endedOrders.size === 0) return noUpdates();
     if (delayMs > 0) await pause(delayMs, clock);
     const result = await this.#passes.run(() => this.#sync());
     if (result.updatedCount > 0) this.followUp();
@@ -113,7 +113,7 @@ export class OrderSync {
     };
     for (const ref of await this.#pendingOrdersToAsk()) await look(ref, (order) => this.#updateFinder.endUpdateOf(ref, order));
     for (const ended of this.#updateFinder.endedOrdersToAsk())
-      await look(ended, (order) => this.#updateFinder.lateUpdateOrSettle(ended, order));
+      await look(ended.ref, (order) => this.#updateFinder.lateUpdateOrSettle(ended, order));
     const result = updates.length === 0 ? noUpdates() : await this.#recordUpdates(updates);
     if (failures.length > 0) throw failures[0];
     return result;
@@ -124,7 +124,7 @@ export class OrderSync {
     const stateAfter = await reader.getState();
     // A push may have told of some in the meantime.
     const pending = new Set(git.getPendingOrderIds().map(({ orderId }) => orderId));
-    const statusOf = (orderId: string) => (pending.has(orderId) ? 'submitted' : git.orders.endedOrder(orderId)?.result.status);
+    const statusOf = (orderId: string) => (pending.has(orderId) ? 'submitted' : git.orders.endedOrder(orderId)?.result?.status);
     const news = updates.filter(({ orderId, previousStatus }) => statusOf(orderId) === previousStatus);
     return news.length === 0 ? noUpdates() : git.sync(news, stateAfter);
   }
@@ -135,7 +135,7 @@ export class OrderSync {
     const updates: OrderStatusUpdate[] = [];
     for (const { orderId } of openOrders) {
       const ended = git.orders.endedOrder(orderId);
-      const order = ended && (await broker.getOrder(orderId, ended.localSymbol).catch(() => undefined)); // asked again
+      const order = ended && (await broker.getOrder(orderId, ended.ref.localSymbol).catch(() => undefined)); // asked again
       const update = order && isWorking(order) && this.#updateFinder.lateUpdateOf(ended, order);
       if (update) updates.push(update);
     }

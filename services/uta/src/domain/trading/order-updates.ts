@@ -3,11 +3,10 @@ import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
-import type { OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
+import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
-import type { EndedOrder } from './git/ledger-orders.ts';
-import { forgetsFill, isUnpriced, newestOf } from './git/order-record.ts';
+import { forgetsFill, isUnpriced, newestOf, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
 
@@ -35,8 +34,8 @@ export class OrderUpdateFinder {
   readonly #options: OrderUpdatesOptions;
   /** Of orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
   readonly #absences: Absences;
-  /** When orders that have ended are asked for again, and how long the pause is until then. */
-  readonly #endedLooks = new Map<string, { dueAt: number; pauseMs: number }>();
+  /** When orders that have ended are asked for again, and how long the pause is until then, by what the ledger has heard of each last. */
+  readonly #endedLooks = new WeakMap<OperationResult, { dueAt: number; pauseMs: number }>();
 
   constructor(options: OrderUpdatesOptions) {
     this.#options = options;
@@ -64,44 +63,52 @@ export class OrderUpdateFinder {
   }
 
   /** The ended orders that are due. Where there are many, those that ended last come first. */
-  endedOrdersToAsk(): EndedOrder[] {
+  endedOrdersToAsk(): OrderRecord[] {
     const { git, clock } = this.#options;
     const now = clock.elapsed();
-    const ended = git.orders.endedOrders();
-    const names = new Set(ended.map(endKeyOf));
-    for (const name of this.#endedLooks.keys()) if (!names.has(name)) this.#endedLooks.delete(name);
-    const due = ended.filter((order) => now >= (this.#endedLooks.get(endKeyOf(order))?.dueAt ?? -Infinity)).slice(-maxEndedLooks);
+    const lookOf = ({ result }: OrderRecord) => result && this.#endedLooks.get(result);
+    const due = [...git.orders.endedOrders].filter((order) => now >= (lookOf(order)?.dueAt ?? -Infinity)).slice(-maxEndedLooks);
     for (const order of due) {
-      const before = this.#endedLooks.get(endKeyOf(order));
-      const firstPauseMs = Math.max(minPauseAfterFirstLookMs, Math.min(ageOf(order, clock), maxPauseAfterFirstLookMs));
+      const before = lookOf(order);
+      const firstPauseMs = Math.max(minPauseAfterFirstLookMs, Math.min(this.#ageOf(order), maxPauseAfterFirstLookMs));
       const pauseMs = before ? 2 * before.pauseMs : firstPauseMs;
-      this.#endedLooks.set(endKeyOf(order), { dueAt: now + pauseMs, pauseMs });
+      if (order.result) this.#endedLooks.set(order.result, { dueAt: now + pauseMs, pauseMs });
     }
     return due;
   }
 
   /** Like `lateUpdateOf`. After the last look, the order is settled in the ledger and asked for no more. */
-  lateUpdateOrSettle(ended: EndedOrder, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
+  lateUpdateOrSettle(ended: OrderRecord, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
+    const look = ended.result && this.#endedLooks.get(ended.result);
+    if (look === undefined) return undefined; // the ledger has heard of it while the broker was asked
     const update = order && this.lateUpdateOf(ended, order);
-    const { pauseMs = 0 } = this.#endedLooks.get(endKeyOf(ended)) ?? {};
-    if (!update && pauseMs > maxPauseMs) this.#options.git.orders.settleEnded(ended.orderId);
+    if (!update && look.pauseMs > maxPauseMs) this.#options.git.orders.endedOrders.delete(ended);
     return update;
   }
 
   /** What the broker tells of an order after its end in the ledger: a fill that was missing there, or that the order works after all. */
-  lateUpdateOf(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
-    const { clock, reader } = this.#options;
-    const { orderId, symbol, result, endedAt } = ended;
+  lateUpdateOf(ended: OrderRecord, order: OpenOrder): OrderStatusUpdate | undefined {
+    const { ref, result, endedIn } = ended;
+    if (!result || !endedIn) return undefined;
     const previousStatus = result.status;
-    if (isWorking(order))
-      return ageOf(ended, clock) < listLagMs ? undefined : { orderId, symbol, previousStatus, currentStatus: 'submitted' };
+    if (isWorking(order)) {
+      const { orderId, symbol } = ref;
+      return this.#ageOf(ended) < listLagMs ? undefined : { orderId, symbol, previousStatus, currentStatus: 'submitted' };
+    }
     const fill = finalFill(order);
     const isMore = isUnpriced(result) || result.status === 'unknown' || Number(fill?.filledQty) > Number(result.filledQty ?? 0);
     if (fill === undefined || !isMore) return undefined;
-    const update = this.#updateOf(ended, order);
+    const update = this.#updateOf(ref, order);
     if (forgetsFill(result, { ...fill, status: update.currentStatus })) return undefined;
-    const booked = reader.wallet.bookedQuantitySince(Date.parse(endedAt), order.contract, order.order);
+    const booked = this.#options.reader.wallet.bookedQuantitySince(Date.parse(endedIn.timestamp), order.contract, order.order);
     return { ...update, previousStatus, ...(booked.gt(0) && { bookedQty: booked.toFixed() }) };
+  }
+
+  /** How long ago an order ended. One that ended in the future did so before the clock was set back, and one that is settled long ago. */
+  #ageOf(ended: OrderRecord): number {
+    const { git, clock } = this.#options;
+    const age = clock.now() - Date.parse(ended.endedIn?.timestamp ?? '');
+    return git.orders.endedOrders.has(ended) && age >= -CLOCK_PLAY_MS ? Math.max(age, 0) : Infinity;
   }
 
   #updateOf({ orderId, symbol }: PendingOrderRef, order: OpenOrder): OrderStatusUpdate {
@@ -116,13 +123,4 @@ export class OrderUpdateFinder {
     const replacedBy = successor && { replacedBy: newestOf(successor).ref.orderId };
     return { orderId, symbol, previousStatus: 'submitted', currentStatus, ...fill, ...sideOf(order), ...replacedBy };
   }
-}
-
-/** An order can end several times. */
-const endKeyOf = ({ orderId, endedAt }: EndedOrder): string => `${orderId} ${endedAt}`;
-
-/** How long ago it ended. One that ended in the future did so before the clock was set back. */
-function ageOf({ endedAt }: EndedOrder, clock: Clock): number {
-  const age = clock.now() - Date.parse(endedAt);
-  return endedAt === '' || age < -CLOCK_PLAY_MS ? Infinity : Math.max(age, 0);
 }

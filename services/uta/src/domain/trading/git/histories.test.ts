@@ -431,11 +431,7 @@ test.for([
       .ledgerOrders.pendingOrReplacedSince('')
       .map(({ orderId }) => orderId),
   ).toEqual(waiting);
-  expect(
-    historyOf(commits)
-      .ledgerOrders.endedOrders()
-      .map(({ orderId }) => orderId),
-  ).toEqual(waiting.length === 0 ? ['1'] : []); // the broker is asked again
+  expect([...historyOf(commits).ledgerOrders.endedOrders].map(({ ref }) => ref.orderId)).toEqual(waiting.length === 0 ? ['1'] : []); // the broker is asked again
 });
 
 test('an order that has filled stays so when a commit has taken a broker at its word that forgot it', () => {
@@ -464,7 +460,7 @@ test('after a restart brokers are asked for late news of the last day, and of th
   const { ledgerOrders } = historyOf(commits);
   const idsAfterDays = (days: number) => {
     ledgerOrders.settleBefore(Date.UTC(2030, 0, 1 + days));
-    return ledgerOrders.endedOrders().map(({ orderId }) => orderId);
+    return [...ledgerOrders.endedOrders].map(({ ref }) => ref.orderId);
   };
   expect([1, 2, 29, 32].map(idsAfterDays)).toEqual([['cancelled', 'unpriced'], ['unpriced'], ['unpriced'], []]);
 });

@@ -19,7 +19,7 @@ import { lastKnownState } from './commit-record.ts';
 import type { CostBasis } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
 import { newestFirst } from './history-rows.ts';
-import { mayHaveUncountedFillMs, type EndedOrder, type LedgerOrders } from './ledger-orders.ts';
+import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
 import { isUnpriced } from './order-record.ts';
 import { historyRow } from './order-rows.ts';
 import { tradeRows } from './trade-rows.ts';
@@ -57,8 +57,11 @@ export class LedgerReader {
   }
 
   /** Those that ended a short while ago, and whose fill the broker has not told yet. */
-  getUnpricedOrders(): EndedOrder[] {
-    return this.orders.endedOrders().filter(({ endedAt, result }) => endedAt >= this.#uncountedFillStart && isUnpriced(result));
+  getUnpricedOrders(): PendingOrderRef[] {
+    const start = this.#uncountedFillStart;
+    return [...this.orders.endedOrders].flatMap(({ ref, endedIn, result }) =>
+      endedIn && endedIn.timestamp >= start && result && isUnpriced(result) ? [ref] : [],
+    );
   }
 
   /** Null when no fill of the instrument is known. */
