@@ -231,7 +231,7 @@ export class LedgerOrders {
     const positions = this.#previousCommit?.stateAfter.positions ?? [];
     const side = isClose ? endingSide(positions.find((one) => one.contract.nerithId === contract.nerithId)) : orderSide(operation.order);
     const { orderId = '' } = result;
-    const order = this.#recordOfSent(refOf(contract, orderId), commit);
+    const order = this.#create(refOf(contract, orderId), commit);
     if (!isClose) order.terms = operation;
     if (clientOrderId && !orderId) {
       order.clientOrderId = clientOrderId;
@@ -346,7 +346,8 @@ export class LedgerOrders {
     for (const leg of legs) {
       if (!leg.orderId || commit.results.some(({ orderId }) => orderId === leg.orderId)) continue;
       const ref = { ...entry.ref, orderId: leg.orderId };
-      const exit = entry.commit === commit ? this.#recordOfSent(ref, commit) : (this.#byId.get(leg.orderId) ?? this.#create(ref, commit));
+      const isNew = entry.commit === commit; // venues for test money begin anew now and then, with the same ids
+      const exit = (isNew ? undefined : this.#byId.get(leg.orderId)) ?? this.#create(ref, commit);
       if (entry.origin) exit.origin = { ...entry.origin, side: entry.origin.side && oppositeOf(entry.origin.side), isClose: false };
       if (entry.terms) exit.terms ??= exitPlacedWith(entry.terms, leg, legs.length);
       addExit(entry, exit);
@@ -358,12 +359,6 @@ export class LedgerOrders {
   /** The order of an id, of which nothing else may be known. */
   #recordOf(orderId: string, commit: GitCommit<WireOrder>, symbol = 'unknown'): OrderRecord {
     return this.#byId.get(orderId) ?? this.#create({ symbol, orderId }, commit);
-  }
-
-  /** Venues for test money begin anew now and then, with the same ids. An order that was found before its commit came is that one. */
-  #recordOfSent(ref: PendingOrderRef, commit: GitCommit<WireOrder>): OrderRecord {
-    const known = this.#byId.get(ref.orderId);
-    return known?.origin?.isForeign ? known : this.#create(ref, commit);
   }
 
   #create(ref: PendingOrderRef, { timestamp }: GitCommit<WireOrder>): OrderRecord {
