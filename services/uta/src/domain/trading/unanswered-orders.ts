@@ -27,7 +27,7 @@ export class UnansweredOrders {
   /** Those that the broker can be asked for. Without `findSentOrder`, only its list of open orders can tell. */
   list(): OrderRecord[] {
     const { broker, git } = this.#options;
-    return broker.findSentOrder ? [...git.orders.unansweredOrders].filter(({ clientOrderId }) => clientOrderId !== undefined) : [];
+    return broker.findSentOrder ? [...git.orders.unansweredOrders.values()] : [];
   }
 
   /** Those whose holdings such an order may be changing: what an older one has filled is counted among the positions by now. */
@@ -50,7 +50,7 @@ export class UnansweredOrders {
         const sentAt = Date.parse(sent.timestamp);
         const looked = origin && broker.findSentOrder?.(clientOrderId, origin.contract, terms && copyOrder(terms.order));
         const ids = await looked?.catch(() => undefined);
-        if (ids?.length === 0 && clock.now() - sentAt > mayTurnUpMs) git.orders.unansweredOrders.delete(sent);
+        if (ids?.length === 0 && clock.now() - sentAt > mayTurnUpMs) git.orders.unansweredOrders.delete(clientOrderId);
         const [orderId, ...exitIds] = ids ?? [];
         const open = orderId === undefined ? undefined : await broker.getOrder(orderId).catch(() => undefined);
         return open ? [{ open, clientOrderId, sentAt, legs: exitIds.map((id) => ({ orderId: id })) }] : [];
