@@ -26,18 +26,20 @@ export interface RuntimeReadinessSnapshot {
   checkedAt: string | null;
 }
 
-interface Probe {
-  installation: string;
-  done: Promise<void>;
+/** One installation of an agent. */
+interface Installation {
+  untried: RuntimeReadinessRow;
+  row: RuntimeReadinessRow;
+  /** The trial run that is under way. */
+  trial?: Promise<void> | undefined;
 }
 
 /** Which agents are installed and answer. The result of a trial run holds until the agent's executable changes or the runtime ends. */
 export class RuntimeReadiness {
   readonly #options: RuntimeReadinessOptions;
   readonly #clock: Pick<Clock, 'now'>;
-  readonly #rows = new Map<string, RuntimeReadinessRow>();
-  /** The trial run of each agent whose result counts. */
-  readonly #probes = new Map<string, Probe>();
+  /** As last detected, by agent. What is still said of an earlier one no longer counts. */
+  readonly #installations = new Map<string, Installation>();
 
   constructor(options: RuntimeReadinessOptions) {
     this.#options = options;
@@ -45,7 +47,7 @@ export class RuntimeReadiness {
   }
 
   snapshot(): RuntimeReadinessSnapshot {
-    const rows = this.#options.adapters().map((adapter) => this.#currentRow(adapter, this.#options.detect(adapter)));
+    const rows = this.#options.adapters().map((adapter) => this.#detect(adapter).row);
     const checked = rows.flatMap(({ checkedAt }) => checkedAt ?? []).toSorted();
     return {
       agents: Object.fromEntries(rows.map((row) => [row.agent, row])),
@@ -57,43 +59,31 @@ export class RuntimeReadiness {
   /** Tries one agent or all. They count as being checked at once; `done` settles when all have been tried, and never rejects. */
   probe(agent?: string): { agents: string[]; done: Promise<void> } {
     const adapters = this.#options.adapters().filter(({ id }) => agent === undefined || id === agent);
-    const probes = adapters.map((adapter) => this.#probeOnce(adapter).done);
-    return { agents: adapters.map(({ id }) => id), done: Promise.all(probes).then(() => undefined) };
+    const trials = adapters.map((adapter) => this.#tryOnce(adapter));
+    return { agents: adapters.map(({ id }) => id), done: Promise.all(trials).then(() => undefined) };
   }
 
-  #currentRow(adapter: CliAdapter, availability: AgentAvailability): RuntimeReadinessRow {
-    const { id } = adapter;
-    const fresh = untriedRow(adapter, availability);
-    if (this.#probes.get(id)?.installation !== installationOf(fresh)) this.#probes.delete(id);
-    const latest = this.#rows.get(id);
-    if (latest !== undefined && installationOf(latest) === installationOf(fresh)) return latest;
-    this.#rows.set(id, fresh);
-    return fresh;
+  #detect(adapter: CliAdapter): Installation {
+    const untried = untriedRow(adapter, this.#options.detect(adapter));
+    const latest = this.#installations.get(adapter.id);
+    if (latest !== undefined && installationOf(latest.untried) === installationOf(untried)) return latest;
+    const installation = { untried, row: untried };
+    this.#installations.set(adapter.id, installation);
+    return installation;
   }
 
   /** Calls during a trial run share its result, unless the agent was installed anew meanwhile. */
-  #probeOnce(adapter: CliAdapter): Probe {
-    const { id } = adapter;
-    const row = untriedRow(adapter, this.#options.detect(adapter));
-    const installation = installationOf(row);
-    const running = this.#probes.get(id);
-    if (running?.installation === installation) return running;
-    const probe: Probe = { installation, done: Promise.resolve() };
-    this.#probes.set(id, probe);
-    const publish = (changes: Partial<RuntimeReadinessRow>) => {
-      if (this.#probes.get(id) === probe) this.#rows.set(id, { ...row, ...changes });
-    };
-    probe.done = this.#runTrial(adapter, row, publish).finally(() => {
-      if (this.#probes.get(id) === probe) this.#probes.delete(id);
-    });
-    return probe;
+  #tryOnce(adapter: CliAdapter): Promise<void> {
+    const installation = this.#detect(adapter);
+    installation.trial ??= this.#runTrial(adapter, installation).finally(() => (installation.trial = undefined));
+    return installation.trial;
   }
 
-  async #runTrial(
-    adapter: CliAdapter,
-    { installed, binPath }: RuntimeReadinessRow,
-    publish: (changes: Partial<RuntimeReadinessRow>) => void,
-  ): Promise<void> {
+  async #runTrial(adapter: CliAdapter, installation: Installation): Promise<void> {
+    const { installed, binPath } = installation.untried;
+    const publish = (changes: Partial<RuntimeReadinessRow>) => {
+      installation.row = { ...installation.untried, ...changes };
+    };
     const end = (changes: Partial<RuntimeReadinessRow>) => publish({ ...changes, checkedAt: new Date(this.#clock.now()).toISOString() });
     const fail = (reason: string, changes: Partial<RuntimeReadinessRow> = {}) =>
       end({ ...trialResult(adapter, failedTrial(reason)), ...changes });
