@@ -40,8 +40,6 @@ export function createProjectWorkspaces({ home, catalog, resolvers }: ProjectWor
   let latest = 0;
 
   const readSetup = () => readJson(file, setupSchema, { schemaVersion: 1, pending: [], errors: {} });
-  const writeSetup = (setup: Pick<ProjectWorkspaceSetup, 'pending' | 'errors'>) =>
-    writeJson(file, { schemaVersion: 1, ...setup }, { mode: 0o600 });
   const rememberedId = async (kind: DefaultWorkspaceKind) => defaultWorkspaces[kind].rememberedId(await readPreferences(preferencesFile));
 
   /** An offboarded workspace counts too: it must not come back by itself. */
@@ -49,26 +47,27 @@ export function createProjectWorkspaces({ home, catalog, resolvers }: ProjectWor
     catalog.get((await rememberedId(kind)) ?? '')?.template === defaultWorkspaces[kind].template;
 
   async function createMissing(onProgress: (kind: DefaultWorkspaceKind, error?: string) => void): Promise<void> {
-    const stored = await readSetup();
-    const missing: DefaultWorkspaceKind[] = [];
-    for (const kind of new Set([...stored.pending, ...kindNames])) if (!(await wasCreated(kind))) missing.push(kind);
-    let pending = missing;
-    let errors = Object.fromEntries(Object.entries(stored.errors ?? {}).filter(([kind]) => missing.some((name) => name === kind)));
-    await writeSetup({ pending, errors });
-    for (const kind of missing) {
+    const { pending: earlier, errors = {} } = await readSetup();
+    const pending = new Set<DefaultWorkspaceKind>();
+    for (const kind of new Set([...earlier, ...kindNames])) {
+      if (await wasCreated(kind)) delete errors[kind];
+      else pending.add(kind);
+    }
+    const save = () => writeJson(file, { schemaVersion: 1, pending: [...pending], errors }, { mode: 0o600 });
+    await save();
+    for (const kind of [...pending]) {
       onProgress(kind);
       try {
         const resolved = await resolvers[kind].resolveOrCreate(await rememberedId(kind));
         if (!resolved.ok) throw new Error(resolved.message);
         await defaultWorkspaces[kind].remember(resolved.workspace.id, preferencesFile);
-        const { [kind]: _solved, ...others } = errors;
-        errors = others;
-        pending = pending.filter((name) => name !== kind);
+        pending.delete(kind);
+        delete errors[kind];
       } catch (error) {
-        errors = { ...errors, [kind]: errorMessage(error) };
-        onProgress(kind, errorMessage(error));
+        errors[kind] = errorMessage(error);
+        onProgress(kind, errors[kind]);
       }
-      await writeSetup({ pending, errors });
+      await save();
     }
   }
 
