@@ -61,17 +61,18 @@ export function isManagedPath(path: string): boolean {
 /** Synchronous, since handing so small a call to another thread takes longer than the call. */
 export const entryAt = (path: string) => lstatSync(path, { throwIfNoEntry: false });
 
-/** Why the directories of a path can't be followed: one of them is a link or a file. */
-export function unsafeParent(workspace: string, path: string): string | undefined {
+/** The first of the directories of a path that is a link or a file. */
+export function blockedParent(workspace: string, path: string): string | undefined {
   const segments = path.split('/').slice(0, -1);
-  for (let depth = 1; depth <= segments.length; depth += 1) {
-    const parent = segments.slice(0, depth).join('/');
-    const parentEntry = entryAt(join(workspace, parent));
-    if (parentEntry === undefined) return undefined;
-    if (parentEntry.isSymbolicLink()) return `${parent} is a symlink`;
-    if (!parentEntry.isDirectory()) return `${parent} is not a directory`;
-  }
-  return undefined;
+  const parents = segments.map((_, index) => segments.slice(0, index + 1).join('/'));
+  return parents.find((parent) => entryAt(join(workspace, parent))?.isDirectory() === false);
+}
+
+/** Why the directories of a path can't be followed. */
+export function unsafeParent(workspace: string, path: string): string | undefined {
+  const parent = blockedParent(workspace, path);
+  if (parent === undefined) return undefined;
+  return `${parent} is ${entryAt(join(workspace, parent))?.isSymbolicLink() ? 'a symlink' : 'not a directory'}`;
 }
 
 export async function readManagedFile(workspace: string, path: string): Promise<ManagedFile> {

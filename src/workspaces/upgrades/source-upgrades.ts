@@ -14,7 +14,7 @@ import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { entryAt, GIT_LIMITS } from './managed-files.ts';
+import { blockedParent, entryAt, GIT_LIMITS } from './managed-files.ts';
 import { digestPlan, PlanError } from './plan-digest.ts';
 import { createSourceReleases, repositoryPlace, type HarnessRelease } from './source-releases.ts';
 
@@ -350,13 +350,5 @@ const pathsIn = (listed: string): string[] =>
     .toSorted();
 
 /** The path that is in the way of a new file: its own, or that of a file or link in the place of one of its directories. */
-function obstructingPath(workspace: string, path: string): string | undefined {
-  const segments = path.split('/');
-  for (let depth = 1; depth <= segments.length; depth += 1) {
-    const place = segments.slice(0, depth).join('/');
-    const entry = entryAt(join(workspace, place));
-    if (entry === undefined) return undefined;
-    if (depth === segments.length || !entry.isDirectory()) return place;
-  }
-  return undefined;
-}
+const obstructingPath = (workspace: string, path: string): string | undefined =>
+  blockedParent(workspace, path) ?? (entryAt(join(workspace, path)) && path);
