@@ -107,21 +107,17 @@ export function createJournaledChanges(git: Git) {
   /** Workspaces in which none of our own gits was killed since the last change began: a lock there belongs to another program. */
   const unlocked = new Set<string>();
   return {
-    /** To be asked before the journal is written. */
-    refuseWhileGitWorks(workspace: string): void {
-      const lock = join(workspace, '.git/index.lock');
-      if (existsSync(lock)) throw new GitAtWorkError(lock);
-    },
-
     /**
-     * Does what the journal describes, and gives its commit. Whatever comes of it, `settle` ends it as the next start would: it undoes a
-     * change without a commit, and may find one whose answer was lost. It never fails: what it can't note now, the next start does.
+     * Has a journal written and done what it describes, and gives the commit. Whatever comes of it, `settle` ends it as the next start would:
+     * it undoes a change without a commit, and may find one whose answer was lost. It never fails: what it can't note now, the next start does.
      */
     async run(
       workspace: string,
       change: () => Promise<string>,
       settle: (commit: string | undefined) => Promise<string | undefined>,
     ): Promise<string> {
+      const lock = join(workspace, '.git/index.lock');
+      if (existsSync(lock)) throw new GitAtWorkError(lock);
       unlocked.add(workspace);
       let commit: string | undefined;
       let failure: unknown;

@@ -264,11 +264,10 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     const { id: workspaceId, dir } = workspace;
     const preparedAt = new Date().toISOString();
     const journal: z.infer<typeof journalSchema> = { schemaVersion: 1, workspaceId, fromReceipt: receipt, target, planDigest, preparedAt };
-    journaled.refuseWhileGitWorks(dir);
-    await excludeFromGit(dir, ['/.nerith/transactions/']);
-    await writeWorkspaceFile(dir, JOURNAL, jsonText(journal));
     const { version, commit } = target;
     const change = async () => {
+      await excludeFromGit(dir, ['/.nerith/transactions/']);
+      await writeWorkspaceFile(dir, JOURNAL, jsonText(journal));
       await run(['merge', '--quiet', '--no-ff', '--no-commit', commit], workspace);
       await writeWorkspaceFile(dir, HARNESS_SOURCE_PATH, jsonText({ ...receipt, version, commit }));
       await stagePaths(git, dir, [HARNESS_SOURCE_PATH], GIT_LIMITS);

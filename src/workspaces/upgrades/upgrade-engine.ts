@@ -184,7 +184,6 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     const { workspace, plan, compared, incoming } = await buildPlan(id, projection);
     refuseUnlessApplicable(plan, request, subject.upgradesWithinVersion);
     const { dir } = workspace;
-    journaled.refuseWhileGitWorks(dir);
     const { template, fromVersion, toVersion, planDigest } = plan;
     const changes = compared
       .filter((each) => changesFile(each, plan, request))
@@ -194,9 +193,6 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
       .filter(({ file }) => file.status !== 'unchanged' && !changedPaths.includes(file.path))
       .map(({ file }) => file.path);
 
-    await excludeUpgradeFiles(dir, paths);
-    await writeSnapshotFile(dir, beforePath(paths), new Map(changes.map(({ path, local }) => [path, local])));
-    await writeSnapshotFile(dir, incomingPath(paths), incoming);
     const journal: TemplateUpgradeJournal = {
       schemaVersion: 1,
       workspaceId: id,
@@ -210,9 +206,12 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
       written: Object.fromEntries(changes.map(({ path, next }) => [path, next.fingerprint])),
       preparedAt: new Date().toISOString(),
     };
-    await writeUpgradeJournal(dir, paths, journal);
     const replaced = changes.filter(({ local }) => local.kind === 'file').map(({ path }) => path);
     const change = async () => {
+      await excludeUpgradeFiles(dir, paths);
+      await writeSnapshotFile(dir, beforePath(paths), new Map(changes.map(({ path, local }) => [path, local])));
+      await writeSnapshotFile(dir, incomingPath(paths), incoming);
+      await writeUpgradeJournal(dir, paths, journal);
       await commitUnsaved(git, dir, replaced, { message: 'workspace: keep edits before an upgrade', ...GIT_LIMITS });
       for (const { path, local, next } of changes) {
         if (!(await writeManagedFile(dir, path, next, local))) {

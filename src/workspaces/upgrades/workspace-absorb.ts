@@ -101,7 +101,6 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     }
     const changedPaths = [...copies.keys()].toSorted();
     const { dir } = target;
-    journaled.refuseWhileGitWorks(dir);
     const limits = { timeoutMs: commitTimeout([...replaced.values(), ...[...copies.values()].map(({ file }) => file)]) };
 
     const targetHead = (await git.run(['rev-parse', 'HEAD'], dir, ABSORB_GIT_LIMITS)).trim();
