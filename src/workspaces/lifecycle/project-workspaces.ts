@@ -55,7 +55,7 @@ export function createProjectWorkspaces({ home, catalog, resolvers }: ProjectWor
     }
     const save = () => writeJson(file, { schemaVersion: 1, pending: [...pending], errors }, { mode: 0o600 });
     await save();
-    for (const kind of [...pending]) {
+    for (const kind of pending) {
       onProgress(kind);
       try {
         const resolved = await resolvers[kind].resolveOrCreate(await rememberedId(kind));
