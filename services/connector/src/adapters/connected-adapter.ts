@@ -64,9 +64,6 @@ export interface OwnerAccount {
   chatId: string | undefined;
 }
 
-/** The connection of a bot, and whom it obeys. */
-export type LinkedBot<Link> = Pick<Bot, 'owner'> & { link: Link };
-
 /** Where a message goes. `id` is the message's own, and stays the same when it is sent again. */
 export interface Destination<Link, Chat> {
   chat: Chat;
@@ -80,7 +77,8 @@ interface Writers {
 }
 
 type ErrorMeanings = Pick<SendingQueueOptions, 'retryDelayOf' | 'isUnanswered'>;
-type QueueOf<Link> = SendingQueue<LinkedBot<Link>>;
+/** Its calls get the connection of the bot, and whom it obeys. */
+type QueueOf<Link> = SendingQueue<Pick<Bot, 'owner'> & { link: Link }>;
 
 const refusals: ErrorMeanings = {
   retryDelayOf: (error) => (error instanceof PlatformRefusal ? error.waitMs : undefined),
@@ -108,8 +106,8 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   readonly #health: AdapterHealthTracker;
   readonly #queue: QueueOf<Link>;
   #bot: Bot | undefined;
-  /** The newest connection, with its owner. It stays here while the next one is made. */
-  #linkedBot: LinkedBot<Link> | undefined;
+  /** Ends once the bot is to stop and its connection is closed. */
+  #supervision = Promise.resolve();
   /** Replaces the connection, as after a call without an answer, though the connection itself reports no fault. */
   #giveUp: (reason: unknown) => void = () => undefined;
 
@@ -197,7 +195,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
     this.#bot = bot;
     const { signal } = context;
     const first = Promise.withResolvers<void>();
-    const supervision = superviseLongConnection({
+    this.#supervision = superviseLongConnection({
       label: this.id,
       health: this.#health,
       signal,
@@ -209,18 +207,19 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
         await session;
       },
       onFailure: first.reject,
-      disconnect: () => this.#disconnect(),
+      disconnect: () => this.#queue.disconnected(),
       steadyMs: STEADY_MS,
       maxRetryDelayMs: this.maxRetryDelayMs,
       ...(this.options.retryDelayMs !== undefined && { retryDelayMs: this.options.retryDelayMs }),
     });
-    await Promise.race([first.promise, supervision]); // the latter ends when the bot is to stop
+    await Promise.race([first.promise, this.#supervision]); // the latter ends when the bot is to stop
   }
 
   async stop(isReplaced = false): Promise<void> {
     this.#bot = undefined;
     if (!isReplaced) this.#queue.end();
-    await this.#disconnect();
+    this.#queue.disconnected();
+    await endsWithin(this.#supervision, CLOSE_LIMIT_MS, this.#clock);
     this.#health.stopped();
   }
 
@@ -307,7 +306,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
     }
   }
 
-  /** Uses a connection until it ends, and throws why. */
+  /** Uses a connection until it ends, and throws why. Messages still go out over it while the next one is made. */
   async #useConnection(link: Link, bot: Bot, up: () => void): Promise<never> {
     const givenUp = Promise.withResolvers<unknown>();
     const linked = { link, owner: bot.owner };
@@ -315,24 +314,14 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
       this.#queue.disconnected(linked);
       givenUp.resolve(reason);
     };
-    this.#linkedBot = linked;
     this.#queue.connected(linked);
     up();
     bot.owner.connected();
-    const reason = await unlessAborted(Promise.race([link.over, givenUp.promise]), bot.context.signal);
-    await this.#close(link);
-    throw reason;
-  }
-
-  async #disconnect(): Promise<void> {
-    const linked = this.#linkedBot;
-    this.#linkedBot = undefined;
-    this.#queue.disconnected(linked);
-    if (linked !== undefined) await this.#close(linked.link);
-  }
-
-  async #close(link: Link): Promise<void> {
-    await endsWithin((async () => link.close())(), CLOSE_LIMIT_MS, this.#clock);
+    try {
+      throw await unlessAborted(Promise.race([link.over, givenUp.promise]), bot.context.signal);
+    } finally {
+      await endsWithin((async () => link.close())(), CLOSE_LIMIT_MS, this.#clock);
+    }
   }
 }
 

@@ -101,8 +101,6 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   readonly #queue: SendingQueue<LinkedTelegram>;
   readonly #chat: TelegramChat;
   #running: Running | undefined;
-  /** Set while the bot is connected. */
-  #linked: LinkedTelegram | undefined;
   /** Of pictures that were sent together, one is answered. */
   #lastAlbum: string | undefined;
   /** Whether the health record may be wrong about the connection. The next answer of Telegram corrects it. */
@@ -156,7 +154,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   async stop(isReplaced = false): Promise<void> {
     const running = this.#running;
     this.#running = undefined;
-    this.#queue.disconnected(this.#linked);
+    this.#queue.disconnected();
     if (!isReplaced) this.#queue.end();
     running?.drafts.stopAll();
     await running?.stop();
@@ -284,7 +282,6 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     await updates.checkAccess(api);
     if (signal.aborted) return;
     const linked = { api, messages: await this.#openApi(token, proxy.messageAgent), owner };
-    this.#linked = linked;
     this.#queue.connected(linked);
     this.#isHealthUncertain = true;
     try {

@@ -78,8 +78,8 @@ export class SendingQueue<Link> {
     this.#connected.abort();
   }
 
-  /** Changes nothing when the bot has another connection by now. */
-  disconnected(link: Link | undefined): void {
+  /** With a connection that is no longer the bot's, it changes nothing. */
+  disconnected(link: Link | undefined = this.#link): void {
     if (link === undefined || this.#link !== link) return;
     this.#link = undefined;
     this.#connected = new AbortController();
