@@ -73,11 +73,6 @@ interface Bot {
   drafts: TelegramDrafts;
 }
 
-interface Running extends Bot {
-  /** Ends it, and waits for that. */
-  stop: () => Promise<void>;
-}
-
 interface Session {
   token: string;
   owner: OwnerLink;
@@ -100,7 +95,9 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   readonly #health: AdapterHealthTracker;
   readonly #queue: SendingQueue<LinkedTelegram>;
   readonly #chat: TelegramChat;
-  #running: Running | undefined;
+  #running: Bot | undefined;
+  /** Ends once the bot is to stop and has left Telegram. */
+  #supervision = Promise.resolve();
   /** Of pictures that were sent together, one is answered. */
   #lastAlbum: string | undefined;
   /** Whether the health record may be wrong about the connection. The next answer of Telegram corrects it. */
@@ -124,8 +121,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       throw error;
     }
     this.#health.connecting('Connecting to Telegram.');
-    const end = new AbortController();
-    const signal = AbortSignal.any([context.signal, end.signal]);
+    const { signal } = context;
     const running = { botId: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, ...this.#createPages(config, context, owner) };
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
     const handle = (update: Update, fresh: boolean) => this.#handleUpdate(update, fresh, running);
@@ -135,7 +131,8 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       owner.connected();
     };
     const updates = new TelegramUpdates({ signal, clock: this.#clock, attemptLimitMs, handle, onAnswer });
-    const supervision = superviseLongConnection({
+    this.#running = running;
+    this.#supervision = superviseLongConnection({
       label: 'telegram',
       health: this.#health,
       signal,
@@ -144,20 +141,14 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       disconnect: () => undefined, // a session leaves nothing behind
       ...(retryDelayMs !== undefined && { retryDelayMs }),
     });
-    const stop = async () => {
-      end.abort();
-      await endsWithin(supervision, stopLimitMs, this.#clock);
-    };
-    this.#running = { ...running, stop };
   }
 
   async stop(isReplaced = false): Promise<void> {
-    const running = this.#running;
+    this.#running?.drafts.stopAll();
     this.#running = undefined;
     this.#queue.disconnected();
     if (!isReplaced) this.#queue.end();
-    running?.drafts.stopAll();
-    await running?.stop();
+    await endsWithin(this.#supervision, stopLimitMs, this.#clock);
     this.#health.stopped();
   }
 
