@@ -17,14 +17,19 @@ export function conversationArgs(directory: string, agentSessionId: string): str
   return [isNew ? '--session-id' : '--resume', agentSessionId];
 }
 
-export function hasConversation(directory: string, agentSessionId: string): boolean {
+/** What was said in a conversation, which may have begun before its workspace came to where it is. `own` is looked at first. */
+export function findTranscript(directory: string, agentSessionId: string, own?: string): string | undefined {
   const projects = join(directory, 'projects');
   try {
-    return readdirSync(projects).some((project) => existsSync(join(projects, project, `${agentSessionId}.jsonl`)));
+    const directories = [...(own === undefined ? [] : [own]), ...readdirSync(projects).map((project) => join(projects, project))];
+    return directories.map((project) => join(project, `${agentSessionId}.jsonl`)).find(existsSync);
   } catch {
-    return false; // the program has never run
+    return undefined; // the program has never run
   }
 }
+
+export const hasConversation = (directory: string, agentSessionId: string): boolean =>
+  findTranscript(directory, agentSessionId) !== undefined;
 
 /** The program notes its conversation by its process id, also when its user begins or opens another one. */
 export async function readLiveClaudeSession(directory: string, pid: number, startedAt: number): Promise<string | undefined> {

@@ -1,8 +1,7 @@
-import { readdir, stat } from 'node:fs/promises';
-import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { readForeignJsonLines } from '@corvask/base/json-lines.ts';
 import { claudeHome, transcriptDir } from '../adapters/claude-home.ts';
+import { findTranscript } from '../adapters/claude-sessions.ts';
 import { isSessionId } from '../adapters/native-sessions.ts';
 import { MAX_CONVERSATION_SIZE, sizeOf } from './message-size.ts';
 import { cutNesting } from './nesting.ts';
@@ -32,20 +31,10 @@ export interface ClaudeConversation {
 export async function readClaudeHistory({ cwd, agentSessionId, env }: ClaudeConversation): Promise<ClaudeEntry[]> {
   if (!isSessionId(agentSessionId)) throw new Error('Claude requires a valid native session id');
   const home = claudeHome(env);
-  const file = await findTranscript(join(home.directory, 'projects'), transcriptDir(home, cwd), `${agentSessionId}.jsonl`);
+  const file = findTranscript(home.directory, agentSessionId, transcriptDir(home, cwd));
   if (file !== undefined) return selectClaudeHistory(readForeignJsonLines(file));
   const advice = 'Open the original Session in the terminal to check its location.';
   throw new Error(`Claude session history was not found for this workspace. ${advice}`);
-}
-
-/** The conversation may have begun before its workspace came to where it is. */
-async function findTranscript(projects: string, ownDirectory: string, name: string): Promise<string | undefined> {
-  const projectNames = await readdir(projects).catch(() => []);
-  for (const directory of [ownDirectory, ...projectNames.map((project) => join(projects, project))]) {
-    const file = join(directory, name);
-    if ((await stat(file).catch(() => undefined))?.isFile()) return file;
-  }
-  return undefined;
 }
 
 /** Takes the lines of a transcript, in which each entry names the one that it follows. */
