@@ -1,7 +1,7 @@
 // What Claude Code keeps for its user, as far as the system reads it.
 import { asRecord } from '@corvask/base/is-record.ts';
 import { readFile, stat } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { readLines } from '@corvask/base/json-lines.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
@@ -10,6 +10,7 @@ import { canonicalPath } from '@corvask/base/canonical-path.ts';
 import { userHome } from '../launch/user-paths.ts';
 import { readConfig } from './config-file.ts';
 import { asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { workspaceSpellings } from './native-sessions.ts';
 
 export interface ClaudeHome {
   directory: string;
@@ -83,7 +84,7 @@ export async function readSetupStatus({ stateFile }: ClaudeHome, cwd: string): P
   const records = asRecord(projects);
   if (records === undefined) return 'unknown';
 
-  const decisions = [resolve(cwd), canonicalPath(cwd)]
+  const decisions = workspaceSpellings(cwd)
     .filter((path) => Object.hasOwn(records, path))
     .map((path) => {
       const { hasTrustDialogAccepted = false } = asRecord(records[path]) ?? { hasTrustDialogAccepted: 'no record' };

@@ -25,15 +25,18 @@ import { extractHeadlessAssistantText, extractHeadlessSessionId, extractPiOutput
 import { PI_SESSION_PROVIDER_ID, sessionExtensionArgs, sessionProviderEnv } from './pi-provider.ts';
 import { piSessionFile, readPiSessionTitle } from './pi-sessions.ts';
 
-/** One launch at a time brings a workspace's files in order. */
-const inWorkspaceQueue = <T>(cwd: string, task: () => Promise<T>): Promise<T> => inQueue(`pi-project:${resolve(cwd)}`, task);
-
 /** `env` is the runtime's own environment, which says where the user's Pi keeps its files. */
 export function createPiAdapter({
   env,
   appHome,
   platform = process.platform,
 }: AdapterContext & { platform?: NodeJS.Platform }): CliAdapter {
+  /** One launch at a time brings a workspace's files in order. */
+  const inWorkspace = <T>(cwd: string, task: (agentDir: string) => Promise<T>): Promise<T> =>
+    inQueue(`pi-project:${resolve(cwd)}`, async () => {
+      await migrateLegacyPiAgentDir(cwd, env);
+      return task(resolvePiAgentDir(env));
+    });
   return {
     models: piModels,
     id: 'pi',
@@ -66,9 +69,7 @@ export function createPiAdapter({
     },
     lifecycle: {
       prepareWorkspace: ({ cwd }) =>
-        inWorkspaceQueue(cwd, async () => {
-          const agentDir = resolvePiAgentDir(env);
-          await migrateLegacyPiAgentDir(cwd, env);
+        inWorkspace(cwd, async (agentDir) => {
           await localizePiWorkspaceProvider(cwd, agentDir);
           await syncPiWorkspaceTheme(cwd);
           const bash = platform === 'win32' ? resolveBashPath(env, platform) : undefined;
@@ -114,9 +115,7 @@ export function createPiAdapter({
     keepHeadlessDiagnosticLine,
 
     writeAiConfig: (cwd, cred) =>
-      inWorkspaceQueue(cwd, async () => {
-        const agentDir = resolvePiAgentDir(env);
-        await migrateLegacyPiAgentDir(cwd, env);
+      inWorkspace(cwd, async (agentDir) => {
         if (!cred.baseUrl && !cred.apiKey && !cred.model) {
           await resetProjectBinding(cwd, agentDir);
           return;
@@ -125,9 +124,7 @@ export function createPiAdapter({
         await removeGlobalProvider(agentDir, piWorkspaceProviderId(cwd));
       }),
     readAiConfig: (cwd) =>
-      inWorkspaceQueue(cwd, async () => {
-        const agentDir = resolvePiAgentDir(env);
-        await migrateLegacyPiAgentDir(cwd, env);
+      inWorkspace(cwd, async (agentDir) => {
         await localizePiWorkspaceProvider(cwd, agentDir);
         return readProjectBinding(cwd, agentDir);
       }),
