@@ -4,7 +4,7 @@ import { preferencesPath, readPreferences } from '../../core/preferences.ts';
 import { defaultWorkspaces, type DefaultWorkspaceKind } from '../../workspaces/lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionCreatedBy } from '../../workspaces/sessions/session-birth.ts';
-import type { SessionRouteOptions } from './session-view.ts';
+import type { SessionRouteOptions } from './session-service.ts';
 import { launchChoiceOf, parseSeedPrompt, safeJson } from './session-request.ts';
 
 type ChatSurface = Extract<SessionCreatedBy, { kind: 'interactive' }>['surface'];

@@ -1,4 +1,4 @@
-import { Hono, type Context } from 'hono';
+import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError, readBody } from '../../core/http-error.ts';
@@ -6,6 +6,7 @@ import { longAnswer } from '../../core/long-answer.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
 import type { SessionExecutionManager } from '../../workspaces/sessions/execution-manager.ts';
 import { cooldownSecondsSchema } from '../../workspaces/sessions/session-admission.ts';
+import { sessionNamed } from './session-request.ts';
 
 export interface SessionControlOptions {
   sessionRegistry: Pick<SessionRegistry, 'get'>;
@@ -19,11 +20,7 @@ const settingsSchema = z.strictObject({ cooldownSeconds: cooldownSecondsSchema }
 /** What the owner sees of a Session's execution and does about it. Mounted under `/api/workspaces`. */
 export function sessionControlRoutes({ sessionRegistry, executions }: SessionControlOptions) {
   const { admission } = executions;
-  const sessionOf = (c: Context) => {
-    const session = sessionRegistry.get(c.req.param('id') ?? '', c.req.param('sid') ?? '');
-    if (session === undefined) throw new HttpError(404, 'not_found');
-    return session;
-  };
+  const sessionOf = (path: Record<'id' | 'sid', string>) => sessionNamed(sessionRegistry, path);
   return (
     new Hono()
       .put('/session-controls/settings', async (c) => {
@@ -32,7 +29,7 @@ export function sessionControlRoutes({ sessionRegistry, executions }: SessionCon
         return c.json({ ok: true });
       })
       .get('/:id/sessions/:sid/control', (c) => {
-        const { resumeId } = sessionOf(c);
+        const { resumeId } = sessionOf(c.req.param());
         return c.json({
           execution: executions.current(resumeId),
           blocks: admission.blocks(resumeId),
@@ -42,16 +39,16 @@ export function sessionControlRoutes({ sessionRegistry, executions }: SessionCon
       })
       /** All of them, or only the newest, which may be the last of thousands. */
       .get('/:id/sessions/:sid/executions', async (c) =>
-        longAnswer({ executions: await executions.list(sessionOf(c).resumeId, c.req.query('last') === '1' ? 1 : Infinity) }),
+        longAnswer({ executions: await executions.list(sessionOf(c.req.param()).resumeId, c.req.query('last') === '1' ? 1 : Infinity) }),
       )
       .post('/:id/sessions/:sid/interrupt', async (c) => {
-        const { resumeId, wsId } = sessionOf(c);
+        const { resumeId, wsId } = sessionOf(c.req.param());
         const { executionId } = await readBody(c, interruptSchema, 'bad_request', 'executionId is required');
         const actor = { kind: 'user', entry: 'session-interrupt', workspaceId: wsId } as const;
         return c.json({ stopped: await executions.interrupt(resumeId, executionId, actor).catch(refuseWith('interrupt_failed')) });
       })
       .post('/:id/sessions/:sid/blocks/:blockId/release', async (c) => {
-        const { resumeId, wsId } = sessionOf(c);
+        const { resumeId, wsId } = sessionOf(c.req.param());
         const actor = { kind: 'user', entry: 'session-block-release', workspaceId: wsId } as const;
         await admission.release(resumeId, c.req.param('blockId'), actor).catch(refuseWith('release_failed'));
         return c.json({ ok: true });

@@ -2,9 +2,9 @@ import { Hono, type Context } from 'hono';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { PublicSession } from '../../workspaces/sessions/public-session.ts';
-import type { SessionRouteOptions } from './session-view.ts';
+import type { SessionRouteOptions } from './session-service.ts';
 import { assertAvailable, isInTerminalOrChat, resumeRefusal, startRefusal, workspaceToWorkIn } from './session-refusals.ts';
-import { safeJson, validIds } from './session-request.ts';
+import { safeJson, startedSession, validIds } from './session-request.ts';
 
 interface OpenedSession {
   session: PublicSession;
@@ -12,7 +12,7 @@ interface OpenedSession {
 }
 
 /** Continues in a terminal what so far ran in the background. Mounted under `/api/workspaces`. */
-export function sessionOpeningRoutes({ service, view }: SessionRouteOptions) {
+export function sessionOpeningRoutes({ service }: SessionRouteOptions) {
   /** The openings that are under way. A second request for the same Session gets the outcome of the first. */
   const openings = new Map<string, Promise<OpenedSession>>();
 
@@ -20,7 +20,7 @@ export function sessionOpeningRoutes({ service, view }: SessionRouteOptions) {
     const { id: wsId } = workspace;
     const record = service.sessionRegistry.findByResumeId(wsId, resumeId);
     if (record !== undefined && isInTerminalOrChat(service, record)) {
-      return { session: view.publicSession(record), created: false };
+      return { session: service.publicSession(record), created: false };
     }
     const identity = service.resumeRegistry.get(resumeId);
     if (identity?.wsId !== wsId) throw resumeRefusal('not_found');
@@ -48,7 +48,7 @@ export function sessionOpeningRoutes({ service, view }: SessionRouteOptions) {
         const answer = startRefusal(error);
         throw answer instanceof HttpError && answer.status !== 400 ? new HttpError(500, answer.message, answer.details) : answer;
       });
-    const session = view.publicSession(view.startedRecord(wsId, started.sessionId, 'spawned session record is missing'));
+    const session = service.publicSession(startedSession(service, wsId, started.sessionId, 'spawned session record is missing'));
     return { session, created: true };
   }
 

@@ -5,6 +5,9 @@ import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
 import { readJson, refusal } from '../../core/http-error.ts';
 import type { SessionRuntimeSelection } from '../../workspaces/launch/session-runtime-binding.ts';
+import type { SessionRecord } from '../../workspaces/session-record.ts';
+import type { SessionRegistry } from '../../workspaces/session-registry.ts';
+import type { SessionService } from './session-service.ts';
 
 export const MAX_SEED_PROMPT = 16_000;
 
@@ -14,6 +17,21 @@ export const validId = (id: unknown): id is string => typeof id === 'string' && 
 export function validIds<Ids extends Record<string, string>>(ids: Ids): Ids {
   if (!Object.values(ids).every(validId)) throw refusal(404, 'not_found');
   return ids;
+}
+
+/** The Session that a path names. */
+export function sessionNamed(sessionRegistry: Pick<SessionRegistry, 'get'>, path: Record<'id' | 'sid', string>): SessionRecord {
+  const { id, sid: recordId } = validIds(path);
+  const record = sessionRegistry.get(id, recordId);
+  if (record === undefined) throw refusal(404, 'not_found');
+  return record;
+}
+
+/** The row of a Session that has just been started. */
+export function startedSession({ sessionRegistry }: SessionService, wsId: string, recordId: string, missing: string): SessionRecord {
+  const record = sessionRegistry.get(wsId, recordId);
+  if (record === undefined) throw refusal(500, 'registry_failed', missing);
+  return record;
 }
 
 /** The members of the body; none when it is missing, no JSON or no object. */

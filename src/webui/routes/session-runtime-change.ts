@@ -8,7 +8,7 @@ import {
   type SessionRuntimeBinding,
 } from '../../workspaces/launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
-import type { SessionRouteOptions } from './session-view.ts';
+import type { SessionRouteOptions } from './session-service.ts';
 import { parseAiChoice } from './session-request.ts';
 
 /**

@@ -1,3 +1,4 @@
+import type { StructuredLogger } from '../../core/logger.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
@@ -37,4 +38,13 @@ export interface SessionService extends Pick<
     takeovers: { isHandingOff(resumeId: string): boolean };
   };
   publicMeta(workspace: WorkspaceMeta): Promise<object>;
+}
+
+/** What every router of Sessions gets. */
+export interface SessionRouteOptions {
+  service: SessionService;
+  home: string;
+  /** Holds what ships with the system. */
+  appHome: string;
+  log: Pick<StructuredLogger, 'info' | 'warn' | 'error'>;
 }

@@ -6,6 +6,7 @@ import { readIssue } from '../../workspaces/issues/workspace-issues.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { sessionDisplayTitle, type SessionRegistry } from '../../workspaces/session-registry.ts';
 import { idleSecondsSchema, type SessionTakeovers } from '../../workspaces/sessions/session-takeovers.ts';
+import { sessionNamed } from './session-request.ts';
 
 export interface SessionTakeoverOptions {
   sessionRegistry: Pick<SessionRegistry, 'get'>;
@@ -50,8 +51,6 @@ export const sessionTakeoverRoutes = ({ sessionRegistry, takeovers, registry }: 
       return c.json({ ok: true });
     })
     .post('/:id/sessions/:sid/activity', (c) => {
-      const session = sessionRegistry.get(c.req.param('id'), c.req.param('sid'));
-      if (session === undefined) throw new HttpError(404, 'not_found');
-      takeovers.noteOwnerActivity(session.resumeId);
+      takeovers.noteOwnerActivity(sessionNamed(sessionRegistry, c.req.param()).resumeId);
       return c.json({ ok: true });
     });

@@ -6,15 +6,16 @@ import { SESSIONS_PER_WORKSPACE } from '../../workspaces/service/public-view.ts'
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { isAvailable, sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
 import { wholeNumber } from '../whole-number.ts';
-import type { SessionRouteOptions } from './session-view.ts';
+import type { SessionRouteOptions } from './session-service.ts';
 import { assertAvailable, workspaceToWorkIn } from './session-refusals.ts';
-import { launchChoiceOf, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
+import { launchChoiceOf, parseSeedPrompt, safeJson, sessionNamed, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
 
 /** A Session's life: started, paused, resumed, deleted. Mounted under `/api/workspaces`. */
 export function sessionRoutes(options: SessionRouteOptions) {
-  const { service, view } = options;
+  const { service } = options;
+  const recordOf = (path: Record<'id' | 'sid', string>) => sessionNamed(service.sessionRegistry, path);
   const isListed = ({ resumeId }: SessionRecord): boolean => isAvailable(service.resumeRegistry.get(resumeId));
   return (
     new Hono()
@@ -22,13 +23,13 @@ export function sessionRoutes(options: SessionRouteOptions) {
       .get('/sessions/:sid', (c) => {
         const record = service.sessionRegistry.findById(c.req.param('sid'));
         if (record === undefined || !isListed(record)) throw refusal(404, 'not_found');
-        return c.json({ session: view.publicSession(record) });
+        return c.json({ session: service.publicSession(record) });
       })
       .get('/:id/sessions', (c) => {
         const { id } = validIds(c.req.param());
         const limit = wholeNumber(c.req.query('limit'), SESSIONS_PER_WORKSPACE, 500);
         const { items, before } = service.sessionRegistry.pageOf(id, { before: c.req.query('before'), limit, isWanted: isListed });
-        return longAnswer({ sessions: items.map(view.publicSession), hasMore: before !== undefined, before });
+        return longAnswer({ sessions: items.map(service.publicSession), hasMore: before !== undefined, before });
       })
       .post('/:id/sessions/spawn', async (c) => {
         const body = await safeJson(c);
@@ -44,11 +45,11 @@ export function sessionRoutes(options: SessionRouteOptions) {
       })
       .post('/:id/sessions/:sid/:action{pause|stop}', async (c) => {
         const { action, ...path } = c.req.param();
-        const wasRunning = await service.pauseSession(view.recordOf(path), action === 'stop' ? 'stop' : 'pause');
+        const wasRunning = await service.pauseSession(recordOf(path), action === 'stop' ? 'stop' : 'pause');
         return c.json({ ok: true, wasRunning });
       })
       .post('/:id/sessions/:sid/resume', async (c) => {
-        const record = view.recordOf(c.req.param());
+        const record = recordOf(c.req.param());
         const { wsId, agent, resumeId } = record;
         assertAvailable(service.resumeRegistry.get(resumeId));
         const workspace = runtimeWorkspace(service, wsId, 'workspace_not_found');
@@ -59,7 +60,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
       .put('/:id/sessions/:sid/runtime', async (c) => {
         const choice = await safeJson(c);
         const workspace = runtimeWorkspace(service, c.req.param('id'), 'workspace_not_found');
-        const record = view.recordOf(c.req.param());
+        const record = recordOf(c.req.param());
         const busy = refusal(409, 'session_not_paused', 'Pause this Session before changing its credential, model, or effort');
         const identity = service.resumeRegistry.get(record.resumeId);
         if (identity === undefined) throw refusal(409, 'session_identity_missing', 'This Session has no durable resume identity');
@@ -68,8 +69,6 @@ export function sessionRoutes(options: SessionRouteOptions) {
         const { displayName } = identity;
         return c.json({ session: projectPublicSession(record, { runtimeBinding, displayName, presence: sessionPresence(identity) }) });
       })
-      .delete('/:id/sessions/:sid', async (c) =>
-        c.json({ ok: true, wasRunning: await service.deleteSession(view.recordOf(c.req.param())) }),
-      )
+      .delete('/:id/sessions/:sid', async (c) => c.json({ ok: true, wasRunning: await service.deleteSession(recordOf(c.req.param())) }))
   );
 }

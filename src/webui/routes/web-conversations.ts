@@ -9,17 +9,18 @@ import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
 import { pausedError, sessionInUseError } from '../../workspaces/sessions/session-start-error.ts';
-import type { SessionRouteOptions } from './session-view.ts';
+import type { SessionRouteOptions } from './session-service.ts';
 import { assertAvailable, blockedRefusal, resumeBusyRefusal } from './session-refusals.ts';
-import { parseAiChoice, safeJson } from './session-request.ts';
+import { parseAiChoice, safeJson, sessionNamed, startedSession } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
 
 const responseSchema = z.object({ requestId: z.string().min(1), optionId: z.string(), text: z.string().optional() });
 
 /** A Session shown as a chat. Mounted under `/api/workspaces`. */
-export function webConversationRoutes({ service, appHome, view, log }: SessionRouteOptions) {
+export function webConversationRoutes({ service, appHome, log }: SessionRouteOptions) {
   const { web } = service;
+  const recordOf = (path: Record<'id' | 'sid', string>) => sessionNamed(service.sessionRegistry, path);
 
   /** The action has happened, so a failure to store the state is no error for the page. */
   const markActive = ({ wsId, id }: SessionRecord) =>
@@ -51,7 +52,7 @@ export function webConversationRoutes({ service, appHome, view, log }: SessionRo
   return (
     new Hono()
       .post('/:id/sessions/:sid/web/open', async (c) => {
-        const record = view.recordOf(c.req.param());
+        const record = recordOf(c.req.param());
         const { wsId, agent, resumeId } = record;
         assertAvailable(service.resumeRegistry.get(resumeId));
         const workspace = runtimeWorkspace(service, wsId);
@@ -74,8 +75,8 @@ export function webConversationRoutes({ service, appHome, view, log }: SessionRo
             ...(workspace.id === service.managerWorkspace.id && managerWebOptions(appHome)),
             ...(runtimeSelection && { runtimeSelection }),
           });
-          const started = view.startedRecord(wsId, record.id, 'the Session record is missing');
-          return longAnswer({ ok: true, snapshot, session: view.publicSession(started) });
+          const started = startedSession(service, wsId, record.id, 'the Session record is missing');
+          return longAnswer({ ok: true, snapshot, session: service.publicSession(started) });
         } catch (error) {
           throw openFailure(record, error);
         }
@@ -84,17 +85,17 @@ export function webConversationRoutes({ service, appHome, view, log }: SessionRo
       .get('/agent-requests', (c) => c.json({ requests: web.requests(), atWork: service.executions.resumeIdsAtWork() }))
       .get('/:id/sessions/:sid/web', (c) => {
         const since = revisionIn(c, 'since');
-        const snapshot = web.get(view.recordOf(c.req.param()).id, since);
+        const snapshot = web.get(recordOf(c.req.param()).id, since);
         if (snapshot === null) throw refusal(409, 'web_not_running');
         const { revision } = snapshot;
         return (since ?? revisionIn(c, 'revision')) === revision ? c.json({ unchanged: true, revision }) : longAnswer({ snapshot });
       })
       /** The last messages of a chat in which no agent runs. */
       .get('/:id/sessions/:sid/web/said', async (c) =>
-        longAnswer({ messages: (await service.recentMessages.read(view.recordOf(c.req.param()))) ?? [] }),
+        longAnswer({ messages: (await service.recentMessages.read(recordOf(c.req.param()))) ?? [] }),
       )
       .post('/:id/sessions/:sid/web/prompt', async (c) => {
-        const record = view.recordOf(c.req.param());
+        const record = recordOf(c.req.param());
         const { message } = await safeJson(c);
         const { id, resumeId } = record;
         if (service.executions.takeovers.isHandingOff(resumeId) || service.isResumeActive(resumeId)) {
@@ -107,7 +108,7 @@ export function webConversationRoutes({ service, appHome, view, log }: SessionRo
         return longAnswer(done);
       })
       .post('/:id/sessions/:sid/web/respond', async (c) => {
-        const record = view.recordOf(c.req.param());
+        const record = recordOf(c.req.param());
         const { data } = responseSchema.safeParse(await safeJson(c));
         if (data === undefined) throw refusal(400, 'bad_request', 'requestId and optionId are required');
         const done = await changeConversation('web_respond_failed', record.id, c, () =>
@@ -117,7 +118,7 @@ export function webConversationRoutes({ service, appHome, view, log }: SessionRo
         return longAnswer(done);
       })
       .post('/:id/sessions/:sid/web/abort', async (c) => {
-        const { id } = view.recordOf(c.req.param());
+        const { id } = recordOf(c.req.param());
         return longAnswer(await changeConversation('web_abort_failed', id, c, () => web.abort(id)));
       })
   );

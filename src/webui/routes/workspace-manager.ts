@@ -8,8 +8,8 @@ import { SESSIONS_PER_WORKSPACE } from '../../workspaces/service/public-view.ts'
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';
 import { isAvailable } from '../../workspaces/sessions/resume-registry.ts';
-import type { SessionRouteOptions } from './session-view.ts';
-import { launchChoiceOf, parseSeedPrompt, safeJson } from './session-request.ts';
+import type { SessionRouteOptions } from './session-service.ts';
+import { launchChoiceOf, parseSeedPrompt, safeJson, startedSession } from './session-request.ts';
 
 /**
  * Every Web conversation of the Workspace Manager starts with these. The surface cannot show an agent's own question whether it
@@ -22,7 +22,7 @@ export const managerWebOptions = (appHome: string): WebLaunchOptions => ({
 });
 
 /** The Sessions that look after all workspaces. Mounted under `/api/workspaces`, before the routes of one workspace. */
-export function workspaceManagerRoutes({ service, view, appHome, log }: SessionRouteOptions) {
+export function workspaceManagerRoutes({ service, appHome, log }: SessionRouteOptions) {
   const { managerWorkspace: manager, sessionRegistry, resumeRegistry } = service;
   const { id, tag } = manager;
 
@@ -35,7 +35,7 @@ export function workspaceManagerRoutes({ service, view, appHome, log }: SessionR
   function publicManager(limit = Infinity) {
     service.refreshSessionTitles(manager).catch((err: unknown) => log.warn('session_title.refresh_failed', { wsId: id, err }));
     const { items, before } = sessionRegistry.firstPageOf(id, limit, isListed);
-    return { id, tag, activeWorkspaceCount: service.registry.list().length, sessions: items.map(view.publicSession), before };
+    return { id, tag, activeWorkspaceCount: service.registry.list().length, sessions: items.map(service.publicSession), before };
   }
 
   return new Hono()
@@ -60,7 +60,7 @@ export function workspaceManagerRoutes({ service, view, appHome, log }: SessionR
         createdBy: { kind: 'interactive', surface: 'manager' },
         ...(!isPi && { initialPrompt: managerTerminalPrompt(prompt) }),
       });
-      const record = view.startedRecord(id, started.sessionId, 'manager Session record is missing');
+      const record = startedSession(service, id, started.sessionId, 'manager Session record is missing');
       let snapshot = null;
       if (isPi) {
         try {
@@ -70,6 +70,6 @@ export function workspaceManagerRoutes({ service, view, appHome, log }: SessionR
           throw refusal(500, 'manager_start_failed', errorMessage(error));
         }
       }
-      return c.json({ manager: publicManager(), session: view.publicSession(record), snapshot }, 201);
+      return c.json({ manager: publicManager(), session: service.publicSession(record), snapshot }, 201);
     });
 }
