@@ -68,9 +68,11 @@ export function oneShotRoutes(context: UTARouteContext) {
       const account = accountOf(context, c, 'UTA not found');
       const { message: commitMessage, clientOrderId, endedPositionsText: read, ...order } = await readOrderRequest(c, placeOrderSchema);
       const { nerithId, action, totalQuantity } = order;
-      const terms = jsonFormOf(copyOrder({ action, totalQuantity: decimalIfSet(totalQuantity) ?? new Decimal(0) }));
-      const placement = { action: 'placeOrder', contract: account.identity.resolve(nerithId), order: terms } as const;
-      const assertAsRead = () => assertEndsAsRead(account, [placement], read);
+      const assertAsRead = async () => {
+        const terms = jsonFormOf(copyOrder({ action, totalQuantity: decimalIfSet(totalQuantity) ?? new Decimal(0) }));
+        const placement = { action: 'placeOrder', contract: account.identity.resolve(nerithId), order: terms } as const;
+        await assertEndsAsRead(account, [placement], read);
+      };
       const asRead = { wasRead: true, clientOrderId };
       const stage = () => account.stagePlaceOrder(order, asRead);
       return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, { nerithId, clientOrderId, assertAsRead }));
@@ -78,8 +80,10 @@ export function oneShotRoutes(context: UTARouteContext) {
     .post('/uta/:id/wallet/close-position', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
       const { message: commitMessage, endedPositionsText: read, ...close } = await readOrderRequest(c, closePositionSchema);
-      const closing = { action: 'closePosition', contract: account.identity.resolve(close.nerithId) } as const;
-      const assertAsRead = () => assertEndsAsRead(account, [closing], read);
+      const assertAsRead = async () => {
+        const closing = { action: 'closePosition', contract: account.identity.resolve(close.nerithId) } as const;
+        await assertEndsAsRead(account, [closing], read);
+      };
       return outcomeAnswer(await closeAtOnce(account, commitMessage, close, approvalValidUntil(c), assertAsRead));
     })
     .post('/uta/:id/wallet/cancel-order', async (c) => {

@@ -204,8 +204,11 @@ test.for([
   ['place-order', { ...buy, totalQuantity: undefined }, 400, 'validate', 'Either totalQuantity or cashQty is required'],
   ['place-order', { ...buy, message: '' }, 400, 'validate', 'Commit message is required'],
   ['place-order', { ...buy, orderType: 'LMT' }, 400, 'stage', 'requires lmtPrice'],
+  ['place-order', { ...buy, nerithId: 'other|AAPL' }, 400, 'stage', 'belongs to'],
+  ['place-order', { ...buy, totalQuantity: 'many' }, 400, 'stage', 'many'],
   ['place-order', buy, 500, 'push', 'read-only'],
   ['close-position', { nerithId: 'sim|AAPL', qty: '-1', message: 'x' }, 400, 'stage', 'positive'],
+  ['close-position', { nerithId: 'other|AAPL', message: 'x' }, 400, 'stage', 'belongs to'],
 ] as const)('a one-shot %s with %o fails with %i in phase %s', async ([path, body, status, phase, error]) => {
   await using opened = await openApp([new MockBroker({ id: 'sim' }), { readOnly: true }]);
   const answer = await opened.call('POST', `trading/uta/sim/wallet/${path}`, body);
