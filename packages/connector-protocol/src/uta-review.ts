@@ -26,6 +26,8 @@ export const connectorUtaRequestSchema = z
     action: connectorUtaActionSchema,
     utaId: text(64).optional(),
     pendingHash: text(16).optional(),
+    /** As the review told it. */
+    endedPositionsText: z.string().optional(),
   })
   .superRefine((request, issues) => {
     if (request.action === 'review') return;
@@ -34,6 +36,8 @@ export const connectorUtaRequestSchema = z
     }
   });
 export type ConnectorUtaRequest = z.infer<typeof connectorUtaRequestSchema>;
+/** What he asks for, without what the service adds. */
+export type UtaRequestFields = Omit<ConnectorUtaRequest, keyof typeof requestIds | 'createdAt'>;
 
 export const connectorUtaRequestListSchema = z.object({
   requests: z.array(connectorUtaRequestSchema).max(MAX_CONNECTOR_ACTION_REQUESTS),
@@ -54,6 +58,8 @@ export const connectorUtaAccountReviewSchema = z.object({
   /** Both are null when nothing waits. */
   pendingMessage: z.string().max(200).nullable(),
   pendingHash: z.string().max(16).nullable(),
+  /** Which positions the commit ends. It comes back with a push, which is refused when it would end others by then. */
+  endedPositionsText: z.string().optional(),
   stagedCount: count,
   hiddenOperationCount: count.default(0),
   operations: z.array(connectorUtaOperationSchema).max(MAX_CONNECTOR_UTA_EXITS),

@@ -155,25 +155,6 @@ test('he is told of what was refused, what nobody knows yet, and what the broker
   );
 });
 
-test.for([
-  ['a close that sells more by now', { action: 'closePosition' }, '500'],
-  ['a sale of what a stop has sold', { action: 'placeOrder', order: { action: 'SELL', orderType: 'MKT', totalQuantity: '5' } }, '0'],
-] as const)('%s is not what he has read', async ([, operation, later]) => {
-  const trading = account([{ ...operation, contract: { symbol: 'AAPL', nerithId: 'paper|AAPL' } }]);
-  let quantity = '5';
-  const getPositions = async () => [{ contract: { nerithId: 'paper|AAPL' }, side: 'long', quantity }];
-  await using it = await bridge({ trading: Object.assign(trading, { getPositions }) });
-  const read = async () => {
-    const [answer] = (await it.decide('review')) as { review: { accounts: { pendingHash: string }[] } }[];
-    return answer?.review.accounts[0]?.pendingHash;
-  };
-  const five = await read();
-  quantity = later;
-  expect(await it.decide('push', five)).toMatchObject([{ reason: 'conflict' }]);
-  expect(trading.ledger.pushes).toBe(0);
-  expect(await it.decide('push', await read())).toMatchObject(result('pushed', 'Pushed Paper account · h1 · 1 submitted'));
-});
-
 test('he is not told that nothing was done while it is being sent from another place', async () => {
   await using it = await bridge();
   it.trading.push = () => Promise.reject(new UTAHttpError(409, { error: 'busy', code: 'PENDING_HASH_CONFLICT', busy: true }));

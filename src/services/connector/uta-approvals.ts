@@ -20,7 +20,7 @@ import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
-import { buildUtaReview, commitHashOf, shortLine, isAsReviewed, type ReviewedAccounts } from './uta-review.ts';
+import { buildUtaReview, shortLine, type ReviewedAccounts } from './uta-review.ts';
 
 /** For so long the result of a decision is sent again when the owner's chat can't be reached. */
 const resultDeliveryMs = 60 * 60_000;
@@ -62,22 +62,18 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     const { mode } = await tradingModePolicy();
     if (mode === 'lite') throw new Refusal('unavailable', describeTradingMode('lite'));
     if (!utaId) throw new Refusal('not_found');
-    const { pendingHash: reviewedHash } = request;
-    if (!reviewedHash) throw new Refusal('conflict');
-    const pendingHash = commitHashOf(reviewedHash);
+    const { pendingHash, endedPositionsText } = request;
+    if (!pendingHash) throw new Refusal('conflict');
     const account = await accounts.get(utaId);
     if (account === undefined) throw new Refusal('not_found');
     const error = (message: string): ConnectorUtaResult => ({ kind: 'error', utaId, message });
-    const status = await account.status();
-    const { pendingMessage, pendingHash: currentHash, staged } = status;
+    const { pendingMessage, pendingHash: currentHash, staged } = await account.status();
     // It may have been carried out before, with the answer lost. Then he gets the result, so that he doesn't order the same again.
     if (currentHash !== pendingHash) {
       const done = await outcomeOf(account, pendingHash);
       if (done !== undefined) return done;
     }
-    const isUnchanged = action !== 'push' || (await isAsReviewed(reviewedHash, status, account));
     assertFresh(request); // after all that may take long
-    if (!isUnchanged) throw new Refusal('conflict');
     if (!pendingMessage) return error('Nothing is waiting for approval on that account.');
     if (action === 'push' && staged.length > maxUtaOperationsInChat(staged)) {
       return error(`This commit has ${staged.length} operations. Approve it in Brivora → Zivuzid uv Ivu (Orders).`);
@@ -88,7 +84,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
         const { hash } = await account.reject(undefined, pendingHash);
         return rejectedResult(account, hash);
       }
-      const { hash, submitted, rejected } = await account.push(pendingHash);
+      const { hash, submitted, rejected } = await account.push(pendingHash, undefined, endedPositionsText);
       const results = [...submitted, ...rejected];
       const isClear = results.every(({ status: became }) => became !== 'unknown');
       return (isClear ? undefined : await outcomeOf(account, hash).catch(() => undefined)) ?? pushedResult(account, hash, results);

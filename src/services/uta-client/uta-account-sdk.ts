@@ -89,9 +89,8 @@ export class UTAAccountSDK {
   getAccount(subAccountId?: string): Promise<AccountInfo> {
     return this.#get('account', { subAccountId });
   }
-  /** Some seconds old at most; with `fresh` as the broker has them now. */
-  async getPositions(subAccountId?: string, options: { fresh?: true } = {}): Promise<JsonForm<Position>[]> {
-    return (await this.#get<{ positions: JsonForm<Position>[] }>('positions', { subAccountId, ...options })).positions;
+  async getPositions(subAccountId?: string): Promise<JsonForm<Position>[]> {
+    return (await this.#get<{ positions: JsonForm<Position>[] }>('positions', { subAccountId })).positions;
   }
   /** Without ids those that the ledger waits for. Orders that the broker does not know are left out. */
   async getOrders(orderIds: readonly string[] = []): Promise<JsonForm<OpenOrder>[]> {
@@ -178,12 +177,12 @@ export class UTAAccountSDK {
     return this.#post('wallet/commit', { message, by });
   }
   /**
-   * Sends the pending commit to the broker; `by` is the agent that does so without the owner. When the answer is lost, the error says that
-   * the outcome is unknown.
+   * Sends the pending commit to the broker; `by` is the agent that does so without the owner. One that would end other positions than the owner
+   * has read of in `endedPositionsText` is refused. When the answer is lost, the error says that the outcome is unknown.
    */
-  async push(expectedPendingHash: string, by?: string): Promise<JsonForm<PushResult>> {
+  async push(expectedPendingHash: string, by?: string, endedPositionsText?: string): Promise<JsonForm<PushResult>> {
     try {
-      return await this.#post('wallet/push', { expectedPendingHash, by });
+      return await this.#post('wallet/push', { expectedPendingHash, by, endedPositionsText });
     } catch (error) {
       if (error instanceof WriteRefusedError || error instanceof UTAHttpError || wasNeverSent(error)) throw error;
       throw new Error(`${errorMessage(error)} — ${outcomeUnknownText}`, { cause: error });

@@ -3,7 +3,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { plainInChat } from '@corvask/base/plain-words.ts';
-import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
+import type { ConnectorUtaFailure, ConnectorUtaPresentation, UtaRequestFields } from '@corvask/connector-protocol/uta-review.ts';
 import type { ConnectorAdapterContext } from '../core/connector-adapter.ts';
 import type { TelegramChat } from './telegram-chat.ts';
 import { notice, PageMap, addNewest, type TelegramForm, type TelegramPage } from './telegram-form.ts';
@@ -13,7 +13,6 @@ import {
   loadingReview,
   transitionTelegramUta,
   type TelegramUtaControl,
-  type TelegramUtaRequest,
   type TelegramUtaSession,
 } from './telegram-uta.ts';
 
@@ -69,7 +68,7 @@ export class TelegramUtaPages {
   }
 
   /** Whether the request is on its way; else the page says why not. */
-  async #sendRequest(page: TelegramPage, request: TelegramUtaRequest, failure: string): Promise<boolean> {
+  async #sendRequest(page: TelegramPage, request: UtaRequestFields, failure: string): Promise<boolean> {
     const { chat, enqueue } = this.#options;
     try {
       addNewest(this.#pending, await enqueue(request), page);

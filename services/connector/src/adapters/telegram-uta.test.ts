@@ -6,7 +6,7 @@ import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
 import { openTelegramBot, owner, stranger, type TelegramBotOptions } from '../../test/telegram-bot.ts';
 import { latePressText } from './telegram-chat.ts';
-import { formatTelegramUtaListPage, parseTelegramUtaControl, transitionTelegramUta } from './telegram-uta.ts';
+import { formatTelegramUtaConfirmPage, formatTelegramUtaListPage, parseTelegramUtaControl, transitionTelegramUta } from './telegram-uta.ts';
 
 const account = (id: string, more: Partial<ConnectorUtaAccountReview> = {}): ConnectorUtaAccountReview => ({
   id,
@@ -67,6 +67,20 @@ test('a page that was left open decides about nothing, and shows what waits now'
     expect(transitionTelegramUta(open('confirm-push'), confirm, clock.now() + age)).toEqual({ kind: 'expired' });
     expect(transitionTelegramUta(open('detail'), { kind: 'push' }, clock.now() + age)).toMatchObject({ request: { action: 'review' } });
   }
+});
+
+const closing = (endedPositionsText: string) => account('a', { endedPositionsText });
+
+test('a press counts only for the size that its page shows, and the push names that', () => {
+  const { data } = formatTelegramUtaConfirmPage(closing('a|AAPL 5'), 'push').actions[0]![0]!;
+  const press = (shown: ConnectorUtaAccountReview) =>
+    transitionTelegramUta(
+      { review: review(shown), view: { kind: 'confirm-push', account: 0 } },
+      parseTelegramUtaControl(data)!,
+      Date.now(),
+    );
+  expect(press(closing('a|AAPL 5'))).toMatchObject({ request: { action: 'push', endedPositionsText: 'a|AAPL 5' } });
+  expect(press(closing('a|AAPL 8'))).toEqual({ kind: 'expired' });
 });
 
 test('nothing is sent by a press that is not the owner’s, not in his chat, too old, made twice, or about another page', async () => {

@@ -1,11 +1,12 @@
 // What the owner sees of his trading accounts on Telegram, and what each press on such a page leads to. He decides about money
 // here: a press counts only on the page that has its button, and each review is decided about once.
+import { hash } from 'node:crypto';
 import { CONNECTOR_REVIEW_TTL_MS, isConnectorActionExpired } from '@corvask/connector-protocol/chat-request.ts';
 import type {
   ConnectorUtaAccountReview,
-  ConnectorUtaRequest,
   ConnectorUtaResult,
   ConnectorUtaReview,
+  UtaRequestFields,
 } from '@corvask/connector-protocol/uta-review.ts';
 import { button, fitPageText, TELEGRAM_CALLBACK_DATA_MAX, type TelegramForm } from './telegram-form.ts';
 
@@ -29,17 +30,15 @@ export interface TelegramUtaSession {
   result?: ConnectorUtaResult | undefined;
 }
 
-export type TelegramUtaRequest = Pick<ConnectorUtaRequest, 'action' | 'utaId' | 'pendingHash'>;
-
 export type TelegramUtaTransition =
   /** A press that came too late, or on a page that is no longer in memory. */
   | { kind: 'ignored' }
   | { kind: 'expired' }
   /** The page changes, and with `request` the runtime is asked for something. */
-  | { kind: 'show'; session: TelegramUtaSession; form: TelegramForm; request?: TelegramUtaRequest };
+  | { kind: 'show'; session: TelegramUtaSession; form: TelegramForm; request?: UtaRequestFields };
 
 /** A page that waits for the runtime. */
-type TelegramUtaQuestion = TelegramUtaTransition & { kind: 'show'; request: TelegramUtaRequest };
+type TelegramUtaQuestion = TelegramUtaTransition & { kind: 'show'; request: UtaRequestFields };
 
 const controls = new Map<string, TelegramUtaControl>([
   ['u:r', { kind: 'refresh' }],
@@ -55,7 +54,8 @@ const confirmPrefix = 'u:y:';
  * What a confirmation page asks. Its buttons say so: the owner may have the page on two phones, and the one that he holds may
  * still show another question than the one that was asked last.
  */
-const questionOf = (decision: 'push' | 'reject', { pendingHash }: ConnectorUtaAccountReview): string => `${decision}:${pendingHash}`;
+const questionOf = (decision: 'push' | 'reject', { pendingHash, endedPositionsText }: ConnectorUtaAccountReview): string =>
+  `${decision}:${pendingHash}${endedPositionsText ? `:${hash('sha256', endedPositionsText).slice(0, 8)}` : ''}`;
 
 export function parseTelegramUtaControl(data: string): TelegramUtaControl | undefined {
   if (data.length > TELEGRAM_CALLBACK_DATA_MAX) return undefined;
@@ -107,13 +107,14 @@ export function transitionTelegramUta(
       const action = view.kind === 'confirm-push' ? 'push' : 'reject';
       if (!isRemoteActionable(account, action) || control.question !== questionOf(action, account)) return { kind: 'expired' };
       const reason = action === 'push' ? 'Pushing to the broker…' : 'Rejecting the pending commit…';
-      return loading(reason, { action, utaId: account.id, pendingHash: account.pendingHash }, review);
+      const { id: utaId, pendingHash, endedPositionsText } = account;
+      return loading(reason, { action, utaId, pendingHash, endedPositionsText }, review);
     }
   }
 }
 
 /** Until its answer is there, the page takes no other press. */
-const loading = (reason: string, request: TelegramUtaRequest, review?: ConnectorUtaReview): TelegramUtaQuestion => ({
+const loading = (reason: string, request: UtaRequestFields, review?: ConnectorUtaReview): TelegramUtaQuestion => ({
   kind: 'show',
   session: { view: { kind: 'loading', reason }, review },
   form: { text: `UTA\n\n${reason}`, actions: [] },

@@ -7,7 +7,7 @@ import type { ConnectorArtifactDelivery, ConnectorArtifactRequest } from '@corva
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import type { InboundOwnerMessage, OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
 import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connector-protocol/session-model.ts';
-import type { ConnectorUtaFailure, ConnectorUtaPresentation, ConnectorUtaRequest } from '@corvask/connector-protocol/uta-review.ts';
+import type { ConnectorUtaFailure, ConnectorUtaPresentation, UtaRequestFields } from '@corvask/connector-protocol/uta-review.ts';
 import type { Haste } from './sending-queue.ts';
 
 export interface ConnectorAdapterRegistration {
@@ -69,7 +69,7 @@ export interface ConnectorAdapterContext {
   forwardOwnerText: (message: Omit<InboundOwnerMessage, 'connectorId'>) => Promise<void>;
   /** Both keep a request until the runtime takes it, and give its id. */
   enqueueArtifactRequest: (request: Pick<ConnectorArtifactRequest, 'entryId' | 'docIndex'>) => Promise<string>;
-  enqueueUtaRequest: (request: Pick<ConnectorUtaRequest, 'action' | 'utaId' | 'pendingHash'>) => Promise<string>;
+  enqueueUtaRequest: (request: UtaRequestFields) => Promise<string>;
 }
 
 /** A command as it came from the platform. */

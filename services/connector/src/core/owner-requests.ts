@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { CONNECTOR_ACTION_TTL_MS } from '@corvask/connector-protocol/chat-request.ts';
 import { connectorArtifactRequestSchema } from '@corvask/connector-protocol/inbox-file-request.ts';
 import { inboundOwnerMessageSchema, type InboundOwnerMessage } from '@corvask/connector-protocol/owner-chat.ts';
-import { connectorUtaRequestSchema } from '@corvask/connector-protocol/uta-review.ts';
+import { connectorUtaRequestSchema, type UtaRequestFields } from '@corvask/connector-protocol/uta-review.ts';
 import type { ConnectorAdapterContext } from './connector-adapter.ts';
 import type { ConnectorIORecorder } from './io-journal.ts';
 import type { ConnectorWorkKind, ConnectorWorkQueue } from './work-queue.ts';
@@ -60,15 +60,12 @@ export function createOwnerRequests({ queue, recorder, ownerOf }: OwnerRequestsO
       return requestId;
     },
 
-    async enqueueUtaRequest(
-      connectorId: string,
-      { action, utaId, pendingHash }: Parameters<ConnectorAdapterContext['enqueueUtaRequest']>[0],
-    ): Promise<string> {
+    async enqueueUtaRequest(connectorId: string, fields: UtaRequestFields): Promise<string> {
       const requestId = `uta-${randomUUID()}`;
       const createdAt = new Date().toISOString();
-      const request = connectorUtaRequestSchema.parse({ requestId, connectorId, createdAt, action, utaId, pendingHash });
+      const request = connectorUtaRequestSchema.parse({ ...fields, requestId, connectorId, createdAt });
       await queue.enqueue('uta', requestId, { ...request, userId: ownerOf(connectorId) });
-      await enqueued(connectorId, requestId, { kind: 'uta', requestId, action, utaId, ttlMs });
+      await enqueued(connectorId, requestId, { kind: 'uta', requestId, action: fields.action, utaId: fields.utaId, ttlMs });
       return requestId;
     },
   };

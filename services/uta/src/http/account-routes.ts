@@ -35,9 +35,8 @@ export function accountRoutes(context: UTARouteContext) {
     })
     .get('/uta/:id/positions', (c) => {
       const uta = account(c);
-      const isFresh = c.req.query('fresh') !== undefined;
       return answerFromReachableBroker(uta, async () => ({
-        positions: await uta.reader.getPositions(c.req.query('subAccountId') || undefined, { isFresh }),
+        positions: await uta.reader.getPositions(c.req.query('subAccountId') || undefined),
       }));
     })
     .get('/uta/:id/orders', (c) => {
