@@ -16,7 +16,6 @@ export class GatewayLink {
   #settings: GatewaySettings;
   readonly #clock: Clock;
   #session: Promise<GatewaySession> | undefined;
-  #wasLost = false;
   #isClosed = false;
   #listener: ((event: BrokerConnectionEvent) => void) | null = null;
   readonly #runningReads = new RunningReads();
@@ -79,14 +78,11 @@ export class GatewayLink {
       if (this.#isClosed) throw new Error('The account was closed');
       const session = await GatewaySession.open(this.#settings, this.#clock, (error) => {
         this.#session = undefined;
-        if (this.#isClosed) return;
-        this.#wasLost = true;
         this.#listener?.({ state: 'down', error });
       });
       this.#settings = { ...this.#settings, lastAccount: session.account };
       this.onOpen(session);
-      if (this.#wasLost) this.#listener?.({ state: 'restored' });
-      this.#wasLost = false;
+      this.#listener?.({ state: 'restored' });
       return session;
     } catch (error) {
       this.#session = undefined;
