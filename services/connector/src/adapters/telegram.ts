@@ -63,23 +63,14 @@ export function telegramConnectorRegistration(options: TelegramAdapterOptions) {
 
 /** What there is of a bot from its start to its stop. */
 interface Bot {
-  /** The id of the bot, part of each event id: every bot numbers its messages from 1. */
-  botId: string;
+  token: string;
   context: ConnectorAdapterContext;
   owner: OwnerLink;
   uta: TelegramUtaPages;
   inbox: TelegramInboxPages;
   model: TelegramModelControls;
   drafts: TelegramDrafts;
-}
-
-interface Session {
-  token: string;
-  owner: OwnerLink;
   updates: TelegramUpdates;
-  signal: AbortSignal;
-  /** To be called once it has come up. */
-  up: () => void;
 }
 
 const failureTexts = new Map([
@@ -122,22 +113,27 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     }
     this.#health.connecting('Connecting to Telegram.');
     const { signal } = context;
-    const running = { botId: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, ...this.#createPages(config, context, owner) };
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
-    const handle = (update: Update, fresh: boolean) => this.#handleUpdate(update, fresh, running);
+    const handle = (update: Update, fresh: boolean) => this.#handleUpdate(update, fresh, bot);
     const onAnswer = () => {
       if (!this.#isHealthUncertain) return;
       this.#isHealthUncertain = false;
       owner.connected();
     };
-    const updates = new TelegramUpdates({ signal, clock: this.#clock, attemptLimitMs, handle, onAnswer });
-    this.#running = running;
+    const bot: Bot = {
+      token,
+      context,
+      owner,
+      ...this.#createPages(config, context, owner),
+      updates: new TelegramUpdates({ signal, clock: this.#clock, attemptLimitMs, handle, onAnswer }),
+    };
+    this.#running = bot;
     this.#supervision = superviseLongConnection({
       label: 'telegram',
       health: this.#health,
       signal,
       clock: this.#clock,
-      runSession: (up) => this.#runSession({ token, owner, updates, signal, up }),
+      runSession: (up) => this.#runSession(bot, up),
       disconnect: () => undefined, // a session leaves nothing behind
       ...(retryDelayMs !== undefined && { retryDelayMs }),
     });
@@ -266,12 +262,12 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     });
   }
 
-  async #runSession({ token, owner, updates, signal, up }: Session): Promise<void> {
+  async #runSession({ token, owner, updates, drafts, context }: Bot, up: () => void): Promise<void> {
     if (this.#health.get().status === 'degraded') this.#health.connecting('Reconnecting to Telegram.');
     const { proxy = DIRECT_CONNECTOR_PROXY_TRANSPORT } = this.#options;
     const api = await this.#openApi(token, proxy.nodeFetchAgent);
     await updates.checkAccess(api);
-    if (signal.aborted) return;
+    if (context.signal.aborted) return;
     const linked = { api, messages: await this.#openApi(token, proxy.messageAgent), owner };
     this.#queue.connected(linked);
     this.#isHealthUncertain = true;
@@ -281,7 +277,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       await updates.receiveUntilStopped(api);
     } finally {
       this.#queue.disconnected(linked);
-      this.#running?.drafts.stopAll();
+      drafts.stopAll();
     }
   }
 
@@ -326,10 +322,11 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     }
   }
 
-  async #handleMessage(message: Message, from: number, { botId, context, owner }: Bot): Promise<void> {
+  async #handleMessage(message: Message, from: number, { token, context, owner }: Bot): Promise<void> {
     const { message_id: id, chat, date, media_group_id: album } = message;
     const { own, text, media } = readTelegramMessage(message);
     const [userId, chatId] = [String(from), String(chat.id)];
+    const botId = /^\d+(?=:)/.exec(token)?.[0] ?? ''; // every bot numbers its messages from 1
     const reply = (answer: string) => this.#chat.reply(chatId, answer);
     const [, name = '', ...rest] = /^\/(\w+)(?:@\w+)?(?:\s+(.*))?$/s.exec(own) ?? [];
     // The first press in a chat is always START, and the text that comes with it was not typed by the user.
