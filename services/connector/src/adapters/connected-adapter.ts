@@ -47,8 +47,6 @@ export interface ConnectionRequest {
   config: ConnectorAdapterConfig;
   /** Aborted when the connection is no longer wanted, as after the time limit. */
   signal: AbortSignal;
-  /** Aborted when the bot is to stop. */
-  stopped: AbortSignal;
 }
 
 /** The parts of a bot that exist from its start to its stop. */
@@ -296,7 +294,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
     const { readyLimitMs = READY_LIMIT_MS } = this.options;
     const attempt = new AbortController();
     stopped.throwIfAborted();
-    const connecting = this.connect({ config, signal: attempt.signal, stopped });
+    const connecting = this.connect({ config, signal: attempt.signal });
     try {
       return await resultWithin(unlessAborted(connecting, stopped), readyLimitMs, this.#clock, this.connectTimeoutText(readyLimitMs));
     } catch (error) {
