@@ -69,7 +69,6 @@ export const hyperliquid: ExchangeFamily = {
   },
   clientIdOf: (id) => `0x${id}`,
   fetchByClientId: (exchange, id, symbol) => exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id }),
-  fetchOrder: (exchange, id, symbol) => exchange.fetchOrder(id, symbol),
   changeRequest: ({ endsWithPosition }, type, triggerPrice) => ({
     type,
     params: { ...(triggerPrice !== undefined && { stopLossPrice: triggerPrice }), ...(endsWithPosition && { reduceOnly: true }) },
