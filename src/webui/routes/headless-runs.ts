@@ -17,8 +17,9 @@ import { ExecutionError } from '../../workspaces/sessions/execution-error.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeSettings } from '../../workspaces/sessions/runtime-settings.ts';
+import { sessionBusyError } from '../../workspaces/sessions/session-start-error.ts';
 import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
-import { blockedRefusal, resumeBusyRefusal, startRefusal, workspaceToWorkIn } from './session-refusals.ts';
+import { answerSessionError, blockedRefusal, workspaceToWorkIn } from './session-refusals.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -50,11 +51,6 @@ function promptOf(value: unknown, max: number, isBlank: (text: string) => boolea
   if (value.length > max) throw refusal(400, 'prompt_too_long', `max ${max} chars`);
   return value;
 }
-
-const startSettingsOf = (workspace: WorkspaceMeta) =>
-  readStartSettings(workspace).catch((error: unknown) => {
-    throw startRefusal(error);
-  });
 
 /** Runs of agents without a terminal, and trials of a Session's agent. Mounted under `/api/workspaces`. */
 export function headlessRunRoutes({ service, log }: { service: HeadlessRunService; log: Pick<StructuredLogger, 'info' | 'error'> }) {
@@ -91,6 +87,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
   };
 
   return new Hono()
+    .onError(answerSessionError)
     .post('/:id/headless', async (c) => {
       const { id } = validIds(c.req.param());
       const body = await safeJson(c);
@@ -105,7 +102,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
         throw refusal(400, 'resume_requires_async', 'resumed turns are recorded runs; omit wait:true');
       }
       const wished = typeof body['agent'] === 'string' && body['agent'] !== '' ? body['agent'] : undefined;
-      const settings = identity === undefined ? await startSettingsOf(workspace) : undefined;
+      const settings = identity === undefined ? await readStartSettings(workspace) : undefined;
       const adapter = adapterOf(wished ?? identity?.agent ?? (await defaultAgent(workspace, settings)));
       const timeoutMs = positive(body['timeoutMs'], MAX_TIMEOUT_MS);
       const about = { id, agent: adapter.id };
@@ -161,11 +158,11 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
 }
 
 /** The answer for an expected reason why an agent can't start; undefined for an unexpected failure. */
-function refusalOf(error: unknown, agent: string): HttpError | undefined {
+function refusalOf(error: unknown, agent: string): Error | undefined {
   if (error instanceof SessionRuntimeBindingError) {
     return new HttpError(400, 'no_ai_credential', { agent, settingsTarget: 'ai-provider', message: error.message });
   }
-  if (error instanceof ExecutionError && error.code === 'session_busy') return resumeBusyRefusal();
+  if (error instanceof ExecutionError && error.code === 'session_busy') return sessionBusyError();
   if (error instanceof TakeoverError) return refusal(409, error.code, error.message);
   if (error instanceof HeadlessCapacityError) return refusal(429, error.code, error.message);
   if (error instanceof HeadlessResumeError) return refusal(error.code === 'not_found' ? 404 : 409, `resume_${error.code}`, error.message);

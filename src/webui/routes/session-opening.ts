@@ -2,8 +2,9 @@ import { Hono, type Context } from 'hono';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { PublicSession } from '../../workspaces/sessions/public-session.ts';
+import { resumeObstacleError } from '../../workspaces/sessions/session-start-error.ts';
 import type { SessionRouteOptions } from './session-service.ts';
-import { assertAvailable, isInTerminalOrChat, resumeRefusal, startRefusal, workspaceToWorkIn } from './session-refusals.ts';
+import { assertAvailable, startRefusal, workspaceToWorkIn } from './session-refusals.ts';
 import { safeJson, startedSession, validIds } from './session-request.ts';
 
 interface OpenedSession {
@@ -19,11 +20,11 @@ export function sessionOpeningRoutes({ service }: SessionRouteOptions) {
   async function open(workspace: WorkspaceMeta, resumeId: string, title: string | undefined): Promise<OpenedSession> {
     const { id: wsId } = workspace;
     const record = service.sessionRegistry.findByResumeId(wsId, resumeId);
-    if (record !== undefined && isInTerminalOrChat(service, record)) {
+    if (record !== undefined && (service.pool.get(record.id) !== undefined || service.web.get(record.id) !== null)) {
       return { session: service.publicSession(record), created: false };
     }
     const identity = service.resumeRegistry.get(resumeId);
-    if (identity?.wsId !== wsId) throw resumeRefusal('not_found');
+    if (identity?.wsId !== wsId) throw resumeObstacleError('not_found');
     assertAvailable(identity);
     const { agent, latestTaskId } = identity;
     const run = latestTaskId === undefined ? null : service.headlessTasks.get(latestTaskId);

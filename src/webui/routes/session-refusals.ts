@@ -3,20 +3,9 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { ErrorHandler } from 'hono';
 import { errorHandler, HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
-import type { SessionRecord } from '../../workspaces/session-record.ts';
 import type { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
-import {
-  resumeObstacle,
-  type ResumeIdentityRecord,
-  type ResumeObstacle,
-  type ResumeRegistry,
-} from '../../workspaces/sessions/resume-registry.ts';
-import {
-  resumeObstacleError,
-  sessionBusyError,
-  SessionStartError,
-  type SessionStartErrorCode,
-} from '../../workspaces/sessions/session-start-error.ts';
+import { resumeObstacle, type ResumeIdentityRecord, type ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
+import { resumeObstacleError, SessionStartError, type SessionStartErrorCode } from '../../workspaces/sessions/session-start-error.ts';
 import type { SessionService } from './session-service.ts';
 import { activeWorkspace } from './workspace-request.ts';
 
@@ -34,17 +23,15 @@ const startStatuses: Partial<Record<SessionStartErrorCode, number>> = {
   spawn_failed: 500,
   resume_failed: 500,
 };
-const answerOf = ({ code, message }: SessionStartError): HttpError => refusal(startStatuses[code] ?? 400, code, message || undefined);
 
 /** The answer to a start that came to nothing; any other error as it is. */
-export const startRefusal = (error: unknown): unknown => (error instanceof SessionStartError ? answerOf(error) : error);
-
-export const resumeRefusal = (obstacle: ResumeObstacle): HttpError => answerOf(resumeObstacleError(obstacle));
+export const startRefusal = (error: unknown): unknown =>
+  error instanceof SessionStartError ? refusal(startStatuses[error.code] ?? 400, error.code, error.message || undefined) : error;
 
 /** Refuses to go on with a Session that was retired or deleted: no page would show what runs there. */
 export function assertAvailable(identity: ResumeIdentityRecord | undefined): void {
   const obstacle = resumeObstacle(identity);
-  if (obstacle === 'retired' || obstacle === 'deleted') throw resumeRefusal(obstacle);
+  if (obstacle === 'retired' || obstacle === 'deleted') throw resumeObstacleError(obstacle);
 }
 
 /** The workspace of a Session that is to go on, or of a new one. `missing` is the answer when there is no such workspace. */
@@ -60,15 +47,9 @@ export function workspaceToWorkIn(
   return activeWorkspace(registry, wsId, missing);
 }
 
-/** Whether there is a terminal or a chat of the Session to be shown. */
-export const isInTerminalOrChat = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: Pick<SessionRecord, 'id'>): boolean =>
-  pool.get(id) !== undefined || web.get(id) !== null;
-
 /** The answer to the start of a Session that may not be started now. */
 export const blockedRefusal = ({ code, message, blocks, retryAt }: SessionAdmissionError): HttpError =>
   new HttpError(409, code, { message, blocks, retryAt });
-
-export const resumeBusyRefusal = (message?: string): HttpError => answerOf(sessionBusyError(message));
 
 /** The answers to errors of the workspace service about a Session, by their codes. */
 const serviceRefusals = new Map<string | undefined, [status: number, error: string]>([

@@ -8,9 +8,9 @@ import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts'
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
-import { pausedError, sessionInUseError } from '../../workspaces/sessions/session-start-error.ts';
+import { pausedError, sessionBusyError, sessionInUseError } from '../../workspaces/sessions/session-start-error.ts';
 import type { SessionRouteOptions } from './session-service.ts';
-import { assertAvailable, blockedRefusal, resumeBusyRefusal } from './session-refusals.ts';
+import { assertAvailable, blockedRefusal } from './session-refusals.ts';
 import { parseAiChoice, safeJson, sessionNamed, startedSession } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -31,7 +31,7 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
   function openFailure({ id, wsId }: SessionRecord, error: unknown): Error {
     if (error instanceof SessionAdmissionError) return blockedRefusal(error);
     const isTaken = error instanceof HeadlessResumeError || errorCode(error) === 'handoff_in_progress';
-    if (isTaken) return resumeBusyRefusal(errorMessage(error));
+    if (isTaken) return sessionBusyError(errorMessage(error));
     const paused = pausedError(error);
     if (paused !== undefined) return paused;
     if (web.get(id) !== null) return refusal(400, 'web_open_failed', errorMessage(error));
@@ -99,7 +99,7 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
         const { message } = await safeJson(c);
         const { id, resumeId } = record;
         if (service.executions.takeovers.isHandingOff(resumeId) || service.isResumeActive(resumeId)) {
-          throw resumeBusyRefusal('Session configuration is changing; try again shortly');
+          throw sessionBusyError('Session configuration is changing; try again shortly');
         }
         assertAvailable(service.resumeRegistry.get(resumeId));
         if (typeof message !== 'string' || message.trim() === '') throw refusal(400, 'bad_request', 'message is required');

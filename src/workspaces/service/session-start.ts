@@ -35,7 +35,6 @@ import {
   sessionBusyError,
   sessionInUseError,
   SessionStartError,
-  workspaceBusyError,
   type SessionUse,
 } from '../sessions/session-start-error.ts';
 import type { ScrollbackStore } from '../terminal/scrollback-store.ts';
@@ -156,7 +155,8 @@ export function createSessionStart(needs: SessionStartNeeds) {
   async function holdWorkspace(wsId: string, isNew: boolean, held: DisposableStack): Promise<void> {
     const isStarting = isNew && operationGuard.current(wsId) === 'interactive-session-start';
     const lease = isStarting ? null : await operationGuard.acquireForStart(wsId, 'interactive-session-start');
-    if (lease === null) throw workspaceBusyError(operationGuard.current(wsId));
+    if (lease === null)
+      throw new SessionStartError('workspace_busy', `workspace is busy with ${operationGuard.current(wsId) ?? 'another operation'}`);
     held.use(lease);
   }
 

@@ -64,16 +64,8 @@ export class ProductSessionCoordinator {
 
   /** To be called for every launch, on whichever surface. */
   async ensure(launch: LaunchedSession): Promise<EnsuredSession> {
-    const { resumeId, wsId, agent, agentSessionId, latestTaskId, runtimeBinding, metadata, now = this.#clock.now() } = launch;
-    const identity = await this.#resumeRegistry.ensure({
-      resumeId,
-      wsId,
-      agent,
-      agentSessionId,
-      latestTaskId,
-      runtimeBinding,
-      metadata,
-    });
+    const { now = this.#clock.now() } = launch;
+    const identity = await this.#resumeRegistry.ensure(launch);
     return { identity, ...(await this.#ensureRow(identity, launch, now)) };
   }
 

@@ -52,9 +52,6 @@ export const sessionInUseError = ({ headlessTasks, executions }: SessionUse, { r
       : 'This Session is being opened. Pause it, or try again in a moment.',
   );
 
-export const workspaceBusyError = (operation: string | null): SessionStartError =>
-  new SessionStartError('workspace_busy', `workspace is busy with ${operation ?? 'another operation'}`);
-
 /** For a start that has ended because the Session was stopped, which is no failure. */
 export const pausedError = (error: unknown): SessionStartError | undefined =>
   errorCode(error) === 'startup_interrupted' ? sessionBusyError('The Session was paused meanwhile.') : undefined;
