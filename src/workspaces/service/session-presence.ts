@@ -26,8 +26,6 @@ interface OwnedSession {
 const isPresent = ({ lifecycle, presence }: Pick<ResumeIdentityRecord, 'lifecycle' | 'presence'>): boolean =>
   lifecycle === 'active' && presence === undefined;
 
-const busyError = () => new HeadlessResumeError('busy', 'this conversation already has a running turn');
-
 export type SessionPresenceService = ReturnType<typeof createSessionPresence>;
 
 export function createSessionPresence(needs: SessionPresenceNeeds) {
@@ -44,7 +42,7 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
   async function whileIdle<T>(session: OwnedSession, change: (identity: ResumeIdentityRecord) => Promise<T>): Promise<T> {
     const { resumeId } = session;
     const identity = ownedIdentity(session);
-    if (!claims.claimUnused(resumeId)) throw busyError();
+    if (!claims.claimUnused(resumeId)) throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
     using held = new DisposableStack();
     held.defer(() => claims.release(resumeId));
     return await change(identity);

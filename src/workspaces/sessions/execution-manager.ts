@@ -106,7 +106,7 @@ export class SessionExecutionManager {
 
   /** Settles once every agent that an earlier runtime left running is gone. A file that cannot be read fails it: who runs is unknown then. */
   static async open(options: ExecutionManagerOptions): Promise<SessionExecutionManager> {
-    const { path, home, log, onProgress, lostConversation, fingerprintOf, clock = systemClock } = options;
+    const { path, log, onProgress, lostConversation, fingerprintOf, clock = systemClock } = options;
     const live = new Map<string, LiveExecution>();
     const claims = new ResumeClaims({ current: (resumeId) => live.get(resumeId)?.record ?? null });
     const admission = await openSessionAdmission({ path: `${path}.admission.json`, log, clock, lostConversation, fingerprintOf });
@@ -121,16 +121,17 @@ export class SessionExecutionManager {
     });
     const journal = await openExecutionJournal({ path, log, onProgress });
     const manager = new SessionExecutionManager(options, { journal, claims, admission, takeovers, live });
-    await Promise.all(journal.unfinished().map((record) => manager.#endEarlierExecution(record, home)));
+    await Promise.all(journal.unfinished().map((record) => manager.#endEarlierExecution(record)));
     return manager;
   }
 
   /** Ends an execution of an earlier runtime. While its agent cannot be ended, the Session stays occupied. */
-  async #endEarlierExecution(record: SessionExecutionRecord, home: string): Promise<void> {
+  async #endEarlierExecution(record: SessionExecutionRecord): Promise<void> {
+    const stop = () => endOrphanedProcess(record, this.#home);
     try {
-      await endOrphanedProcess(record, home);
+      await stop();
     } catch (error) {
-      this.#live.set(record.resumeId, liveExecution(record, { stop: () => endOrphanedProcess(record, home) }));
+      this.#live.set(record.resumeId, liveExecution(record, { stop }));
       record.stopError = errorText(error);
       await this.#correctRecord(record, 'stopping', 'termination-unconfirmed');
       return;
