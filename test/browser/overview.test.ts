@@ -1,3 +1,4 @@
+import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
 import { openInboxStore } from '#src/core/inbox-store.ts';
@@ -92,6 +93,28 @@ browserTest('an Issue that ran all night is one line, and what failed is told be
   await day.getByText(/^Failed · /).waitFor();
   expect(await day.getByRole('listitem').count()).toBe(3);
   await pictured(page, 'night');
+  expect(owner.problems).toEqual([]);
+});
+
+browserTest('the owner is told what became of an order although the run that proposed it has failed', async () => {
+  await using owner = await openInterface();
+  const { system } = owner;
+  const { id } = (await system.post('/api/trading/config/uta', { presetId: 'mock-simulator' })).body as { id: string };
+  const wallet = `/api/trading/uta/${id}/wallet`;
+  const order = { nerithId: `${id}|AAPL`, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '50' };
+  await eventually(async () => expect((await system.post(`${wallet}/stage-place-order`, order)).status).toBe(200));
+  const { hash } = (await system.post(`${wallet}/commit`, { message: 'Buy one' })).body as { hash: string };
+  const page = await owner.open('/market');
+  const automationHealth = { state: 'failed', message: 'Not logged in', decisions: [{ accountId: id, decisionId: hash }] };
+  const issue = { id: 'morning', title: 'Morning', status: 'todo', assignee: '@new-each-run', automationHealth };
+  await page.route('**/api/issues?open=1', (route) =>
+    route.fulfill({ json: { workspaces: [{ wsId: 'ws', tag: 'ws', issues: [issue] }] } }),
+  );
+  await Promise.all([page.waitForResponse('**/wallet/log?hash=*'), page.goto('/')]); // what the run has ordered
+  const reject = page.getByRole('button', { name: 'Reject' });
+  await reject.click({ trial: true }); // it rests for a moment when the pointer comes into the window
+  await reject.click();
+  await page.getByRole('status').getByText('You rejected it').waitFor();
   expect(owner.problems).toEqual([]);
 });
 

@@ -11,7 +11,7 @@ const wasSent = ({ status }: CommitLogEntry['operations'][number]): boolean => !
 export function OrderedByRun({ issue: { automationHealth: health } }: { issue: Pick<IssueWithWorkspace, 'automationHealth'> }) {
   const answers = useQueries({
     queries: (health?.decisions ?? []).map(({ accountId, decisionId }) => ({
-      queryKey: ['trading', 'commit', accountId, decisionId],
+      queryKey: ['trading', 'log', accountId, decisionId],
       queryFn: () =>
         get<{ commits: CommitLogEntry[] }>(`${accountPath(accountId)}/wallet/log?hash=${decisionId}&limit=1&locale=${pageLocale()}`),
     })),
