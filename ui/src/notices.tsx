@@ -28,8 +28,6 @@ export function Notices() {
   const last = useRef<number | undefined>(undefined);
   const [notices, setNotices] = useState<Notice[]>([]);
   const nameOf = useAgentNames();
-  const names = useRef(nameOf);
-  names.current = nameOf;
   const { data } = useQuery({
     queryKey: ['activity'],
     async queryFn() {
@@ -42,7 +40,7 @@ export function Notices() {
         void queryClient.invalidateQueries({ queryKey: ['issues'] });
       }
       last.current = Math.max(lastSeq < after ? lastSeq : after, entries.at(-1)?.seq ?? 0);
-      return entries.flatMap((event) => noticeOf(event, names.current) ?? []);
+      return entries.flatMap((event) => noticeOf(event, nameOf) ?? []);
     },
     refetchInterval: every(SOON),
   });

@@ -29,7 +29,7 @@ export function KeepForLater({ entry: { id, origin } }: { entry: InboxEntry }) {
 export function FollowUp({ id }: { id: string }) {
   const { data } = useFollowUps();
   const [isChanging, setChanging] = useState(false);
-  const judge = useAction((decision: RoutineDecisionInput) => decideFollowUp({ inboxEntryId: id }, decision), ['follow-ups']);
+  const judge = useAction((decision: RoutineDecisionInput) => decideFollowUp(id, decision), ['follow-ups']);
   const decision = data?.decisions.find(({ inboxEntryId }) => inboxEntryId === id);
   const followUp = data?.followUps.find(({ inboxEntryId }) => inboxEntryId === id);
   const { issueWorkspaceId, issueId } = decision ?? followUp ?? {};

@@ -1,12 +1,7 @@
 // Reports of scheduled work that the owner comes back to, to judge whether the plan behind them still holds.
 import { useQuery } from '@tanstack/preact-query';
 import type { InboxEntry } from '../../../src/core/inbox-store.ts';
-import type {
-  RoutineDecision,
-  RoutineDecisionInput,
-  RoutineFollowUp,
-  RoutineFollowUpStore,
-} from '../../../src/workspaces/office/follow-up-store.ts';
+import type { RoutineDecision, RoutineDecisionInput, RoutineFollowUpStore } from '../../../src/workspaces/office/follow-up-store.ts';
 import { del, get, post, put } from '../api.ts';
 import { useGet } from '../use-get.ts';
 import { readWorkspaceNames } from '../workspaces/workspace-queries.ts';
@@ -33,8 +28,8 @@ export async function keepForLater(id: string): Promise<void> {
   }
 }
 
-export const decideFollowUp = ({ inboxEntryId }: Pick<RoutineFollowUp, 'inboxEntryId'>, decision: RoutineDecisionInput): Promise<unknown> =>
-  post(`/office/routine-follow-ups/${encodeURIComponent(inboxEntryId)}/decision`, decision);
+export const decideFollowUp = (id: string, decision: RoutineDecisionInput): Promise<unknown> =>
+  post(`/office/routine-follow-ups/${encodeURIComponent(id)}/decision`, decision);
 
 export const decisionWords = (decision: RoutineDecision): string =>
   ({

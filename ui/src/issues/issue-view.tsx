@@ -74,8 +74,18 @@ function Details({
         )}
       </header>
       <aside aria-label="How it stands">
-        <Choice label="State" names={statusNames} value={issue.status} choose={(status) => change.mutate({ status })} />
-        <Choice label="Priority" names={priorityNames} value={issue.priority} choose={(priority) => change.mutate({ priority })} />
+        <label>
+          State
+          <select value={issue.status} onChange={(event) => change.mutate({ status: event.currentTarget.value })}>
+            <Options of={Object.entries(statusNames)} />
+          </select>
+        </label>
+        <label>
+          Priority
+          <select value={issue.priority} onChange={(event) => change.mutate({ priority: event.currentTarget.value })}>
+            <Options of={Object.entries(priorityNames)} />
+          </select>
+        </label>
         <Problem error={change.error} />
         <dl>
           <dt>Who</dt>
@@ -166,27 +176,6 @@ function Details({
         />
       </div>
     </div>
-  );
-}
-
-function Choice<Value extends string>({
-  label,
-  names,
-  value,
-  choose,
-}: {
-  label: string;
-  names: Record<Value, string>;
-  value: Value;
-  choose: (value: Value) => void;
-}) {
-  return (
-    <label>
-      {label}
-      <select value={value} onChange={(event) => choose(event.currentTarget.value as Value)}>
-        <Options of={Object.entries<string>(names)} />
-      </select>
-    </label>
   );
 }
 

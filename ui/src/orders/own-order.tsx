@@ -12,13 +12,14 @@ import { every, post, SOON } from '../api.ts';
 import { DecisionButton } from '../decision-button.tsx';
 import { Dialog } from '../dialog.tsx';
 import { wordFormats } from '../format.ts';
+import { newKey } from '../page-key.ts';
 import { accountPath, commitQuery, useWallets, type Account } from '../trading-queries.ts';
 import { MoneyCard } from './money-card.tsx';
 import { OnItsWay, ownOnItsWayNote } from './on-its-way.tsx';
 import { OrderSummary } from './order-summary.tsx';
 import { Proposer } from './proposer.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
-import { sendAndFindCommit, newOrderName, sentNote, UnansweredError } from './sending.ts';
+import { sendAndFindCommit, sentNote, UnansweredError } from './sending.ts';
 import { sendLabel, useOrderNote } from './send-button.tsx';
 import { useWeighed, decisionFingerprint } from './order-queries.ts';
 
@@ -56,7 +57,8 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const weighed = useWeighed(account, [toWeigh]);
   const { maySend, note: trouble } = useOrderNote(account, true);
   const [cancelsFirst, setCancelsFirst] = useState(true);
-  const [name] = useState(newOrderName);
+  /** Asked for again under this name, the order does not go out twice. */
+  const [name] = useState(newKey);
   const { sending, first } = usePlacementState(account, operation, name);
   /** Of others the warning says where to cancel them. */
   const cancellable = weighed.operations.flatMap((one) => one.ordersInTheWay).filter((one) => !one.notCancellableHere);

@@ -3,10 +3,6 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { ApiError, queryClient, TRADING_UNREACHABLE } from '../api.ts';
 import { commitQuery } from '../trading-queries.ts';
 
-/** Names an order before it is sent: asked for again under this name, it does not go out twice. */
-export const newOrderName = (): string =>
-  Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
-
 /** What was sent may be on its way, or carried out. */
 export class UnansweredError extends Error {
   override name = 'UnansweredError';

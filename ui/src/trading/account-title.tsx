@@ -5,6 +5,7 @@ import { accountState } from '../waiting-lines.ts';
 /** Which account it is, whose money it moves and how it is. */
 export function AccountTitle({ account, isLink = false }: { account: Account; isLink?: boolean }) {
   const { id, label } = account;
+  const { words, dot } = accountState(account);
   return (
     <>
       {isLink ? (
@@ -15,16 +16,9 @@ export function AccountTitle({ account, isLink = false }: { account: Account; is
         <h1>{label}</h1>
       )}
       <MoneyTag of={account} />
-      <Health of={account} />
+      <span class={`state ${dot === 'wrong' ? 'needs' : ''}`}>
+        <i class={`dot ${dot}`} /> {words}
+      </span>
     </>
-  );
-}
-
-function Health({ of }: { of: Account }) {
-  const { words, dot } = accountState(of);
-  return (
-    <span class={`state ${dot === 'wrong' ? 'needs' : ''}`}>
-      <i class={`dot ${dot}`} /> {words}
-    </span>
   );
 }

@@ -12,6 +12,7 @@ import { money, number, price, wordFormats } from '../format.ts';
 import { MoneyCard } from '../orders/money-card.tsx';
 import { OwnOrder, type OwnOrderProps, type OwnTerms } from '../orders/own-order.tsx';
 import { quoteQuery, useWorth } from '../orders/order-queries.ts';
+import { Options } from '../options.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { usePositions, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
@@ -175,11 +176,7 @@ function Ticket({ account, instrument, close }: { account: Account; instrument: 
           <label>
             <span>Price</span>
             <select value={kind} onChange={(event) => setKind(event.currentTarget.value as Kind)}>
-              {Object.entries(kinds).map(([id, { name: title }]) => (
-                <option key={id} value={id}>
-                  {title}
-                </option>
-              ))}
+              <Options of={Object.entries(kinds).map(([id, { name: title }]) => [id, title])} />
             </select>
           </label>
           {kinds[kind].prices.map((field) => (
