@@ -81,7 +81,7 @@ export class ExchangeClient {
     const { secret, privateKey } = exchange.requiredCredentials;
     if (secret && !privateKey && !keyless) exchange.secret ||= keys.privateKey ?? '';
     this.family.correctLibrary?.(exchange);
-    Object.assign((exchange.exceptions as { exact?: object }).exact ?? {}, this.family.errorsByCode);
+    if (this.family.errorsByCode) Object.assign((exchange.exceptions as { exact: object }).exact, this.family.errorsByCode);
     ignoreAmbiguousMarkets(exchange);
     refuseHalfAnswers(exchange);
     if (this.family.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
