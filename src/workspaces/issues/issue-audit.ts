@@ -23,7 +23,9 @@ const settingLabels = {
 type Setting = keyof typeof settingLabels;
 type RequiredSetting = 'title' | 'status' | 'priority' | 'assignee';
 
-export type IssueAuditSnapshot = Record<RequiredSetting | 'whatHash', string> & { [key in Exclude<Setting, RequiredSetting>]?: string };
+export type IssueAuditSnapshot = Record<RequiredSetting | 'whatHash', string> & {
+  [key in Exclude<Setting, RequiredSetting>]?: string | undefined;
+};
 
 /** Each request for the board compares all Issues, and most of them are the same objects as before. */
 const snapshots = new WeakMap<IssueRecord, IssueAuditSnapshot>();
@@ -42,9 +44,9 @@ function snapshotOf(issue: IssueRecord): IssueAuditSnapshot {
     status,
     priority,
     assignee,
-    ...(when && { schedule: scheduleText(when) }),
+    schedule: when && scheduleText(when),
     ...runSettingsOf(issue),
-    ...(commentPrompt && { commentPrompt }),
+    commentPrompt,
     whatHash: hash('sha256', issue.what),
   };
 }

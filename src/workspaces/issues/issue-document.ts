@@ -13,9 +13,7 @@ export interface IssueRecord extends Omit<z.output<typeof issueFrontmatterSchema
 }
 
 /** The agent of a run, its AI access and its time limit. */
-export type IssueRunSettings = {
-  [key in 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout']?: NonNullable<IssueRecord[key]>;
-};
+export type IssueRunSettings = Pick<IssueRecord, 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout'>;
 
 export type ParsedIssue = { ok: true; issue: IssueRecord } | { ok: false; error: string };
 
@@ -77,15 +75,9 @@ export function mergeLegacyWhat(legacyWhat: string | undefined, bodyWhat: string
   return task || body || title.trim();
 }
 
-/** Those that the Issue has; the others are left out. */
-export const runSettingsOf = ({ agent, credential, credentialSource, model, effort, timeout }: IssueRecord): IssueRunSettings => ({
-  ...(agent && { agent }),
-  ...(credential && { credential }),
-  ...(credentialSource && { credentialSource }),
-  ...(model && { model }),
-  ...(effort && { effort }),
-  ...(timeout && { timeout }),
-});
+export function runSettingsOf({ agent, credential, credentialSource, model, effort, timeout }: IssueRecord): IssueRunSettings {
+  return { agent, credential, credentialSource, model, effort, timeout };
+}
 
 export const isTerminalStatus = (status: IssueStatus): boolean => status === 'done' || status === 'canceled';
 
