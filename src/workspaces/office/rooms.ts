@@ -107,19 +107,14 @@ async function roomOf(options: OfficeOptions, { id, template }: WorkspaceMeta, {
 }
 
 function rosterEntry({ sessionRegistry, headlessTasks }: OfficeOptions, wsId: string, entry: SessionDirectoryEntry): OfficeRosterEntry {
-  const { resumeId, agent, displayName, presence, lifecycle, active, latestExecution, interactive, updatedAt } = entry;
+  const { resumeId, latestExecution, interactive, updatedAt } = entry;
   const record = sessionRegistry.findByResumeId(wsId, resumeId);
   const prompt = latestExecution && headlessTasks.get(latestExecution.taskId)?.prompt.trim().slice(0, MAX_TEXT_CHARS);
   return {
-    resumeId,
-    agent,
+    ...entry,
     name: record?.name ?? resumeId,
     title: prompt || (record && sessionPreferredTitle(record)),
-    displayName,
     sessionRecordId: record?.id,
-    presence,
-    lifecycle,
-    active,
     lastInteractionAt: Math.max(
       updatedAt,
       Date.parse(interactive?.lastActiveAt ?? '') || 0,
