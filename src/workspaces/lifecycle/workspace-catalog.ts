@@ -179,13 +179,9 @@ const byId = (records: readonly WorkspaceCatalogRecord[]): Records => new Map(re
 export const activeOf = (records: Iterable<WorkspaceCatalogRecord>): ReadonlyMap<string, WorkspaceMeta> =>
   new Map([...records].filter(({ lifecycle }) => lifecycle === 'active').map((record) => [record.id, catalogRecordToMeta(record)]));
 
-export const recordFromMeta = ({ id, tag, dir, createdAt, template, spawnedFromVersion }: WorkspaceMeta): WorkspaceCatalogRecord => ({
-  id,
-  tag,
-  activeDir: dir,
-  createdAt,
-  template,
-  spawnedFromVersion,
+export const recordFromMeta = ({ dir: activeDir, ...meta }: WorkspaceMeta): WorkspaceCatalogRecord => ({
+  ...meta,
+  activeDir,
   lifecycle: 'active',
   updatedAt: now(),
 });
