@@ -3,22 +3,19 @@ import { redact } from '@corvask/base/redact.ts';
 import stripAnsi from 'strip-ansi';
 import type { ProgramMisfit } from '../launch/program-fit.ts';
 import type { HeadlessStructuredOutput } from './structured-output.ts';
+import type { HeadlessCompletion } from './task-registry.ts';
 
 const maxStderrBytes = 16_384;
 const maxSummaryLength = 2000;
 
 /** A task record or the result of a run, with what is known about its end. */
-export interface HeadlessOutcome {
+export interface HeadlessOutcome extends Pick<
+  HeadlessCompletion,
+  'interruptionReason' | 'processStarted' | 'error' | 'killed' | 'signal' | 'exitCode'
+> {
   status: string;
-  interruptionReason?: string | undefined;
   structured?: Pick<HeadlessStructuredOutput, 'blocks'> | null | undefined;
-  processStarted?: boolean | undefined;
-  error?: string | undefined;
-  /** By the timeout watchdog. */
-  killed?: boolean | undefined;
   stderrTail?: string | undefined;
-  signal?: string | null | undefined;
-  exitCode?: number | null | undefined;
   misfit?: ProgramMisfit | undefined;
 }
 

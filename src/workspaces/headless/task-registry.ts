@@ -11,6 +11,7 @@ import {
   type IssueRunTrigger,
 } from '../dispatch-communication.ts';
 import { issueKey, type IssueName } from '../issues/issue-key.ts';
+import type { LaunchErrorCode } from './agent-launch.ts';
 import type { HeadlessStructuredOutput } from './structured-output.ts';
 
 export type HeadlessTaskStatus = 'running' | 'done' | 'failed' | 'interrupted';
@@ -40,9 +41,10 @@ export interface HeadlessCompletion {
   finishedAt?: number | undefined;
   durationMs?: number | undefined;
   processStarted?: boolean | undefined;
-  launchErrorCode?: 'executable_not_found' | 'spawn_failed' | 'unsupported_windows_batch_shim' | undefined;
+  launchErrorCode?: LaunchErrorCode | undefined;
   exitCode?: number | null | undefined;
   signal?: string | null | undefined;
+  /** By the timeout watchdog. */
   killed?: boolean | undefined;
   /** Of a run that was interrupted on request; absent when the runtime stopped under it. */
   interruptionReason?: string | undefined;

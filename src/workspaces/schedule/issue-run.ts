@@ -10,7 +10,7 @@ import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueRunFailure } from '../issues/issue-runs.ts';
 import type { SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import type { ExecutionOrigin } from '../sessions/execution.ts';
+import type { HeadlessRun } from '../service/headless-runs.ts';
 
 /** The cause of a run. */
 export type IssueFire =
@@ -31,12 +31,7 @@ export interface IssueSessionBirth {
 }
 
 /** One headless run. Without `resumeId` it makes a new Session. */
-export interface IssueRunRequest {
-  workspace: WorkspaceMeta;
-  adapter: CliAdapter;
-  prompt: string;
-  origin: ExecutionOrigin;
-  timeoutMs?: number | undefined;
+export interface IssueRunRequest extends HeadlessRun {
   trigger?: IssueRunTrigger | undefined;
   resumeId?: string | undefined;
   inquiry?: InquiryRecord | undefined;

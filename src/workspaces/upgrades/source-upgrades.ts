@@ -3,19 +3,18 @@ import { join } from 'node:path';
 import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import type { StructuredLogger } from '#src/core/logger.ts';
 import { commitStaged, createJournaledChanges, stagePaths } from '../git-commit.ts';
 import { excludeFromGit } from '../git-exclude.ts';
 import type { Git } from '../git.ts';
 import { parseHarnessManifest } from '../harness/harness-manifest.ts';
 import { HARNESS_SOURCE_PATH, readHarnessSource, type HarnessSourceReceipt } from '../harness/harness-source.ts';
 import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
-import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
-import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import { blockedParent, entryAt, GIT_LIMITS } from './managed-files.ts';
 import { digestPlan, PlanError } from './plan-digest.ts';
+import type { UpgradeOptions } from './upgrade-engine.ts';
 import { createSourceReleases, repositoryPlace, type HarnessRelease } from './source-releases.ts';
 
 const JOURNAL = '.nerith/transactions/harness-source-upgrade.json';
@@ -62,12 +61,11 @@ export interface HarnessSourceUpgradePlan {
   conflictedPaths: string[];
 }
 
-export interface HarnessSourceUpgradeResult {
-  workspaceId: string;
-  fromVersion: string;
-  toVersion: string;
+export interface HarnessSourceUpgradeResult extends Pick<
+  HarnessSourceUpgradePlan,
+  'workspaceId' | 'fromVersion' | 'toVersion' | 'verified'
+> {
   commit: string;
-  verified: boolean;
 }
 
 type ErrorCode =
@@ -82,13 +80,8 @@ export class HarnessSourceUpgradeError extends PlanError<ErrorCode, HarnessSourc
   override name = 'HarnessSourceUpgradeError';
 }
 
-export interface SourceUpgradeOptions {
-  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+export interface SourceUpgradeOptions extends UpgradeOptions {
   templates: Pick<TemplateRegistry, 'get'>;
-  git: Git;
-  guard: WorkspaceOperationGuard;
-  activity: (workspaceId: string) => WorkspaceRuntimeActivity;
-  log: StructuredLogger;
 }
 
 interface Source {

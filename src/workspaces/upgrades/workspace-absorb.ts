@@ -1,13 +1,10 @@
 // Takes the owner's files of one workspace over into another, as reviewed and in one commit, and sends the first one away.
 import { join } from 'node:path';
-import type { StructuredLogger } from '#src/core/logger.ts';
 import { commitPaths, commitUnsaved, createJournaledChanges, findCommit, unstagePaths } from '../git-commit.ts';
 import type { Git } from '../git.ts';
-import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
-import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceLifecycleManager } from '../lifecycle/workspace-lifecycle.ts';
-import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import {
   ABSORB_GIT_LIMITS,
   destinationOf,
@@ -28,6 +25,7 @@ import {
   type WorkspaceAbsorbJournal,
 } from './absorb-transaction.ts';
 import { untouchedCheck } from './managed-files.ts';
+import type { UpgradeOptions } from './upgrade-engine.ts';
 
 export interface WorkspaceAbsorbRequest {
   targetWorkspaceId: string;
@@ -47,14 +45,9 @@ export interface WorkspaceAbsorbResult {
   departedDir: string;
 }
 
-export interface WorkspaceAbsorbOptions {
-  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+export interface WorkspaceAbsorbOptions extends UpgradeOptions {
   catalog: Pick<WorkspaceCatalog, 'get' | 'markAbsorbed'>;
   lifecycle: Pick<WorkspaceLifecycleManager, 'assess' | 'offboardWithinOperation' | 'restore' | 'restoreWithinOperation'>;
-  guard: WorkspaceOperationGuard;
-  git: Git;
-  activity: (workspaceId: string) => WorkspaceRuntimeActivity;
-  log: StructuredLogger;
 }
 
 const TRAILER = 'Brivora-Absorb-Plan: ';
