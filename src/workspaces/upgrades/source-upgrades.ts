@@ -5,7 +5,6 @@ import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import { commitStaged, createJournaledChanges, stagePaths } from '../git-commit.ts';
 import { excludeFromGit } from '../git-exclude.ts';
-import type { Git } from '../git.ts';
 import { parseHarnessManifest } from '../harness/harness-manifest.ts';
 import { HARNESS_SOURCE_PATH, readHarnessSource, type HarnessSourceReceipt } from '../harness/harness-source.ts';
 import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';

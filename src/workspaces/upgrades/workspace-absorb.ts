@@ -1,7 +1,6 @@
 // Takes the owner's files of one workspace over into another, as reviewed and in one commit, and sends the first one away.
 import { join } from 'node:path';
 import { commitPaths, commitUnsaved, createJournaledChanges, findCommit, unstagePaths } from '../git-commit.ts';
-import type { Git } from '../git.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceLifecycleManager } from '../lifecycle/workspace-lifecycle.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
