@@ -49,9 +49,8 @@ export interface OrderRecord {
   waitedUntil: number;
   /** The commit that told of its end. */
   endedIn: GitCommit<WireOrder> | undefined;
-  /** The order that has taken its place, and since when. */
+  /** The order that has taken its place. */
   replacedBy?: OrderRecord | undefined;
-  replacedAt?: string | undefined;
   /** For an exit: the order that it came with. */
   entry?: OrderRecord;
   /** Those that came with it, also under the ids that changes have given them. */
