@@ -7,14 +7,12 @@ import { Decimal } from 'decimal.js';
 import type { BrokerConnection } from './broker-connection.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { toDecimal } from './position.ts';
-import type { UnansweredOrders } from './unanswered-orders.ts';
 import { WalletPositions } from './wallet-positions.ts';
 
 export interface AccountReaderOptions {
   broker: IBroker;
   git: TradingGit;
   connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'answersWithoutAccount' | 'callThatMayStayLocal'>;
-  unanswered: UnansweredOrders;
   clock: Clock;
 }
 

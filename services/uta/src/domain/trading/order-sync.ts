@@ -10,13 +10,12 @@ import { observedOrdersCommit, type ObservedOrder } from './git/observation-comm
 import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { OrderUpdateFinder } from './order-updates.ts';
-import type { UnansweredOrders } from './unanswered-orders.ts';
+import { findUnansweredOrders, unansweredOrders } from './unanswered-orders.ts';
 
 export interface OrderSyncOptions {
   broker: IBroker;
   git: TradingGit;
   reader: Pick<AccountReader, 'getState' | 'wallet'>;
-  unanswered: UnansweredOrders;
   clock: Clock;
   connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'health'>;
   warn: (line: string) => void;
@@ -43,7 +42,7 @@ export class OrderSync {
   constructor(options: OrderSyncOptions) {
     this.#options = options;
     this.#updateFinder = new OrderUpdateFinder(options);
-    this.#commitsLookedUp = options.unanswered.list().length > 0 ? 0 : Math.max(0, options.git.commitCount - 1);
+    this.#commitsLookedUp = unansweredOrders(options).length > 0 ? 0 : Math.max(0, options.git.commitCount - 1);
   }
 
   /** Asks the broker for orders whose answer was lost and for fills without a price, and again later: both may turn up late. */
@@ -88,7 +87,7 @@ export class OrderSync {
 
   /** `sync` at the request of the owner or an agent: it looks for orders whose answer was lost, too. */
   async syncWithUnanswered(delayMs?: number): Promise<SyncResult> {
-    if (this.#options.unanswered.list().length > 0) await this.observeExternalOrders().catch(() => undefined); // looked for again later
+    if (unansweredOrders(this.#options).length > 0) await this.observeExternalOrders().catch(() => undefined); // looked for again later
     return this.sync(delayMs);
   }
 
@@ -176,9 +175,9 @@ export class OrderSync {
    * the broker before the ledger tells of it, so nothing is taken for foreign meanwhile.
    */
   async #observeExternalOrders(): Promise<{ observed: number }> {
-    const { git, reader, unanswered, warn } = this.#options;
+    const { git, reader, warn } = this.#options;
     if (git.inflightWrite) return { observed: 0 };
-    const own = await unanswered.readAtBroker();
+    const own = await findUnansweredOrders(this.#options);
     const ownIds = new Set(own.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
     const isForeign = ({ orderId }: OpenOrder) => !ownIds.has(orderId) && !git.orders.orderIds.has(orderId);
     const openOrders = (await this.#readOpenOrders()) ?? []; // where none are listed, only orders from here are followed

@@ -11,51 +11,37 @@ import type { TradingGit } from './git/trading-git.ts';
 /** How long after it has gone out an order may still turn up. */
 const mayTurnUpMs = 24 * 60 * 60_000;
 
-interface UnansweredOrdersOptions {
+interface UnansweredContext {
   broker: IBroker;
   git: Pick<TradingGit, 'orders'>;
   clock: Clock;
 }
 
-export class UnansweredOrders {
-  readonly #options: UnansweredOrdersOptions;
+/** Those that the broker can be asked for. Without `findSentOrder`, only its list of open orders can tell. */
+export const unansweredOrders = ({ broker, git }: Omit<UnansweredContext, 'clock'>): OrderRecord[] =>
+  broker.findSentOrder ? [...git.orders.unansweredOrders.values()] : [];
 
-  constructor(options: UnansweredOrdersOptions) {
-    this.#options = options;
-  }
+/** Those whose holdings such an order may be changing: what an older one has filled is counted among the positions by now. */
+export const unansweredInstruments = (context: UnansweredContext): Contract[] =>
+  unansweredOrders(context).flatMap(({ origin, timestamp }) =>
+    origin && context.clock.now() - Date.parse(timestamp) < mayHaveUncountedFillMs ? [origin.contract] : [],
+  );
 
-  /** Those that the broker can be asked for. Without `findSentOrder`, only its list of open orders can tell. */
-  list(): OrderRecord[] {
-    const { broker, git } = this.#options;
-    return broker.findSentOrder ? [...git.orders.unansweredOrders.values()] : [];
-  }
-
-  /** Those whose holdings such an order may be changing: what an older one has filled is counted among the positions by now. */
-  recentInstruments(): Contract[] {
-    const { clock } = this.#options;
-    return this.list().flatMap(({ origin, timestamp }) =>
-      origin && clock.now() - Date.parse(timestamp) < mayHaveUncountedFillMs ? [origin.contract] : [],
-    );
-  }
-
-  /**
-   * The orders that the broker has after all, with their exits. One that can't be looked up now is looked up next time; one that the broker
-   * still hasn't a day after it was sent is given up.
-   */
-  async readAtBroker() {
-    const { broker, git, clock } = this.#options;
-    const orders = await Promise.all(
-      this.list().map(async (sent) => {
-        const { clientOrderId = '', origin, terms } = sent;
-        const sentAt = Date.parse(sent.timestamp);
-        const looked = origin && broker.findSentOrder?.(clientOrderId, origin.contract, terms && copyOrder(terms.order));
-        const ids = await looked?.catch(() => undefined);
-        if (ids?.length === 0 && clock.now() - sentAt > mayTurnUpMs) git.orders.unansweredOrders.delete(clientOrderId);
-        const [orderId, ...exitIds] = ids ?? [];
-        const open = orderId === undefined ? undefined : await broker.getOrder(orderId).catch(() => undefined);
-        return open ? [{ open, clientOrderId, sentAt, legs: exitIds.map((id) => ({ orderId: id })) }] : [];
-      }),
-    );
-    return orders.flat();
-  }
+/**
+ * The orders that the broker has after all, with their exits. One that can't be looked up now is looked up next time; one that the broker
+ * still hasn't a day after it was sent is given up.
+ */
+export async function findUnansweredOrders({ broker, git, clock }: UnansweredContext) {
+  const orders = await Promise.all(
+    unansweredOrders({ broker, git }).map(async ({ clientOrderId = '', timestamp, origin, terms }) => {
+      const sentAt = Date.parse(timestamp);
+      const looked = origin && broker.findSentOrder?.(clientOrderId, origin.contract, terms && copyOrder(terms.order));
+      const ids = await looked?.catch(() => undefined);
+      if (ids?.length === 0 && clock.now() - sentAt > mayTurnUpMs) git.orders.unansweredOrders.delete(clientOrderId);
+      const [orderId, ...exitIds] = ids ?? [];
+      const open = orderId === undefined ? undefined : await broker.getOrder(orderId).catch(() => undefined);
+      return open ? [{ open, clientOrderId, sentAt, legs: exitIds.map((id) => ({ orderId: id })) }] : [];
+    }),
+  );
+  return orders.flat();
 }

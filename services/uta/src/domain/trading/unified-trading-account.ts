@@ -51,7 +51,6 @@ import { OrderSync } from './order-sync.ts';
 import { withSentTerms } from './sent-terms.ts';
 import { SubAccounts } from './sub-accounts.ts';
 import { timeLimiter, type Trade } from './trade-obstacles.ts';
-import { UnansweredOrders } from './unanswered-orders.ts';
 
 /** Called with the account's id. The account neither waits for it nor reports its failure. */
 type AccountHook = (accountId: string) => unknown;
@@ -186,8 +185,7 @@ export class UnifiedTradingAccount {
       onReached: () => this.subAccounts.list().catch(() => undefined), // asked again when it is needed
     });
 
-    const unanswered = new UnansweredOrders({ broker, git: this.git, clock });
-    const parts = { broker, git: this.git, connection: this.connection, identity: this.identity, unanswered, clock };
+    const parts = { broker, git: this.git, connection: this.connection, identity: this.identity, clock };
     this.market = new BrokerMarket(parts);
     this.reader = new AccountReader(parts);
     this.orderSync = new OrderSync({ ...parts, reader: this.reader, warn });

@@ -22,7 +22,6 @@ import { endingSide } from '@corvask/uta-protocol/holding.ts';
 import { Decimal } from 'decimal.js';
 import * as z from 'zod';
 import { aggregateAccountFromPositions, buildPosition, derivePositionMath } from '../../position.ts';
-import { MockCallJournal, type MockCall } from './mock-call-journal.ts';
 import { possibleTickers, secTypeOf } from './mock-listing.ts';
 import { nativeKeyOf } from './mock-positions.ts';
 import { MockVenue, defaultMarkPrice, type Amount, type MockOrderEntry } from './mock-venue.ts';
@@ -54,6 +53,14 @@ const abilities: readonly OrderAbility[] = [
   },
 ];
 
+interface MockCall {
+  method: string;
+  args: unknown[];
+  /** Milliseconds since 1970. */
+  timestamp: number;
+}
+
+const maxCalls = 1000;
 const configSchema = z.object({ cash: z.coerce.number().default(100_000) });
 const dayMs = 86_400_000;
 const maxBars = 10_000;
@@ -77,7 +84,7 @@ export class MockBroker extends MockVenue implements IBroker {
   readonly id: string;
   readonly label: string;
 
-  readonly #journal = new MockCallJournal();
+  #calls: MockCall[] = [];
   readonly #failMethods = new Set<string>();
   #failRemaining = 0;
   #nextOrderNumber = 1;
@@ -93,21 +100,21 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   async init(): Promise<void> {
-    this.#journal.record('init');
+    this.#record('init');
     this.#failIfAsked('init');
   }
 
   async close(): Promise<void> {
-    this.#journal.record('close');
+    this.#record('close');
   }
 
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
-    this.#journal.record('searchContracts', pattern);
+    this.#record('searchContracts', pattern);
     return possibleTickers(pattern).map((nativeKey) => ({ contract: this.resolveNativeKey(nativeKey) }));
   }
 
   async getContractDetails(query: Contract): Promise<ContractDetails> {
-    this.#journal.record('getContractDetails', query);
+    this.#record('getContractDetails', query);
     return { contract: this.resolveNativeKey(nativeKeyOf(query)), longName: 'Mock Contract' };
   }
 
@@ -120,7 +127,7 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   async placeOrder(contract: Contract, order: Order, tpsl?: Tpsl): Promise<PlaceOrderResult> {
-    this.#journal.record('placeOrder', contract, order, tpsl);
+    this.#record('placeOrder', contract, order, tpsl);
     const number = this.#nextOrderNumber++;
     const quantity = isSetDecimal(order.totalQuantity) ? order.totalQuantity : new Decimal(0);
     const { action, orderType, tif, lmtPrice, auxPrice } = order;
@@ -144,7 +151,7 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   async modifyOrder(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    this.#journal.record('modifyOrder', orderId, changes);
+    this.#record('modifyOrder', orderId, changes);
     const entry = this.submittedOrder(orderId);
     if (entry === undefined) return notPendingResult(orderId);
     for (const field of ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
@@ -157,7 +164,7 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   async cancelOrder(orderId: string): Promise<PlaceOrderResult> {
-    this.#journal.record('cancelOrder', orderId);
+    this.#record('cancelOrder', orderId);
     const entry = this.submittedOrder(orderId);
     if (entry === undefined) return notPendingResult(orderId);
     entry.status = 'Cancelled';
@@ -165,7 +172,7 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   async closePosition(contract: Contract, quantity?: Decimal): Promise<PlaceOrderResult> {
-    this.#journal.record('closePosition', contract, quantity);
+    this.#record('closePosition', contract, quantity);
     const key = nativeKeyOf(contract);
     const held = this.positions.get(key);
     if (held === undefined) return { success: false, error: `No open position for ${key}` };
@@ -174,7 +181,7 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   async getAccount(subAccountId?: string): Promise<AccountInfo> {
-    this.#journal.record('getAccount', subAccountId);
+    this.#record('getAccount', subAccountId);
     this.#failIfAsked('getAccount');
     if (this.#fixedAccount !== undefined) return { ...this.#fixedAccount };
     const values = [...this.positions.values()].map((held) => ({
@@ -191,7 +198,7 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   async getPositions(subAccountId?: string): Promise<Position[]> {
-    this.#journal.record('getPositions', subAccountId);
+    this.#record('getPositions', subAccountId);
     this.#failIfAsked('getPositions');
     return [...this.positions.values()].map((held) =>
       buildPosition({
@@ -208,13 +215,13 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
-    this.#journal.record('getOrders', orderIds);
+    this.#record('getOrders', orderIds);
     const found = await Promise.all(orderIds.map((id) => this.getOrder(id)));
     return found.flatMap((order) => (order !== undefined && this.orders.has(order.orderId) ? [order] : []));
   }
 
   async getOrder(orderId: string): Promise<OpenOrder | undefined> {
-    this.#journal.record('getOrder', orderId);
+    this.#record('getOrder', orderId);
     const entry = this.orders.get(orderId);
     if (entry !== undefined) return toOpenOrder(entry);
     if (!this.#earlierOrders.has(orderId)) return undefined;
@@ -222,12 +229,12 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   async getOpenOrders(): Promise<OpenOrder[]> {
-    this.#journal.record('getOpenOrders');
+    this.#record('getOpenOrders');
     return this.submittedOrders().map(toOpenOrder);
   }
 
   async getQuote(contract: Contract): Promise<Quote> {
-    this.#journal.record('getQuote', contract);
+    this.#record('getQuote', contract);
     const price = this.markOf(contract) ?? defaultMarkPrice;
     return {
       contract: copyContract(contract),
@@ -241,7 +248,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   /** Made-up daily bars that rise by 0.1 a day: as many as asked for, or since the start, or 30. */
   async getHistorical(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]> {
-    this.#journal.record('getHistorical', contract, params);
+    this.#record('getHistorical', contract, params);
     const base = (this.markOf(contract) ?? defaultMarkPrice).toNumber();
     const end = (params.end ?? new Date()).getTime();
     const sinceStart = params.start ? Math.floor((end - params.start.getTime()) / dayMs) + 1 : (params.limit ?? 30);
@@ -260,7 +267,7 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   async getMarketClock(): Promise<MarketClock> {
-    this.#journal.record('getMarketClock');
+    this.#record('getMarketClock');
     return { isOpen: true };
   }
 
@@ -334,8 +341,9 @@ export class MockBroker extends MockVenue implements IBroker {
     this.#failMethods.delete(method);
   }
 
+  /** The newest ones that it was given. */
   calls(method?: string): MockCall[] {
-    return this.#journal.calls(method);
+    return this.#calls.filter((call) => method === undefined || call.method === method);
   }
 
   callCount(method: string): number {
@@ -347,7 +355,12 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   resetCalls(): void {
-    this.#journal.reset();
+    this.#calls = [];
+  }
+
+  #record(method: string, ...args: unknown[]): void {
+    this.#calls.push({ method, args, timestamp: Date.now() });
+    if (this.#calls.length > maxCalls) this.#calls.shift();
   }
 
   #failIfAsked(method: string): void {
