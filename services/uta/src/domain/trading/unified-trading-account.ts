@@ -34,7 +34,7 @@ import { AccountReader } from './account-reader.ts';
 import { timeLimitedBroker } from './time-limited-broker.ts';
 import { BrokerConnection } from './broker-connection.ts';
 import { brokerDispatcher } from './broker-dispatcher.ts';
-import { BrokerMarket } from './broker-market.ts';
+import { brokerMarket, type BrokerMarket } from './broker-market.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
 import { readCurrencyWorth, type RateSource } from './currency-worth.ts';
 import { agentDraftProblem, repeatedCommitProblem } from './agent-draft.ts';
@@ -186,7 +186,7 @@ export class UnifiedTradingAccount {
     });
 
     const parts = { broker, git: this.git, connection: this.connection, identity: this.identity, clock };
-    this.market = new BrokerMarket(parts);
+    this.market = brokerMarket(parts);
     this.reader = new AccountReader(parts);
     this.orderSync = new OrderSync({ ...parts, reader: this.reader, warn });
     this.operationReader = new OperationReader({ ...parts, reader: this.reader, market: this.market, guard, fx: options.fx });
