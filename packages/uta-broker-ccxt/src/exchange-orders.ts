@@ -3,6 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Position, Tpsl, TradingRequest } from '@corvask/uta-protocol/broker.ts';
 import { endingSide } from '@corvask/uta-protocol/holding.ts';
 import {
@@ -298,7 +299,13 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> => {
     client.hurry();
-    return sendAfterQuestions({ clock, broker: name, act, reasonOf });
+    return sendAfterQuestions({
+      clock,
+      broker: name,
+      act,
+      // The library's own words for a lost question are an address, or the page of a proxy.
+      reasonOf: (error) => (BrokerError.from(error).code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error)),
+    });
   };
 
   /**

@@ -177,10 +177,10 @@ test.for(['sleeps', 'is off'] as const)('it is found after a weekend in which th
   await expectOnePurchase(opened, limit.nerithId);
 });
 
-test('a question that goes on failing before an order leaves no doubt about the order', async () => {
+test.for(['drop', 503] as const)('a question that goes on failing with %s before an order leaves no doubt about the order', async (act) => {
   await using opened = await openAtOkx();
   const { okx, account, push } = opened;
-  okx.fail({ request: /ticker/, act: 'drop', times: 9 });
+  okx.fail({ request: /ticker/, act, times: 9 });
   account.stagePlaceOrder(stop);
   expect((await push()).rejected[0]?.error).toBe('Nothing was sent: OKX did not answer a question before it');
   expect(okx.algos).toEqual([]);
