@@ -131,7 +131,7 @@ export function createWorkspaceConversationControl({
       resumeId: missingSession?.resumeId ?? '',
       agent: missingSession?.agent ?? '',
       reason,
-      cause: conversationCause({ source: journalSource(source) }),
+      cause: conversationCause({ source: { ...source, execution: undefined } }),
     });
     return { status: 'unavailable', resolution };
   }
@@ -221,12 +221,6 @@ export function createWorkspaceConversationControl({
     },
   };
 }
-
-const journalSource = (source: ConversationSource) => {
-  if (source.kind !== 'session') return source;
-  const { kind, resumeId, workspaceId, agent } = source;
-  return { kind, resumeId, workspaceId, agent };
-};
 
 function executionOrigin(source: ConversationSource): ExecutionOrigin {
   const entry = 'conversation-ask';

@@ -7,13 +7,13 @@ import { commitStaged, createJournaledChanges, stagePaths } from '../git-commit.
 import { excludeFromGit } from '../git-exclude.ts';
 import { parseHarnessManifest } from '../harness/harness-manifest.ts';
 import { HARNESS_SOURCE_PATH, readHarnessSource, type HarnessSourceReceipt } from '../harness/harness-source.ts';
-import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import { blockedParent, entryAt, GIT_LIMITS } from './managed-files.ts';
 import { digestPlan, PlanError } from './plan-digest.ts';
 import type { UpgradeOptions } from './upgrade-engine.ts';
+import type { TemplateUpgradePlan } from './upgrade-plan.ts';
 import { createSourceReleases, repositoryPlace, type HarnessRelease } from './source-releases.ts';
 
 const JOURNAL = '.nerith/transactions/harness-source-upgrade.json';
@@ -41,21 +41,17 @@ const readJournal = async (workspace: string) =>
     .then((text) => journalSchema.parse(parseForeignJson(text ?? 'null')))
     .catch(() => undefined);
 
-export interface HarnessSourceUpgradePlan {
-  workspaceId: string;
-  template: string;
-  fromVersion: string;
+export interface HarnessSourceUpgradePlan extends Pick<
+  TemplateUpgradePlan,
+  'workspaceId' | 'template' | 'fromVersion' | 'toVersion' | 'planDigest' | 'blocked' | 'activity'
+> {
   fromCommit: string;
-  toVersion: string;
   toCommit: string;
   verified: boolean;
   strategy: 'source-merge';
   protocolCompatible: boolean;
   manifestVersion: number | null;
-  planDigest: string;
-  blocked: boolean;
   blockers: (keyof typeof blockerTexts)[];
-  activity: WorkspaceRuntimeActivity;
   changedPaths: string[];
   conflictedPaths: string[];
 }

@@ -32,10 +32,7 @@ export interface TemplateUpgradeRequest {
   projection?: SkillProjectionRequest;
 }
 
-export interface TemplateUpgradeResult {
-  workspaceId: string;
-  fromVersion: string;
-  toVersion: string;
+export interface TemplateUpgradeResult extends Pick<TemplateUpgradePlan, 'workspaceId' | 'fromVersion' | 'toVersion'> {
   commit: string;
   changedPaths: string[];
   keptPaths: string[];
