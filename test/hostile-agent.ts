@@ -2,8 +2,8 @@ import { nodeScript } from '@corvask/testing/node-script.ts';
 
 /** An agent program that does what its prompt names. */
 export const hostileAgent = nodeScript(`
-const prompt = process.argv.at(-1) ?? '';
 const isChat = process.argv.includes('--input-format');
+const prompt = isChat ? '' : process.stdin.isTTY ? process.argv.at(-1) : require('node:fs').readFileSync(0, 'utf8');
 const lines = [];
 const tell = (event) => lines.push(JSON.stringify({ session_id: '11111111-2222-4333-8444-555555555555', ...event }) + '\\n');
 const say = (content) => tell({ type: 'assistant', message: { role: 'assistant', content: [content] } });
