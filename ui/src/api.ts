@@ -13,7 +13,7 @@ export const TRADING_UNREACHABLE = 'UTA unavailable';
 function refusalInWords(message: string): string {
   if (message === 'not_found') return 'It is no longer there.';
   if (message === TRADING_UNREACHABLE) return 'Trading does not answer, and nothing was sent.';
-  return /^[a-z]+(_[a-z]+)+$/.test(message) ? `${message.charAt(0).toUpperCase()}${message.slice(1).replaceAll('_', ' ')}.` : message;
+  return /^[a-z]+(_[a-z]+)+$/.test(message) ? `${readableName(message)}.` : message;
 }
 
 /** A refusal as the server told it. */

@@ -14,12 +14,12 @@ import { ClosedAccounts } from '../trading/closed-accounts.tsx';
 import { FirstAccount } from '../trading/first-account.tsx';
 import { IdleAccounts } from '../trading/idle-accounts.tsx';
 import { Positions } from '../trading/positions.tsx';
-import { AccountHelp } from '../trading/reconnect.tsx';
+import { Reconnect } from '../trading/reconnect.tsx';
 import { WorthPanel } from '../trading/worth-panel.tsx';
 import { useWorths } from '../trading/worth-queries.ts';
 import type { Worth } from '../trading/worth.ts';
 import { positionsQuery, useAccounts, usePendingCommits, type Account } from '../trading-queries.ts';
-import { accountState } from '../waiting-lines.ts';
+import { accountSettings, accountState } from '../waiting-lines.ts';
 
 /** What the money does; an account's own page lies below. */
 export function Trading() {
@@ -101,14 +101,17 @@ function AccountCard({ account, lastWorth }: AccountCardProps) {
             )
           )}
         </span>
-        {help !== undefined ? (
-          <AccountHelp account={account} />
-        ) : (
-          readOnly === undefined && (
-            <a class="button" href={`/portfolio/${encodeURIComponent(id)}#order`}>
-              Place an order
-            </a>
-          )
+        {/* Where its key is refused, connecting anew doesn't help. */}
+        {help === 'reconnect' && <Reconnect accountId={id} />}
+        {help === 'settings' && (
+          <a class="button" href={accountSettings(id)}>
+            Settings
+          </a>
+        )}
+        {help === undefined && readOnly === undefined && (
+          <a class="button" href={`/portfolio/${encodeURIComponent(id)}#order`}>
+            Place an order
+          </a>
         )}
       </header>
       {help === undefined && <Positions account={account} />}
