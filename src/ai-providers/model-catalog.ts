@@ -6,6 +6,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { dataPath } from '#src/core/paths.ts';
 import type { AIProvider } from './ai-provider.ts';
@@ -136,11 +137,6 @@ export class ProviderModelCatalogStore {
 
 /** One model as the cached catalogue has it, else by its id alone. Reads a small file at once: every launch asks. */
 export function cachedProviderModel(provider: AIProvider, model: string, home: string): DiscoveredModel {
-  let snapshot: ModelCatalogSnapshot | undefined;
-  try {
-    snapshot = parseSnapshot(readFileSync(catalogFile(home, provider), 'utf8'), provider.catalogIdentity);
-  } catch {
-    // no catalogue yet
-  }
+  const snapshot = ifPossible(() => parseSnapshot(readFileSync(catalogFile(home, provider), 'utf8'), provider.catalogIdentity));
   return provider.describeModel(snapshot?.models.find(({ id }) => id === model) ?? { id: model, label: model });
 }

@@ -1,16 +1,11 @@
 // How the owner wants to see the interface, on each of his devices.
 import { resolve } from 'node:path';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { preferenceFile } from './preference-file.ts';
 
 /** Whether dates and numbers can be written in this way. */
-function isLocale(name: string): boolean {
-  try {
-    return Intl.getCanonicalLocales(name).length === 1;
-  } catch {
-    return false;
-  }
-}
+const isLocale = (name: string): boolean => ifPossible(() => Intl.getCanonicalLocales(name))?.length === 1;
 
 const theme = z.enum(['system', 'light', 'dark']);
 /** The language whose way of writing dates and numbers is used. Null for that of the device. */

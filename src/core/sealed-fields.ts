@@ -1,5 +1,6 @@
 // Keys inside an otherwise readable file: each secret text is sealed on its own, so the file keeps its shape.
 import { isRecord } from '@corvask/base/is-record.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { loadOrCreateKey, readKey, sealWith, UnsealError, unsealWith } from './sealing.ts';
 import { mapSecrets } from './secret-fields.ts';
 
@@ -50,11 +51,7 @@ function sealText(key: Buffer, text: string): string {
 function unsealText(key: Buffer | undefined, text: string): string | undefined {
   if (!text.startsWith(prefix)) return text;
   const [iv = '', tag = '', data = ''] = text.slice(prefix.length).split(':');
-  try {
-    return key && String(unsealWith(key, { iv, tag, data }));
-  } catch {
-    return undefined;
-  }
+  return ifPossible(() => key && String(unsealWith(key, { iv, tag, data })));
 }
 
 function keepUnopened(key: Buffer, content: unknown, stored: unknown): unknown {

@@ -1,6 +1,7 @@
 // What tools were called with and what they gave: an append-only log that the owner can page through.
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { highestSeq } from './event-log.ts';
 import type { StructuredLogger } from './logger.ts';
 import { RecordLog, type Page, type PageRequest } from './record-log.ts';
@@ -105,11 +106,6 @@ const RECENT_CALLS = 500;
 const isCall = (value: unknown): value is ToolCallRecord => isRecord(value) && Number.isSafeInteger(value['seq']) && 'name' in value;
 
 function isErrorOutput(output: string): boolean {
-  if (/^error(:| -)/i.test(output)) return true;
-  try {
-    const value: unknown = JSON.parse(output);
-    return isRecord(value) && 'error' in value;
-  } catch {
-    return false;
-  }
+  const value = jsonValue(output);
+  return /^error(:| -)/i.test(output) || (isRecord(value) && 'error' in value);
 }

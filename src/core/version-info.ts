@@ -1,6 +1,7 @@
 // Which release runs here, who updates it, and whether there is a newer one.
 import { readFileSync } from 'node:fs';
 import { DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER, DESKTOP_PACKAGED_PROFILE } from '@corvask/base/launch-profile.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { installSourceUpdateChannel, parseInstallSource } from '@corvask/cli/install-record.ts';
 import { createReleaseFeed, type ReleaseFeed } from './release-feed.ts';
 import { compareVersions, getCurrentVersion, releaseChannelForVersion } from './version.ts';
@@ -31,13 +32,7 @@ type ReadTextFile = (path: string) => string;
 const readText: ReadTextFile = (path) => readFileSync(path, 'utf8');
 
 function readInstalledChannel(path: string, readTextFile: ReadTextFile): UpdateChannel | undefined {
-  let value: unknown;
-  try {
-    value = JSON.parse(readTextFile(path));
-  } catch {
-    return undefined;
-  }
-  const source = parseInstallSource(value);
+  const source = parseInstallSource(ifPossible((): unknown => JSON.parse(readTextFile(path))));
   if (source === null) return undefined;
   const channel = installSourceUpdateChannel(source);
   return channel === 'development' ? 'dev' : channel;

@@ -1,6 +1,7 @@
 // Short forms of what the trading service answers: an agent pays for every field it reads, and most of them were never set.
 import { maxUtaOperationsInChat } from '@corvask/connector-protocol/uta-review.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { UNSET_INTEGER } from '@corvask/ibkr/unset.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { Decimal } from 'decimal.js';
@@ -21,11 +22,7 @@ function val(value: unknown): string | undefined {
 function roundText(value: unknown, places: number): string | undefined {
   const text = val(value);
   if (text === undefined) return undefined;
-  try {
-    return parsePlainDecimal(text).toDecimalPlaces(places, Decimal.ROUND_HALF_UP).toFixed();
-  } catch {
-    return text;
-  }
+  return ifPossible(() => parsePlainDecimal(text).toDecimalPlaces(places, Decimal.ROUND_HALF_UP).toFixed()) ?? text;
 }
 export const money = (value: unknown): string | undefined => roundText(value, 2);
 export const price = (value: unknown): string | undefined => roundText(value, 8);

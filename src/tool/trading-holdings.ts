@@ -1,4 +1,5 @@
 // What the accounts hold, are worth and have working at the broker.
+import { ifPossible } from '@corvask/base/error-code.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { currencyWorth, dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
@@ -26,13 +27,8 @@ const subAccount = (scope: string) =>
 const missingAccountsAdvice = (rows: string): string =>
   `An object with a \`degraded\` array means that reading some accounts failed and \`${rows}\` come only from the healthy ones: ALWAYS tell the user which sources are degraded (transient=false is a permanent failure to fix, not to retry). A \`connecting\` array is separate: those accounts are still connecting, so their ${rows} are pending, not missing — mention them as "connecting" and query again shortly.`;
 
-function decimalOrZero(text: string): Decimal {
-  try {
-    return parsePlainDecimal(text);
-  } catch {
-    return zero; // a broker that knows no value
-  }
-}
+/** Some brokers know no value. */
+const decimalOrZero = (text: string): Decimal => ifPossible(() => parsePlainDecimal(text)) ?? zero;
 
 const percentOf = (part: Decimal | undefined, whole: Decimal | undefined): string =>
   part === undefined || whole === undefined ? 'unknown' : `${(whole.gt(0) ? part.div(whole).times(100) : zero).toFixed(1)}%`;

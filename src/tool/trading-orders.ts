@@ -1,6 +1,6 @@
 // Staging: what an agent wants done is put before the owner. Nothing here reaches a broker.
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { errorMessage, ifPossible } from '@corvask/base/error-code.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { DraftRequest, DraftResult } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
@@ -23,13 +23,7 @@ const positiveNumeric = z
   .refine((text) => text === '' || isPositive(text), 'must be a positive numeric string (e.g. "0.001", "150")')
   .transform((text) => text || undefined);
 
-function isPositive(text: string): boolean {
-  try {
-    return parsePlainDecimal(text).gt(0);
-  } catch {
-    return false;
-  }
-}
+const isPositive = (text: string): boolean => ifPossible(() => parsePlainDecimal(text))?.gt(0) === true;
 
 const optionalAmount = (description: string) => positiveNumeric.optional().describe(description);
 const optionalText = (description: string) => z.string().optional().describe(description);

@@ -6,6 +6,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { resultWithin } from '@corvask/base/time-limit.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 
 const KEYBOARD_INPUT_SOURCE_TIMEOUT_MS = 500;
 const MAC_SELECTED_INPUT_SOURCES_JSON_COMMAND = [
@@ -35,12 +36,7 @@ export async function readKeyboardInputSourceId(platform: NodeJS.Platform = proc
 
 /** The last one in the list is in use; palettes and the like are no keyboards. */
 export function readSelectedInputSourceIdFromJson(json: string): string | undefined {
-  let sources: unknown;
-  try {
-    sources = JSON.parse(json);
-  } catch {
-    return undefined;
-  }
+  const sources = jsonValue(json);
   if (!Array.isArray(sources)) return undefined;
   for (const source of sources.toReversed()) {
     if (!isRecord(source)) continue;

@@ -1,4 +1,5 @@
 // The window's own pages. Agents' files are served from the same origin, and must not get the bridge that these have.
+import { ifPossible } from '@corvask/base/error-code.ts';
 
 /** Whether the window itself may show an address: a page of the interface, served at `origin`. */
 export function isWindowPage(address: string, origin: string): boolean {
@@ -8,9 +9,6 @@ export function isWindowPage(address: string, origin: string): boolean {
 
 /** Read as the server reads it: "/%61pi/" leads there, too. */
 export function isServedPath(path: string): boolean {
-  try {
-    return /^\/+(api|relay)(\/|$)/.test(decodeURIComponent(path));
-  } catch {
-    return true;
-  }
+  const decoded = ifPossible(() => decodeURIComponent(path));
+  return decoded === undefined || /^\/+(api|relay)(\/|$)/.test(decoded);
 }

@@ -1,11 +1,6 @@
 import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { ifPossible } from './error-code.ts';
 
 /** The path with its links resolved, or only made absolute where there is nothing. */
-export function canonicalPath(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return resolve(path);
-  }
-}
+export const canonicalPath = (path: string): string => ifPossible(() => realpathSync(path)) ?? resolve(path);

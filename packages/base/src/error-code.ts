@@ -21,6 +21,15 @@ export const ifMissing =
     throw error;
   };
 
+/** What an action gives, or nothing when it fails: for those to whom it is the same why. */
+export function ifPossible<T>(action: () => T): T | undefined {
+  try {
+    return action();
+  } catch {
+    return undefined;
+  }
+}
+
 /** Whether something works, for a question to which any failure is a no. */
 export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
   work.then(

@@ -1,8 +1,4 @@
+import { ifPossible } from './error-code.ts';
+
 /** What a text in JSON stands for; undefined for any other text. */
-export function jsonValue(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
+export const jsonValue = (text: string): unknown => ifPossible((): unknown => JSON.parse(text));

@@ -1,7 +1,7 @@
 // A process id alone does not name a process: ids are given out again, in a container at once. With the start time it does.
 import { execFileSync, spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
-import { errorCode } from './error-code.ts';
+import { errorCode, ifPossible } from './error-code.ts';
 
 /**
  * When a running process started, as a positive whole number that only the same process has; undefined when it is gone, and on Windows
@@ -17,13 +17,11 @@ export function processStartedAt(pid: number): number | undefined {
 }
 
 function startedAtOnWindows(pid: number): number | undefined {
-  try {
-    const script = `(Get-Process -Id ${pid}).StartTime.ToString('o')`;
-    const text = execFileSync('powershell', ['-NoProfile', '-Command', script], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] });
-    return Date.parse(text.trim()) || undefined;
-  } catch {
-    return undefined;
-  }
+  const script = `(Get-Process -Id ${pid}).StartTime.ToString('o')`;
+  const text = ifPossible(() =>
+    execFileSync('powershell', ['-NoProfile', '-Command', script], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }),
+  );
+  return Date.parse(text?.trim() ?? '') || undefined;
 }
 
 /** `ps` writes a time in its own zone and without naming it, and processes on a journey have several: so it is told one. */
@@ -80,16 +78,8 @@ const PF_EXITING = 4;
 let ownStartedAt: number | undefined;
 
 export function currentProcessStartedAt(): number {
-  ownStartedAt ??= ownStart();
+  ownStartedAt ??= ifPossible(() => processStartedAt(process.pid)) ?? Math.round(performance.timeOrigin);
   return ownStartedAt;
-}
-
-function ownStart(): number {
-  try {
-    return processStartedAt(process.pid) ?? Math.round(performance.timeOrigin);
-  } catch {
-    return Math.round(performance.timeOrigin);
-  }
 }
 
 /** Changes with every boot, so that a start time counted from the boot cannot match one of an earlier boot. Empty where it is not shown. */

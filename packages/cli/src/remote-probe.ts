@@ -1,5 +1,7 @@
 // What another machine is and runs, asked over SSH. Nothing is changed there.
 import { isRecord } from '@corvask/base/is-record.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { parseInstallSource, type InstallSource } from './install-record.ts';
 import { buildRemoteControlProbeCommand, buildRemoteHostProbeCommand } from './remote-commands.ts';
 import type { RemoteOptions } from './remote-options.ts';
@@ -76,7 +78,7 @@ export const normalizeContentIdentity = (value: unknown): string | null =>
   typeof value === 'string' && /^[0-9a-f]{16}$/.test(value) ? value : null;
 
 export function parseRemoteVersionInfo(answer: string) {
-  const record = valueOrNull(() => JSON.parse(answer));
+  const record = jsonValue(answer);
   const { version, installSource, contentIdentity, managedRuntime } = isRecord(record) ? record : {};
   const source = parseInstallSource(installSource);
   if (typeof version !== 'string' || source?.cliVersion !== version) {
@@ -98,7 +100,7 @@ const isRuntimeClass = (value: string): value is RuntimeClass => RUNTIME_CLASSES
 
 /** An unknown class means a system of a newer release: none may be started beside it. */
 export function parseRemoteStatus(answer: string): Pick<RemoteCli, 'cliCompatible'> & { status: RemoteStatus } {
-  const value = valueOrNull(() => JSON.parse(answer));
+  const value = jsonValue(answer);
   if (!isRecord(value) || typeof value['class'] !== 'string') {
     throw new Error('Remote brivora server status returned an invalid payload');
   }
@@ -173,7 +175,7 @@ export async function probeRemoteHost(options: ProbeOptions, shell: RemoteShell)
     sourceArtifactsReady,
     runtimeBuildToolsMissing: isToBuild ? BUILD_TOOLS.filter((tool) => answers.has(`missing-${tool}`)) : [],
     ...cli,
-    managedRuntime: cli.installSource === null ? null : valueOrNull(() => readManagedRuntime(answers, platform)),
+    managedRuntime: cli.installSource === null ? null : (ifPossible(() => readManagedRuntime(answers, platform)) ?? null),
   };
 }
 
@@ -190,20 +192,12 @@ function readManagedRuntime(answers: Answers, platform: RemotePlatform): RemoteM
 }
 
 /** An old or broken launcher is there, but what it says counts for nothing: that is no failure. */
-function valueOrNull<T>(read: () => T): T | null {
-  try {
-    return read();
-  } catch {
-    return null;
-  }
-}
-
 function readCli(answers: Answers): RemoteCli {
   const path = answers.get('cli') ?? '';
   const cliVersion = shortText(answers, 'version') || null;
-  const identity = valueOrNull(() => parseRemoteVersionInfo(answers.get('identity') ?? ''));
-  const isSame = identity !== null && identity.version === cliVersion;
-  const answer = valueOrNull(() => parseRemoteStatus(answers.get('status') ?? ''));
+  const identity = ifPossible(() => parseRemoteVersionInfo(answers.get('identity') ?? ''));
+  const isSame = identity !== undefined && identity.version === cliVersion;
+  const answer = ifPossible(() => parseRemoteStatus(answers.get('status') ?? ''));
   return {
     cliPath: path === '' ? null : absolutePath(path, 'brivora command'),
     cliVersion,

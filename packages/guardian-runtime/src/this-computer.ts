@@ -1,6 +1,7 @@
 // Which computer this is, for the locks of a home that may be carried from one to another.
 import { execFileSync } from 'node:child_process';
 import { hostname } from 'node:os';
+import { ifPossible } from '@corvask/base/error-code.ts';
 
 /** As a lock names the computer that it was taken on. */
 export interface ComputerRecord {
@@ -17,15 +18,10 @@ export function thisComputer(): ComputerRecord {
 }
 
 function hardwareId(): string | undefined {
-  try {
-    const text = execFileSync('/usr/sbin/ioreg', ['-rd1', '-c', 'IOPlatformExpertDevice'], {
-      encoding: 'utf8',
-      stdio: ['ignore', 'pipe', 'ignore'],
-    });
-    return /"IOPlatformUUID" = "([^"]+)"/.exec(text)?.[1];
-  } catch {
-    return undefined;
-  }
+  const text = ifPossible(() =>
+    execFileSync('/usr/sbin/ioreg', ['-rd1', '-c', 'IOPlatformExpertDevice'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }),
+  );
+  return /"IOPlatformUUID" = "([^"]+)"/.exec(text ?? '')?.[1];
 }
 
 /** Two ids decide alone; without them, the names do, up to their first dot. */

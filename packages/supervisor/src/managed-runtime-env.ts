@@ -1,13 +1,9 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { ifPossible } from '@corvask/base/error-code.ts';
 
-const existingPath = (path: string, kind: 'isFile' | 'isDirectory'): string | undefined => {
-  try {
-    return statSync(path)[kind]() ? path : undefined;
-  } catch {
-    return undefined;
-  }
-};
+const existingPath = (path: string, kind: 'isFile' | 'isDirectory'): string | undefined =>
+  ifPossible(() => statSync(path)[kind]()) ? path : undefined;
 export const existingFile = (path: string): string | undefined => existingPath(path, 'isFile');
 export const existingDir = (path: string): string | undefined => existingPath(path, 'isDirectory');
 

@@ -5,6 +5,7 @@ import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
 import { DEFAULT_WEB_PORT } from '@corvask/base/web-port.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { awaitPagePort, listenForPage, openListener, type PagePortOptions } from './page-port.ts';
 import { isPortFree, probeFreePort } from './probe-port.ts';
 
@@ -23,12 +24,8 @@ const MAX_BYTES = 1 << 20;
 /** What a configuration file holds, undefined when that is nothing of use: the runtime sets a damaged file aside, and tells. */
 function readConfigObject(home: string, name: string): { path: string; members: Record<string, unknown> } | undefined {
   const path = resolve(home, 'data/config', name);
-  try {
-    const members: unknown = JSON.parse(readForeignText(path, MAX_BYTES));
-    return isRecord(members) ? { path, members } : undefined;
-  } catch {
-    return undefined;
-  }
+  const members = ifPossible((): unknown => JSON.parse(readForeignText(path, MAX_BYTES)));
+  return isRecord(members) ? { path, members } : undefined;
 }
 
 export function readPortsFile(home: string): Partial<Record<PortNames, number>> {

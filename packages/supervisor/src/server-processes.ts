@@ -4,7 +4,7 @@ import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Clock } from '@corvask/base/clock.ts';
-import { errorCode, succeeds } from '@corvask/base/error-code.ts';
+import { errorCode, succeeds, ifPossible } from '@corvask/base/error-code.ts';
 import { callServer } from '@corvask/base/loopback-client.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
 import { growingLimit } from '@corvask/base/time-limit.ts';
@@ -251,12 +251,8 @@ const startupStepIn = (body: unknown): string | undefined =>
 
 /** Whether the owner has switched the connector service on; anything unreadable counts as off. */
 export function readConnectorServiceEnabled(home: string): boolean {
-  try {
-    const value: unknown = JSON.parse(readForeignText(resolve(home, CONNECTOR_SWITCH_FILE), 1 << 20));
-    return isRecord(value) && value['enabled'] === true;
-  } catch {
-    return false;
-  }
+  const value = ifPossible((): unknown => JSON.parse(readForeignText(resolve(home, CONNECTOR_SWITCH_FILE), 1 << 20)));
+  return isRecord(value) && value['enabled'] === true;
 }
 
 /** What a restart flag asks of the trading account service: only the "lite" mode goes without it. */

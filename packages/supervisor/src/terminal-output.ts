@@ -2,6 +2,7 @@
 import { copyFileSync, mkdirSync, openSync, renameSync, statSync, truncateSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Writable } from 'node:stream';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { makeDataHome } from '@corvask/guardian-runtime/data-home.ts';
 
 const MAX_BYTES = 10 << 20;
@@ -53,14 +54,6 @@ export function openServerLog(home: string): Pick<Writable, 'write'> {
       return true;
     },
   };
-}
-
-function ifPossible<T>(action: () => T): T | undefined {
-  try {
-    return action();
-  } catch {
-    return undefined;
-  }
 }
 
 /** Takes what the servers print: shows what is framed, and writes the rest to the log. */

@@ -1,6 +1,7 @@
 import { bodyUpTo } from '@corvask/base/response-body.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { attributeOf, decodeEntities, elementText, feedItems, startTags, withoutTags } from './feed-markup.ts';
 import { instantOf } from './instant.ts';
 
@@ -71,13 +72,7 @@ async function fetchFeed(
   };
 }
 
-function decoderFor(charset = 'utf-8') {
-  try {
-    return new TextDecoder(charset);
-  } catch {
-    return new TextDecoder();
-  }
-}
+const decoderFor = (charset = 'utf-8') => ifPossible(() => new TextDecoder(charset)) ?? new TextDecoder();
 
 /** The items of an RSS or Atom document. Never fails: a broken one has fewer. */
 export const parseRSSXml = (document: string): FeedItem[] => Array.from(feedItems(document), readItem);

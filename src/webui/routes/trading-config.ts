@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { errorMessage, errorText } from '@corvask/base/error-code.ts';
+import { errorMessage, errorText, ifPossible } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callServer } from '@corvask/base/loopback-client.ts';
 import { exchangeProblem } from '@corvask/uta-protocol/exchange-names.ts';
@@ -155,13 +155,7 @@ function newAccount(body: unknown): UTAConfig {
   });
 }
 
-function findPreset(id: string): BrokerPreset | undefined {
-  try {
-    return getBrokerPreset(id);
-  } catch {
-    return undefined;
-  }
-}
+const findPreset = (id: string): BrokerPreset | undefined => ifPossible(() => getBrokerPreset(id));
 
 function brokerageAccountOf({ id, presetId, presetConfig }: UTAConfig): string {
   const preset = findPreset(presetId);

@@ -4,6 +4,7 @@ import { asRecord } from '@corvask/base/is-record.ts';
 import { rmdir } from 'node:fs/promises';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { inFileQueue } from '@corvask/base/write-queue.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { OPENAI_API } from '#src/ai-providers/vendor-endpoints.ts';
 import { excludeFromGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
@@ -131,10 +132,5 @@ export async function readAiConfig(cwd: string): Promise<WorkspaceAiCred | undef
 }
 
 /** What a configuration says of the workspace's provider; undefined when it is no TOML, which Codex refuses too. */
-function providerTable(config: string): ForeignObject | undefined {
-  try {
-    return asRecord(asRecord(parseToml(config)['model_providers'])?.[CODEX_PROVIDER_NAME]) ?? {};
-  } catch {
-    return undefined;
-  }
-}
+const providerTable = (config: string): ForeignObject | undefined =>
+  ifPossible(() => asRecord(asRecord(parseToml(config)['model_providers'])?.[CODEX_PROVIDER_NAME]) ?? {});

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { readLines } from '@corvask/base/json-lines.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import { canonicalPath } from '@corvask/base/canonical-path.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { expandHome } from '../launch/user-paths.ts';
 import { asText, parseObject } from './agent-json.ts';
 import { resolvePiAgentDir } from './pi-home.ts';
@@ -22,12 +23,9 @@ const piSessionDir = (cwd: string, env: NodeJS.ProcessEnv): string =>
 
 export function piSessionFile(cwd: string, agentSessionId: string, env: NodeJS.ProcessEnv): string | undefined {
   const directory = piSessionDir(cwd, env);
-  try {
-    const name = readdirSync(directory).find((candidate) => candidate.endsWith(`_${agentSessionId}.jsonl`));
-    return name && join(directory, name);
-  } catch {
-    return undefined; // the program has never run there
-  }
+  const names = ifPossible(() => readdirSync(directory)) ?? []; // there is none before its first run there
+  const name = names.find((candidate) => candidate.endsWith(`_${agentSessionId}.jsonl`));
+  return name && join(directory, name);
 }
 
 export async function readPiSessionTitle(cwd: string, agentSessionId: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {

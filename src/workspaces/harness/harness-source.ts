@@ -1,3 +1,4 @@
+import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { readWorkspaceFile } from '../workspace-files.ts';
 
@@ -16,9 +17,6 @@ export type HarnessSourceReceipt = z.infer<typeof receiptSchema>;
 
 /** Null when the receipt is missing or invalid. */
 export async function readHarnessSource(workspace: string): Promise<HarnessSourceReceipt | null> {
-  try {
-    return receiptSchema.parse(JSON.parse((await readWorkspaceFile(workspace, HARNESS_SOURCE_PATH)) ?? ''));
-  } catch {
-    return null;
-  }
+  const text = await readWorkspaceFile(workspace, HARNESS_SOURCE_PATH).catch(() => undefined);
+  return receiptSchema.safeParse(jsonValue(text ?? '')).data ?? null;
 }

@@ -7,6 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { readForeignFile } from '@corvask/base/read-text.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
 import type { IssueRecord } from './issue-document.ts';
 import { ISSUES_DIR_REL, MAX_ISSUE_BYTES, readOneIssue } from './workspace-issues.ts';
@@ -80,10 +81,5 @@ export const hasIssueFile = (workspace: string, id: string): boolean =>
 export const createIssueFile = (workspace: string, id: string, text: string): Promise<boolean> =>
   inIssueQueue(workspace, id, () => writeWorkspaceFile(workspace, pathOf(id), text, { onlyIfFree: true }));
 
-function currentBytes(workspace: string, id: string): Buffer | undefined {
-  try {
-    return readForeignFile(resolveInside(workspace, pathOf(id)), MAX_ISSUE_BYTES);
-  } catch {
-    return undefined;
-  }
-}
+const currentBytes = (workspace: string, id: string): Buffer | undefined =>
+  ifPossible(() => readForeignFile(resolveInside(workspace, pathOf(id)), MAX_ISSUE_BYTES));

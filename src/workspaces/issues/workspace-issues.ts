@@ -2,7 +2,7 @@ import { existsSync, statSync, type BigIntStats } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage, ifPossible } from '@corvask/base/error-code.ts';
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
 import { UnfitFileError } from '@corvask/base/read-text.ts';
@@ -101,13 +101,7 @@ async function readCachedIssue(workspace: string, directory: string, name: strin
 }
 
 /** Undefined also for a link that leads nowhere or to itself; reading it tells what is wrong. */
-function statOrNone(path: string): BigIntStats | undefined {
-  try {
-    return statSync(path, { bigint: true });
-  } catch {
-    return undefined;
-  }
-}
+const statOrNone = (path: string): BigIntStats | undefined => ifPossible(() => statSync(path, { bigint: true }));
 
 /** One file of the Issues directory, undefined when there is none. Never throws. */
 export async function readOneIssue(workspace: string, name: string): Promise<OneIssue | undefined> {

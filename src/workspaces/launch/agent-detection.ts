@@ -1,6 +1,7 @@
 // Whether an agent CLI is installed, told from names and file metadata alone: this runs on every request that shows agents.
 import { statSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { filledVariable, pathListSeparator, runtimeProfileFromEnv } from '#src/core/runtime-profile.ts';
 
 const DEFAULT_PATHEXT = '.COM;.EXE;.BAT;.CMD';
@@ -21,12 +22,8 @@ const missing: AgentAvailability = { installed: false, path: null, fingerprint: 
 
 /** The metadata of a regular file, links followed; undefined for anything else. */
 function fileStats(path: string): Stats | undefined {
-  try {
-    const stats = statSync(path);
-    return stats.isFile() ? stats : undefined;
-  } catch {
-    return undefined;
-  }
+  const stats = ifPossible(() => statSync(path));
+  return stats?.isFile() ? stats : undefined;
 }
 
 export const isRegularFile = (path: string): boolean => fileStats(path) !== undefined;

@@ -3,6 +3,7 @@
 import { readFileSync } from 'node:fs';
 import { basename, dirname, isAbsolute, relative, resolve } from 'node:path';
 import { isSea } from 'node:sea';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { findFileIn, isRegularFile, windowsExtensions } from './agent-detection.ts';
 import { resolveBashPath } from './workspace-bash.ts';
 
@@ -104,12 +105,7 @@ const shimEntry = /"%(?:dp0%|~dp0)\\([^"\r\n]+\.(?:js|cjs|mjs|exe|com))"\s+%\*/g
  * directory, given all arguments. Anything else is no stock launcher, since it may do more than start that program.
  */
 function resolveStockNpmShim(launcher: string, args: readonly string[], interpreter: string | undefined): string[] | undefined {
-  let text: string;
-  try {
-    text = readFileSync(launcher, 'utf8');
-  } catch {
-    return undefined;
-  }
+  const text = ifPossible(() => readFileSync(launcher, 'utf8')) ?? '';
   const entries = new Set(Array.from(text.matchAll(shimEntry), (match) => match[1] ?? ''));
   const [path = ''] = entries;
   if (entries.size !== 1 || /[&|<>^%]/.test(path)) return undefined;

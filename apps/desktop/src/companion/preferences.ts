@@ -1,8 +1,8 @@
 // Where the companion stands, how large it is and whether it is shown, from one start to the next.
 import { readFileSync } from 'node:fs';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { errorMessage } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { errorMessage, ifPossible } from '@corvask/base/error-code.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { COMPANION_SIZES, type CompanionSize } from './placement.ts';
 
@@ -26,14 +26,7 @@ export function readCompanionPreferences(file: string): CompanionPreferences {
 /** The toolkit throws at larger numbers. */
 const isCoordinate = (value: unknown): value is number => typeof value === 'number' && Math.abs(value) < 2 ** 31;
 
-function readObject(file: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
-}
+const readObject = (file: string): Record<string, unknown> => membersOf(ifPossible((): unknown => JSON.parse(readFileSync(file, 'utf8'))));
 
 /** Returns a function that stores the preferences. Writes run in order, so the last change stays. */
 export function companionPreferenceWriter(file: string) {
