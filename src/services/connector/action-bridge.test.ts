@@ -120,6 +120,7 @@ test('the owner pushes or rejects exactly what he saw, once', async () => {
   expect(it.settled).toEqual([['ack', 'r0']]);
   // The request comes back, because the runtime ended before it could settle it.
   expect(await it.decide('push')).toMatchObject(result('pushed', 'Pushed Paper account · h1 · 1 submitted'));
+  expect(await it.decide('push', 'h1.5e11a11')).toMatchObject(result('pushed', 'Pushed Paper account · h1 · 1 submitted')); // before an upgrade
   expect(await it.decide('push', 'h9')).toMatchObject(result('error', 'Nothing is waiting for approval on that account.'));
   expect(it.trading.ledger.pushes).toBe(2);
   it.trading.ledger.pending = 'h2';

@@ -70,7 +70,8 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     const { pendingMessage, pendingHash: currentHash, staged } = await account.status();
     // It may have been carried out before, with the answer lost. Then he gets the result, so that he doesn't order the same again.
     if (currentHash !== pendingHash) {
-      const done = await outcomeOf(account, pendingHash);
+      const [hash = ''] = pendingHash.split('.'); // releases up to December 2026 added what the commit closes
+      const done = await outcomeOf(account, hash);
       if (done !== undefined) return done;
     }
     assertFresh(request); // after all that may take long
