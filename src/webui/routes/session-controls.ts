@@ -20,7 +20,6 @@ const settingsSchema = z.strictObject({ cooldownSeconds: cooldownSecondsSchema }
 /** What the owner sees of a Session's execution and does about it. Mounted under `/api/workspaces`. */
 export function sessionControlRoutes({ sessionRegistry, executions }: SessionControlOptions) {
   const { admission } = executions;
-  const sessionOf = (path: Record<'id' | 'sid', string>) => sessionNamed(sessionRegistry, path);
   return (
     new Hono()
       .put('/session-controls/settings', async (c) => {
@@ -29,7 +28,7 @@ export function sessionControlRoutes({ sessionRegistry, executions }: SessionCon
         return c.json({ ok: true });
       })
       .get('/:id/sessions/:sid/control', (c) => {
-        const { resumeId } = sessionOf(c.req.param());
+        const { resumeId } = sessionNamed({ sessionRegistry }, c);
         return c.json({
           execution: executions.current(resumeId),
           blocks: admission.blocks(resumeId),
@@ -39,16 +38,18 @@ export function sessionControlRoutes({ sessionRegistry, executions }: SessionCon
       })
       /** All of them, or only the newest, which may be the last of thousands. */
       .get('/:id/sessions/:sid/executions', async (c) =>
-        longAnswer({ executions: await executions.list(sessionOf(c.req.param()).resumeId, c.req.query('last') === '1' ? 1 : Infinity) }),
+        longAnswer({
+          executions: await executions.list(sessionNamed({ sessionRegistry }, c).resumeId, c.req.query('last') === '1' ? 1 : Infinity),
+        }),
       )
       .post('/:id/sessions/:sid/interrupt', async (c) => {
-        const { resumeId, wsId } = sessionOf(c.req.param());
+        const { resumeId, wsId } = sessionNamed({ sessionRegistry }, c);
         const { executionId } = await readBody(c, interruptSchema, 'bad_request', 'executionId is required');
         const actor = { kind: 'user', entry: 'session-interrupt', workspaceId: wsId } as const;
         return c.json({ stopped: await executions.interrupt(resumeId, executionId, actor).catch(refuseWith('interrupt_failed')) });
       })
       .post('/:id/sessions/:sid/blocks/:blockId/release', async (c) => {
-        const { resumeId, wsId } = sessionOf(c.req.param());
+        const { resumeId, wsId } = sessionNamed({ sessionRegistry }, c);
         const actor = { kind: 'user', entry: 'session-block-release', workspaceId: wsId } as const;
         await admission.release(resumeId, c.req.param('blockId'), actor).catch(refuseWith('release_failed'));
         return c.json({ ok: true });

@@ -1,4 +1,4 @@
-// How the Session routes read their requests.
+// How the Session routes read their requests, and find the Sessions that these name.
 import type { Context } from 'hono';
 import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
@@ -19,10 +19,9 @@ export function validIds<Ids extends Record<string, string>>(ids: Ids): Ids {
   return ids;
 }
 
-/** The Session that a path names. */
-export function sessionNamed(sessionRegistry: Pick<SessionRegistry, 'get'>, path: Record<'id' | 'sid', string>): SessionRecord {
-  const { id, sid: recordId } = validIds(path);
-  const record = sessionRegistry.get(id, recordId);
+/** The Session that a request's path names. */
+export function sessionNamed({ sessionRegistry }: { sessionRegistry: Pick<SessionRegistry, 'get'> }, c: Context): SessionRecord {
+  const record = sessionRegistry.get(c.req.param('id') ?? '', c.req.param('sid') ?? '');
   if (record === undefined) throw refusal(404, 'not_found');
   return record;
 }

@@ -15,7 +15,6 @@ import { runtimeWorkspace } from './workspace-request.ts';
 /** A Session's life: started, paused, resumed, deleted. Mounted under `/api/workspaces`. */
 export function sessionRoutes(options: SessionRouteOptions) {
   const { service } = options;
-  const recordOf = (path: Record<'id' | 'sid', string>) => sessionNamed(service.sessionRegistry, path);
   const isListed = ({ resumeId }: SessionRecord): boolean => isAvailable(service.resumeRegistry.get(resumeId));
   return (
     new Hono()
@@ -44,12 +43,11 @@ export function sessionRoutes(options: SessionRouteOptions) {
         return c.json(session, 201);
       })
       .post('/:id/sessions/:sid/:action{pause|stop}', async (c) => {
-        const { action, ...path } = c.req.param();
-        const wasRunning = await service.pauseSession(recordOf(path), action === 'stop' ? 'stop' : 'pause');
+        const wasRunning = await service.pauseSession(sessionNamed(service, c), c.req.param('action') === 'stop' ? 'stop' : 'pause');
         return c.json({ ok: true, wasRunning });
       })
       .post('/:id/sessions/:sid/resume', async (c) => {
-        const record = recordOf(c.req.param());
+        const record = sessionNamed(service, c);
         const { wsId, agent, resumeId } = record;
         assertAvailable(service.resumeRegistry.get(resumeId));
         const workspace = runtimeWorkspace(service, wsId, 'workspace_not_found');
@@ -60,7 +58,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
       .put('/:id/sessions/:sid/runtime', async (c) => {
         const choice = await safeJson(c);
         const workspace = runtimeWorkspace(service, c.req.param('id'), 'workspace_not_found');
-        const record = recordOf(c.req.param());
+        const record = sessionNamed(service, c);
         const busy = refusal(409, 'session_not_paused', 'Pause this Session before changing its credential, model, or effort');
         const identity = service.resumeRegistry.get(record.resumeId);
         if (identity === undefined) throw refusal(409, 'session_identity_missing', 'This Session has no durable resume identity');
@@ -69,6 +67,6 @@ export function sessionRoutes(options: SessionRouteOptions) {
         const { displayName } = identity;
         return c.json({ session: projectPublicSession(record, { runtimeBinding, displayName, presence: sessionPresence(identity) }) });
       })
-      .delete('/:id/sessions/:sid', async (c) => c.json({ ok: true, wasRunning: await service.deleteSession(recordOf(c.req.param())) }))
+      .delete('/:id/sessions/:sid', async (c) => c.json({ ok: true, wasRunning: await service.deleteSession(sessionNamed(service, c)) }))
   );
 }

@@ -20,7 +20,6 @@ const responseSchema = z.object({ requestId: z.string().min(1), optionId: z.stri
 /** A Session shown as a chat. Mounted under `/api/workspaces`. */
 export function webConversationRoutes({ service, appHome, log }: SessionRouteOptions) {
   const { web } = service;
-  const recordOf = (path: Record<'id' | 'sid', string>) => sessionNamed(service.sessionRegistry, path);
 
   /** The action has happened, so a failure to store the state is no error for the page. */
   const markActive = ({ wsId, id }: SessionRecord) =>
@@ -52,7 +51,7 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
   return (
     new Hono()
       .post('/:id/sessions/:sid/web/open', async (c) => {
-        const record = recordOf(c.req.param());
+        const record = sessionNamed(service, c);
         const { wsId, agent, resumeId } = record;
         assertAvailable(service.resumeRegistry.get(resumeId));
         const workspace = runtimeWorkspace(service, wsId);
@@ -85,17 +84,17 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
       .get('/agent-requests', (c) => c.json({ requests: web.requests(), atWork: service.executions.resumeIdsAtWork() }))
       .get('/:id/sessions/:sid/web', (c) => {
         const since = revisionIn(c, 'since');
-        const snapshot = web.get(recordOf(c.req.param()).id, since);
+        const snapshot = web.get(sessionNamed(service, c).id, since);
         if (snapshot === null) throw refusal(409, 'web_not_running');
         const { revision } = snapshot;
         return (since ?? revisionIn(c, 'revision')) === revision ? c.json({ unchanged: true, revision }) : longAnswer({ snapshot });
       })
       /** The last messages of a chat in which no agent runs. */
       .get('/:id/sessions/:sid/web/said', async (c) =>
-        longAnswer({ messages: (await service.recentMessages.read(recordOf(c.req.param()))) ?? [] }),
+        longAnswer({ messages: (await service.recentMessages.read(sessionNamed(service, c))) ?? [] }),
       )
       .post('/:id/sessions/:sid/web/prompt', async (c) => {
-        const record = recordOf(c.req.param());
+        const record = sessionNamed(service, c);
         const { message } = await safeJson(c);
         const { id, resumeId } = record;
         if (service.executions.takeovers.isHandingOff(resumeId) || service.isResumeActive(resumeId)) {
@@ -108,7 +107,7 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
         return longAnswer(done);
       })
       .post('/:id/sessions/:sid/web/respond', async (c) => {
-        const record = recordOf(c.req.param());
+        const record = sessionNamed(service, c);
         const { data } = responseSchema.safeParse(await safeJson(c));
         if (data === undefined) throw refusal(400, 'bad_request', 'requestId and optionId are required');
         const done = await changeConversation('web_respond_failed', record.id, c, () =>
@@ -118,7 +117,7 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
         return longAnswer(done);
       })
       .post('/:id/sessions/:sid/web/abort', async (c) => {
-        const { id } = recordOf(c.req.param());
+        const { id } = sessionNamed(service, c);
         return longAnswer(await changeConversation('web_abort_failed', id, c, () => web.abort(id)));
       })
   );
