@@ -108,7 +108,7 @@ export function createJournaledChanges(git: Git) {
   const unlocked = new Set<string>();
   return {
     /**
-     * Has a journal written and done what it describes, and gives the commit. Whatever comes of it, `settle` ends it as the next start would:
+     * Runs a change, which writes its journal first, and gives its commit. Whatever comes of it, `settle` ends it as the next start would:
      * it undoes a change without a commit, and may find one whose answer was lost. It never fails: what it can't note now, the next start does.
      */
     async run(

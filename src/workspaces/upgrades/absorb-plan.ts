@@ -8,7 +8,7 @@ import type { Git } from '../git.ts';
 import type { OffboardingAssessment, WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { entryAt, unsafeParent } from './managed-files.ts';
-import { PlanError } from './plan-digest.ts';
+import { PlanError } from './reviewed-plan.ts';
 
 /** What to do with a file that the target has too, but not the same. */
 export type AbsorbResolution = 'source' | 'target' | 'both';

@@ -24,7 +24,7 @@ import { writeWorkspaceFile } from '../workspace-files.ts';
 import { previewOf } from './compare-files.ts';
 import type { HarnessUpgradeOptions, HarnessUpgrades } from './harness-upgrades.ts';
 import { fingerprintsOf, listManagedFiles, MISSING_FILE, readManagedFile, sameFile, type ManagedSnapshot } from './managed-files.ts';
-import { digestPlan } from './plan-digest.ts';
+import { digestPlan } from './reviewed-plan.ts';
 import { snapshotOf } from './template-upgrades.ts';
 import { TemplateUpgradeError, type TemplateUpgradePlan } from './upgrade-plan.ts';
 import { isSkillPath } from './upgrade-files.ts';

@@ -11,7 +11,7 @@ import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-regis
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import { blockedParent, entryAt, GIT_LIMITS } from './managed-files.ts';
-import { digestPlan, PlanError } from './plan-digest.ts';
+import { digestPlan, PlanError } from './reviewed-plan.ts';
 import type { UpgradeOptions } from './upgrade-engine.ts';
 import type { TemplateUpgradePlan } from './upgrade-plan.ts';
 import { createSourceReleases, repositoryPlace, type HarnessRelease } from './source-releases.ts';

@@ -22,7 +22,7 @@ import {
   type ManagedFile,
   type ManagedSnapshot,
 } from './managed-files.ts';
-import { digestPlan } from './plan-digest.ts';
+import { digestPlan } from './reviewed-plan.ts';
 import {
   changesFile,
   refuseUnlessApplicable,

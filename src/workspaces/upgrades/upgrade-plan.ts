@@ -2,7 +2,7 @@
 import type { NerithHarnessSkill } from '../harness/harness-policy.ts';
 import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { ComparedFile, TemplateUpgradeFile } from './compare-files.ts';
-import { PlanError } from './plan-digest.ts';
+import { PlanError } from './reviewed-plan.ts';
 
 export interface SkillProjectionRequest {
   skill: NerithHarnessSkill;
