@@ -25,7 +25,7 @@ export interface WatchedTerminal {
 export interface TranscriptWatcherOptions {
   /** The conversation of the Session with this row, as far as it is known. */
   agentSessionIdOf: (recordId: string) => string | undefined;
-  /** Whether the agent's conversation of that id belongs to another Session than the one of this row, or to none. */
+  /** Whether the agent's conversation of that id belongs to another Session than the one of this row, or to a trial of its agent. */
   belongsToOther: (agentSessionId: string, recordId: string) => boolean;
   /** The resume ids of an agent's chats and background runs in a workspace whose conversation id isn't known yet. */
   resumeIdsAwaitingConversation: (wsId: string, agent: string) => readonly string[];

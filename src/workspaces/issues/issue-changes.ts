@@ -11,10 +11,10 @@ import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS, SESSION_OWNED_FIELDS 
 import { cleanWhat, issueSizeProblem, issueText, parseSettings, setSetting } from './issue-text.ts';
 
 type Settings<Name extends string, Value> = { [name in Name]?: Value | undefined };
-type RunSetting = 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout' | 'commentPrompt' | 'connectorDesk';
+type RemovableSetting = 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout' | 'commentPrompt' | 'connectorDesk';
 
 /** What a new Issue may begin with; the values are checked here. */
-export interface IssueInput extends Settings<'status' | 'priority' | 'assignee' | 'what' | RunSetting, string> {
+export interface IssueInput extends Settings<'status' | 'priority' | 'assignee' | 'what' | RemovableSetting, string> {
   title: string;
   /** By default made of the title. */
   id?: string | undefined;
@@ -25,7 +25,8 @@ export interface IssueInput extends Settings<'status' | 'priority' | 'assignee' 
 }
 
 /** What is to change; the values are checked here. Null takes a setting out, undefined leaves it. */
-export interface IssuePatch extends Settings<'status' | 'priority' | 'assignee' | 'what', string>, Settings<RunSetting, string | null> {
+export interface IssuePatch
+  extends Settings<'status' | 'priority' | 'assignee' | 'what', string>, Settings<RemovableSetting, string | null> {
   telegramConnector?: unknown;
   when?: unknown;
   /** Of the cron schedule. */

@@ -154,8 +154,8 @@ export class ScheduleMarkerStore {
   }
 
   /**
-   * The Issue has never run, and no time for it has passed until `time`. The next one counts also when the runtime is off then, its run
-   * does not start, or its file cannot be read. Each call moves that time on, but only the first for an Issue writes it at once.
+   * No time for the Issue counts until `time`. The next one does also when the runtime is off then, its run does not start, or its file
+   * cannot be read. Each call moves that time on, but only the first for an Issue writes it at once.
    */
   async markNotDueUntil(workspaceId: string, issueId: string, time: number): Promise<void> {
     const key = this.key(workspaceId, issueId);

@@ -280,8 +280,7 @@ export class ScheduleScanner {
       const waitsForItsTurn = passingRefusals.has(errorCode(error)) && scheduleCatchesUp(issue.when);
       const wasCalledOff = errorCode(error) === 'not_fireable'; // nothing stands in the way of its next run
       if (!waitsForItsTurn && !wasCalledOff) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
-      // Any other schedule stays due.
-      if (!scheduleCatchesUp(issue.when)) await markers.skipRunsUntil(workspace.id, issue.id, this.#markerTime(scannedAt));
+      await this.#noteCronMiss(workspace.id, issue, scannedAt);
       if (this.#isNewTrouble(key, reason)) log.info('schedule.fire_skipped', { ...fields, reason });
     }
   }
@@ -290,6 +289,11 @@ export class ScheduleScanner {
   #markerTime(scannedAt: number): number {
     const now = this.#clock.now();
     return now - scannedAt > this.#intervalMs ? now : scannedAt;
+  }
+
+  /** Gives up the missed time of a schedule without catch-up. Any other one stays due. */
+  async #noteCronMiss(wsId: string, { id, when }: ScheduledIssue, scannedAt: number): Promise<void> {
+    if (!scheduleCatchesUp(when)) await this.#options.markers.skipRunsUntil(wsId, id, this.#markerTime(scannedAt));
   }
 
   /** The workspace of a scheduled Issue that may run now. Throws a `ScheduledIssueRunNowError` for any other. */

@@ -62,7 +62,7 @@ export function createPublicView(options: PublicViewOptions) {
     const { items, before } = sessionRegistry.firstPageOf(workspace.id, SESSIONS_PER_WORKSPACE, isListed);
     const sessions = items.map((record) => {
       const { presence, ...session } = publicSession(record);
-      return { ...session, ...(presence && presence !== 'active' && { presence }) };
+      return { ...session, ...(presence !== 'active' && { presence }) }; // the list says it of archived ones alone
     });
     return { sessions, before };
   }

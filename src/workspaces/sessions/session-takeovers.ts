@@ -201,11 +201,11 @@ export class SessionTakeovers {
   async decide(id: string, decision: 'approve' | 'reject'): Promise<void> {
     const waiter = this.#waiters.find(({ request }) => request.id === id);
     if (waiter === undefined || hasSession(waiter)) throw new TakeoverError('takeover_decided');
-    waiter.request.decidedAt = this.#options.clock.now();
-    if (decision === 'reject') {
-      waiter.request.decision = 'rejected';
-      this.#end(waiter, 'rejected', new SessionTakeoverDeclinedError());
-    } else Object.assign(waiter.request, { state: 'waiting-idle', decision: 'approved' });
+    const { request } = waiter;
+    request.decidedAt = this.#options.clock.now();
+    request.decision = decision === 'approve' ? 'approved' : 'rejected';
+    if (decision === 'approve') request.state = 'waiting-idle';
+    else this.#end(waiter, 'rejected', new SessionTakeoverDeclinedError());
     await this.#file.save();
     this.#advance();
   }
