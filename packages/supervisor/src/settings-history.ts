@@ -128,9 +128,11 @@ export class SettingsHistory {
   async watch(): Promise<void> {
     this.#timer = setInterval(() => void this.noteChanges(), LOOK_MS).unref();
     const notices = ownerNotices(this.#home);
+    const pathsTold = (await notices.list()).flatMap(({ text }) => pathsIn(text, this.#home));
     for (const { path, text } of this.#losses) {
       const isPartOfLoss = this.#losses.some((loss) => path.startsWith(join(loss.path, sep)));
-      if (!isPartOfLoss) await notices.tell(text);
+      const isSetAside = pathsTold.some((told) => told.startsWith(`${path}.`)); // by its store, which tells where it's kept
+      if (!isPartOfLoss && !isSetAside) await notices.tell(text);
     }
     await this.noteChanges();
   }
