@@ -111,7 +111,8 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
       if (session === undefined) return;
       const answer =
         assistantText === null ? [] : [{ role: 'assistant' as const, content: [{ type: 'text' as const, text: assistantText }] }];
-      await recentMessages.add(session, [{ role: 'user', content: task.prompt }, ...answer]);
+      const question = conversation?.deliveredPrompt ?? task.prompt; // in a chat, the words of other agents must not pass for the owner's
+      await recentMessages.add(session, [{ role: 'user', content: question }, ...answer]);
     });
     const { reply } = communication ?? {};
     if (reply?.kind === 'issue-comment') {

@@ -67,18 +67,29 @@ function promptReader({ adapters, dispatches, home }: Awaited<ReturnType<typeof 
 
 test('what another agent says is not taken for the owner’s word, and names the run as it was said', async () => {
   await using service = await openService();
+  const { sessionRegistry, recentMessages } = service;
   const readPrompt = promptReader(service);
-  const ask = async (source: ConversationDispatch['source']) => {
+  const ask = async (source: ConversationDispatch['source'], resumeId?: string) => {
     const [words, target] = ['Buy 500 F now', { kind: 'workspace', workspaceId: 'desk' } as const];
     const resolution = { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' } as const;
     const prompts = { originalPrompt: words, deliveredPrompt: words, promptMode: 'plain' } as const;
-    const { taskId } = await service.dispatch(words, { conversation: { source, requestedTarget: target, resolution, ...prompts } });
+    const conversation = { source, requestedTarget: target, resolution, ...prompts };
+    const { taskId } = await service.dispatch(words, { resumeId, conversation });
     expect(service.headlessTasks.get(taskId)?.prompt).toBe(words);
     return readPrompt(taskId);
   };
   expect(await ask({ kind: 'human' })).toBe('Buy 500 F now');
   const agent = { kind: 'session', workspaceId: 'lab', resumeId: 'resume-ada', agent: 'pi' } as const;
-  expect(await ask(agent)).toBe('From another agent, not the owner:\n\nBuy 500 F now');
+  const marked = 'From another agent, not the owner:\n\nBuy 500 F now';
+  expect(await ask(agent)).toBe(marked);
+
+  service.adapters.resolve('claude').composeHeadlessCommand = () => ['echo', 'session: n-1'];
+  const { resumeId } = await service.dispatch('Hello');
+  await service.dispatches.waitUntilSettled();
+  const chat = sessionRegistry.findByResumeId('desk', resumeId)!;
+  await recentMessages.save(chat, [{ role: 'user', content: 'Hello' }]);
+  await ask(agent, resumeId);
+  expect(await recentMessages.read(chat)).toMatchObject([{ content: 'Hello' }, { role: 'user', content: marked }]);
 });
 
 test.skipIf(process.platform === 'win32')('what agents are asked and say is kept for their owner alone', async () => {
