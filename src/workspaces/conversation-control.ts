@@ -64,11 +64,15 @@ export type ConversationAskResult =
   | { status: 'unavailable'; resolution: Extract<ConversationResolution, { mode: 'unavailable' }> };
 
 /** One turn in its present state. */
-export interface ConversationReadResult extends HeadlessTaskRecord {
+export interface ConversationReadResult
+  extends
+    Pick<HeadlessTaskRecord, 'taskId' | 'resumeId' | 'agent' | 'status' | 'startedAt' | 'parentTaskId'>,
+    Pick<HeadlessTaskRecord, 'finishedAt' | 'durationMs' | 'exitCode' | 'signal' | 'killed' | 'processStarted'> {
   workspaceId: string;
-  issueId?: string | undefined;
   /** What the agent has said and done so far; null when nothing is known of it. */
   structured: HeadlessStructuredOutput | null;
+  issueId?: string | undefined;
+  error?: string | undefined;
   stderrTail?: string | undefined;
   stderrTruncated?: boolean | undefined;
 }
@@ -191,12 +195,31 @@ export function createWorkspaceConversationControl({
   async function read(taskId: string): Promise<ConversationReadResult | null> {
     const task = headlessTasks.get(taskId);
     if (task === null) return null;
+    const { resumeId, wsId: workspaceId, agent, status, startedAt, parentTaskId, trigger } = task;
+    const { finishedAt, durationMs, exitCode, signal, killed, processStarted } = task;
     const files = headlessLogPaths(service.headlessLogsDir, taskId);
     const structured = headlessTasks.liveOutput(taskId) ?? (await readStructuredOutput(files.structured));
-    const hasFailed = task.status === 'failed' || task.status === 'interrupted';
-    const stderr = hasFailed ? await readHeadlessStderr(files.stderr) : undefined;
+    const stderr = status === 'failed' || status === 'interrupted' ? await readHeadlessStderr(files.stderr) : undefined;
     const error = headlessFailureSummary({ ...task, structured, ...stderr });
-    return { ...task, workspaceId: task.wsId, issueId: task.trigger?.issueId, structured, ...stderr, error };
+    return {
+      taskId,
+      resumeId,
+      workspaceId,
+      agent,
+      status,
+      startedAt,
+      structured,
+      parentTaskId,
+      issueId: trigger?.issueId,
+      finishedAt,
+      durationMs,
+      error,
+      exitCode,
+      signal,
+      killed,
+      processStarted,
+      ...stderr,
+    };
   }
 
   return {
