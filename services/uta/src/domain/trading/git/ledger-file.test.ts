@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { cpSync } from 'node:fs';
 import { copyFile, cp, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { setImmediate } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
@@ -426,6 +428,20 @@ test('a long ledger is written anew for a tenth of it, and at a clean end, and a
   await eventually(async () => expect((await stat(fileOf(home, 'crashed'))).size).toBeGreaterThan(340_000));
   await opened.git.close();
   expect(JSON.parse(await readFile(fileOf(home), 'utf8'))).toMatchObject({ commits: { length: 4 } });
+});
+
+test('after a crash nothing is told of a pending commit that another one has replaced', async () => {
+  await using home = await tempHome();
+  await using opened = await openLedger(home);
+  for (let round = 1; round <= 10; round += 1) {
+    opened.git.add(placeOperation('BUY', 1));
+    opened.git.commit('replaced');
+    await setImmediate(); // the journal writes it
+    await opened.git.reject(undefined, opened.git.commit('newer').hash);
+    cpSync(home.path('data/trading/sim'), home.path('data/trading', `crashed-${round}`), { recursive: true });
+    await using crashed = await openLedger(home, `crashed-${round}`);
+    expect(messagesOf(crashed)).toEqual(messagesOf(opened));
+  }
 });
 
 test('a cancellation that a crash has cut off is told beside the push that it was sent past', async () => {

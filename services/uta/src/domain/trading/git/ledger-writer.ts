@@ -208,6 +208,7 @@ export class LedgerWriter implements PushJournal {
 
   #replaceFile(): Promise<void> {
     return (this.#waitingWrite ??= this.#writes.run(async () => {
+      await this.#journal.idle(); // first: after a crash it would else tell of a commit that waits, though another one has replaced it
       this.#waitingWrite = undefined;
       this.#cancelReplacement?.();
       this.#cancelReplacement = undefined;
