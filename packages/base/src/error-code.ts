@@ -21,7 +21,7 @@ export const ifMissing =
     throw error;
   };
 
-/** What an action gives, or nothing when it fails: for those to whom it is the same why. */
+/** What an action gives, or nothing when it fails, where the reason makes no difference. */
 export function ifPossible<T>(action: () => T): T | undefined {
   try {
     return action();

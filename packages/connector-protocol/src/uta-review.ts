@@ -26,7 +26,7 @@ export const connectorUtaRequestSchema = z
     action: connectorUtaActionSchema,
     utaId: text(64).optional(),
     pendingHash: text(16).optional(),
-    /** As the review told it. */
+    /** For a push, as the review has told it. */
     endedPositionsText: z.string().optional(),
   })
   .superRefine((request, issues) => {
@@ -36,7 +36,7 @@ export const connectorUtaRequestSchema = z
     }
   });
 export type ConnectorUtaRequest = z.infer<typeof connectorUtaRequestSchema>;
-/** What he asks for, without what the service adds. */
+/** What the owner asks for, without what the chat service adds. */
 export type UtaRequestFields = Omit<ConnectorUtaRequest, keyof typeof requestIds | 'createdAt'>;
 
 export const connectorUtaRequestListSchema = z.object({

@@ -25,7 +25,7 @@ export function watchRestartFlags(home: string, handlers: { uta: () => void; con
   signal.addEventListener('abort', () => clearInterval(timer));
 }
 
-/** The text is the time of the request: some disks keep the times of files in steps of two seconds. */
+/** The text is the time of the request: some disks keep the times of files in steps of two seconds. None while the drive is away. */
 const latestRequest = (path: string): string | undefined =>
   ifPossible(() => {
     const stats = statSync(path, { throwIfNoEntry: false });

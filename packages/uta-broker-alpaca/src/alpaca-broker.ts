@@ -42,7 +42,7 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
     },
     close: () => Promise.resolve(),
     adoptOrderIds(orderIds) {
-      if (orderIds.size > 0) client.keyHealth.noteAnswer(); // it has worked before
+      if (orderIds.size > 0) client.keyHealth.noteAnswer(); // the key has worked before
       orders.adoptOrderIds(orderIds);
     },
     refreshCatalog: async () => assets.forget(),

@@ -24,11 +24,11 @@ const answerLimitMs = 15_000;
 const pace = { msPerRequest: 600, credit: 60_000 };
 
 export class AlpacaClient {
+  readonly keyHealth: ReturnType<typeof keyHealth>;
   readonly #api: Alpaca;
   readonly #secrets: string[];
-  /** Set while an order is placed, changed or cancelled, also for the questions that it needs. */
+  /** Set within `urgently`. */
   readonly #urgentContext = new AsyncLocalStorage<true>();
-  readonly keyHealth: ReturnType<typeof keyHealth>;
 
   constructor({ paper, apiKey, apiSecret }: AlpacaSettings, { fetch, clock }: { fetch: Fetch; clock: Clock }) {
     this.#secrets = [apiKey, apiSecret];

@@ -46,7 +46,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     close: () => Promise.resolve(),
     refreshCatalog: () => client.reloadMarkets(),
     adoptOrderIds(orderIds) {
-      if (orderIds.size > 0) client.keyHealth.noteAnswer(); // it has worked before
+      if (orderIds.size > 0) client.keyHealth.noteAnswer(); // the key has worked before
     },
     adoptPositions: (positions) => prices.adoptPricesOf(positions),
     adoptPurchases: (lastPurchaseOf) => prices.adoptPurchases((coin) => lastPurchaseOf({ secType: 'CRYPTO', symbol: coin })?.localSymbol),

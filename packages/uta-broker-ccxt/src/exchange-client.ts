@@ -39,9 +39,9 @@ export class ExchangeClient {
   abilities: readonly OrderAbility[];
   /** Why something failed, in the exchange's words and without a key. */
   readonly reasonOf: (error: unknown) => string;
+  readonly keyHealth: ReturnType<typeof keyHealth>;
   readonly #runningReads = new RunningReads();
   #isUrgentUntil = -Infinity;
-  readonly keyHealth: ReturnType<typeof keyHealth>;
   /** By the account's permissions. */
   #isPermitted: (market: MarketInterface) => boolean = () => true;
   /** By their symbols, until when they count as closed: the exchange may let the account in one day. */

@@ -1,9 +1,9 @@
 // Checks the companion in a real window, by real input: it is seen, pressed, read, turned and made larger.
 import assert from 'node:assert/strict';
-import { succeeds } from '@corvask/base/error-code.ts';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { succeeds } from '@corvask/base/error-code.ts';
 import type { BrowserWindow } from 'electron';
 import { resizeCompanionWindow } from './movement.ts';
 import { COMPANION_SIZES, companionExtent, type CompanionSize } from './placement.ts';

@@ -28,8 +28,8 @@ const weeksBack = 13;
 /** Unless it is asked for another time, and for a week at most, Bybit tells what has ended within the last seven days. */
 function fetchOldOrder(exchange: Exchange, id: string, symbol: string, now: number): Promise<Order> {
   const queries = Array.from({ length: weeksBack }, (_, week) => {
-    const [startTime, endTime] = [now - (week + 2) * weekMs, now - (week + 1) * weekMs];
-    return orderKinds.map((kind) => ({ orderId: id, startTime, endTime, ...kind }));
+    const endTime = now - (week + 1) * weekMs;
+    return orderKinds.map((kind) => ({ orderId: id, startTime: endTime - weekMs, endTime, ...kind }));
   });
   return findInLists(exchange, symbol, ['fetchCanceledAndClosedOrders'], queries.flat());
 }

@@ -10,7 +10,7 @@ import { observedOrdersCommit, type ObservedOrder } from './git/observation-comm
 import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { OrderUpdateFinder } from './order-updates.ts';
-import { findUnansweredOrders, unansweredOrders } from './unanswered-orders.ts';
+import { findUnansweredOrders, findableOrders } from './unanswered-orders.ts';
 
 export interface OrderSyncOptions {
   broker: IBroker;
@@ -42,7 +42,7 @@ export class OrderSync {
   constructor(options: OrderSyncOptions) {
     this.#options = options;
     this.#updateFinder = new OrderUpdateFinder(options);
-    this.#commitsLookedUp = unansweredOrders(options).length > 0 ? 0 : Math.max(0, options.git.commitCount - 1);
+    this.#commitsLookedUp = findableOrders(options).length > 0 ? 0 : Math.max(0, options.git.commitCount - 1);
   }
 
   /** Asks the broker for orders whose answer was lost and for fills without a price, and again later: both may turn up late. */
@@ -87,7 +87,7 @@ export class OrderSync {
 
   /** `sync` at the request of the owner or an agent: it looks for orders whose answer was lost, too. */
   async syncWithUnanswered(delayMs?: number): Promise<SyncResult> {
-    if (unansweredOrders(this.#options).length > 0) await this.observeExternalOrders().catch(() => undefined); // looked for again later
+    if (findableOrders(this.#options).length > 0) await this.observeExternalOrders().catch(() => undefined); // looked for again later
     return this.sync(delayMs);
   }
 

@@ -17,13 +17,13 @@ interface UnansweredContext {
   clock: Clock;
 }
 
-/** Those that the broker can be asked for. Without `findSentOrder`, only its list of open orders can tell. */
-export const unansweredOrders = ({ broker, git }: Omit<UnansweredContext, 'clock'>): OrderRecord[] =>
+/** Those that can be looked up. Where a broker has no `findSentOrder`, only its list of open orders can tell. */
+export const findableOrders = ({ broker, git }: Omit<UnansweredContext, 'clock'>): OrderRecord[] =>
   broker.findSentOrder ? [...git.orders.unansweredOrders.values()] : [];
 
 /** Those whose holdings such an order may be changing: what an older one has filled is counted among the positions by now. */
 export const unansweredInstruments = (context: UnansweredContext): Contract[] =>
-  unansweredOrders(context).flatMap(({ origin, timestamp }) =>
+  findableOrders(context).flatMap(({ origin, timestamp }) =>
     origin && context.clock.now() - Date.parse(timestamp) < mayHaveUncountedFillMs ? [origin.contract] : [],
   );
 
@@ -33,7 +33,7 @@ export const unansweredInstruments = (context: UnansweredContext): Contract[] =>
  */
 export async function findUnansweredOrders({ broker, git, clock }: UnansweredContext) {
   const orders = await Promise.all(
-    unansweredOrders({ broker, git }).map(async ({ clientOrderId = '', timestamp, origin, terms }) => {
+    findableOrders({ broker, git }).map(async ({ clientOrderId = '', timestamp, origin, terms }) => {
       const sentAt = Date.parse(timestamp);
       const looked = origin && broker.findSentOrder?.(clientOrderId, origin.contract, terms && copyOrder(terms.order));
       const ids = await looked?.catch(() => undefined);

@@ -56,12 +56,12 @@ export class LedgerOrders {
   readonly #waiting = new Set<OrderRecord>();
   /**
    * Those that have ended and of which the broker may tell more. It tells of some fills hours later, and the computer may sleep meanwhile.
-   * Whoever has asked it long enough takes them out.
+   * `OrderUpdateFinder` takes them out once the broker was asked for long enough.
    */
   readonly endedOrders = new Set<OrderRecord>();
   /**
-   * Those that have gone out and that no answer has named, by what they were sent under: the broker may have them. Whoever has asked it long
-   * enough takes them out.
+   * Those that have gone out and that no answer has named, by what they were sent under: the broker may have them. `findUnansweredOrders` takes
+   * them out once it was asked for long enough.
    */
   readonly unansweredOrders = new Map<string, OrderRecord>();
   /** Those that have filled, and it isn't known how much or at which price. */

@@ -341,7 +341,7 @@ export class MockBroker extends MockVenue implements IBroker {
     this.#failMethods.delete(method);
   }
 
-  /** The newest ones that it was given. */
+  /** The newest calls that it was given. */
   calls(method?: string): MockCall[] {
     return this.#calls.filter((call) => method === undefined || call.method === method);
   }
