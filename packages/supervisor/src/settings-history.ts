@@ -75,7 +75,8 @@ export class SettingsHistory {
   readonly #settings: z.infer<typeof historySchema>['settings'];
   /** Of the files as they were last looked at: most never change. */
   readonly #stamps = new Map<string, string>();
-  readonly #losses: { path: string; text: string }[] = [];
+  /** With the time at which something was last put into the place of each. */
+  readonly #losses: { path: string; text: string; since: number }[] = [];
   #isStored = false;
   #day: string | undefined;
   #timer: NodeJS.Timeout | undefined;
@@ -104,7 +105,7 @@ export class SettingsHistory {
     const hash = hashOf(file);
     if (newest === undefined || hash === newest.hash) return;
     const path = name.endsWith(DAY_FILE) ? dirname(file) : file;
-    const addLoss = (loss: string) => this.#losses.push({ path, text: `${path} ${loss}` });
+    const addLoss = (loss: string) => this.#losses.push({ path, text: `${path} ${loss}`, since: newest.seenAt });
     const backup = 'stop Brivora, put it in its place, and start again.';
     const older = versions.find((version) => version.hash === hash);
     if (name === TOKEN_FILE && hash === MISSING) {
@@ -128,10 +129,11 @@ export class SettingsHistory {
   async watch(): Promise<void> {
     this.#timer = setInterval(() => void this.noteChanges(), LOOK_MS).unref();
     const notices = ownerNotices(this.#home);
-    const pathsTold = (await notices.list()).flatMap(({ text }) => pathsIn(text, this.#home));
-    for (const { path, text } of this.#losses) {
+    const told = await notices.list();
+    for (const { path, text, since } of this.#losses) {
       const isPartOfLoss = this.#losses.some((loss) => path.startsWith(join(loss.path, sep)));
-      const isSetAside = pathsTold.some((told) => told.startsWith(`${path}.`)); // by its store, which tells where it's kept
+      const namesCopy = (notice: string) => pathsIn(notice, this.#home).some((copy) => copy.startsWith(`${path}.`));
+      const isSetAside = told.some((notice) => notice.at > since && namesCopy(notice.text)); // by its store, since it was damaged
       if (!isPartOfLoss && !isSetAside) await notices.tell(text);
     }
     await this.noteChanges();
