@@ -178,16 +178,16 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
   if (hasLegacy(content)) return convertLegacyAccounts(content, home);
   const accounts = parseAccounts(content, home);
   const inForce = await asAllowed(accounts, home);
-  if (inForce !== accounts) tellForbiddenAccounts(accounts, inForce, home);
+  if (inForce !== accounts) tellOlderAccounts(accounts, inForce, home);
   return !sealed || inForce !== accounts ? store(inForce, home) : accounts;
 }
 
-const allowsForbiddenText = (home: string): string => `${listPath(home)} allows what you have forbidden`;
+const allowsForbiddenText = (home: string): string => `${listPath(home)} allows what you have forbidden since`;
 
-function tellForbiddenAccounts(accounts: UTAConfig[], inForce: UTAConfig[], home: string): void {
+function tellOlderAccounts(accounts: UTAConfig[], inForce: UTAConfig[], home: string): void {
   const names = inForce.flatMap(({ id, label = id }, index) => (isDeepStrictEqual(accounts[index], inForce[index]) ? [] : [label]));
-  const message = `${allowsForbiddenText(home)}. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
-  ownerNoticeLog(home).tellOwner('accounts.forbidden', message);
+  const message = `${allowsForbiddenText(home)}: it is an older copy, or was changed by hand or by an earlier release. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
+  ownerNoticeLog(home).tellOwner('accounts.list_older', message);
 }
 
 /** The accounts of the newest list set aside that opens again, for a home whose current list is empty. */

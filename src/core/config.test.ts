@@ -153,7 +153,7 @@ test('an older copy of the settings allows nothing that was forbidden since', as
     ['readonly', false],
     ['readonly', false],
   ]);
-  expect(await noticesOf(home, 'you have forbidden them all')).toHaveLength(1);
+  expect(await noticesOf(home, 'older copy')).toHaveLength(1);
   await writeConfigSection('trading', { mode: 'pro' }, roots);
   await writeConfigSection('agent', { allowAiTrading: true }, roots);
   expect(await start()).toEqual(['pro', true]);

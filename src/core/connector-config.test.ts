@@ -163,7 +163,7 @@ test.for([
   await writeFile(home.path(connectors), old.copy);
   for (const adapter of [...(await Promise.all([telegramSettings(), telegramSettings()])), await telegramSettings()])
     expect(adapter).toEqual({ ...old.settings, ...counts });
-  const told = counts === undefined ? [] : [expect.stringMatching(/connectors\.json does not say .* Telegram\. The chat is off/)];
+  const told = counts === undefined ? [] : [expect.stringMatching(/connectors\.json does not say .* Telegram: it is an older copy/)];
   await expect.poll(notices).toEqual(told);
 
   await writeFile(home.path(connectors), newest.copy);

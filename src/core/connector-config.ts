@@ -54,8 +54,8 @@ async function readAndRepair(home: string): Promise<ConnectorConfig> {
   if (inForce === stored) return stored;
   const shut = Object.keys(inForce.adapters).filter((id) => !isDeepStrictEqual(inForce.adapters[id], stored.adapters[id]));
   const names = shut.map((id) => builtinConnector(id)?.label ?? id).join(', ');
-  const message = `${differsFromDecisionText(home)} on ${names}. The chat is off, and no order can be approved there, until you switch it on again on the page Connectors. If it then asks for a code, send that from your own chat.`;
-  ownerNoticeLog(home).tellOwner('connectors.forbidden', message);
+  const message = `${differsFromDecisionText(home)} on ${names}: it is an older copy, or was changed by hand or by an earlier release. The chat is off, and no order can be approved there, until you switch it on again on the page Connectors. If it then asks for a code, send that from your own chat.`;
+  ownerNoticeLog(home).tellOwner('connectors.file_older', message);
   await writeConnectorConfig(inForce, home).catch(() => undefined); // a full disk keeps no system from starting
   return inForce;
 }

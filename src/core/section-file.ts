@@ -51,13 +51,13 @@ export async function readSectionOrSetAside<N extends SectionName>(name: N, home
     ownerNoticeLog(home),
   );
   if (section !== undefined || !isDamaged || name !== 'trading') return section;
-  return (await forbidOrders(home)) as ConfigSections[N];
+  return (await forbidOrders('damaged', home)) as ConfigSections[N];
 }
 
 /** The ban that then counts is not the owner's: his own section may come back. */
-async function forbidOrders(home: string): Promise<ConfigSections['trading']> {
+async function forbidOrders(state: 'damaged' | 'missing or empty', home: string): Promise<ConfigSections['trading']> {
   await noteFirstAllowed({ trading: ['orders'] }, home);
-  const message = `${sectionPath('trading', home)} no longer says whether you have forbidden all orders, so none go out until you choose a trading mode in the settings.`;
+  const message = `${sectionPath('trading', home)} was ${state}. It may have forbidden all orders, so none go out until you choose a trading mode in the settings.`;
   ownerNoticeLog(home).tellOwner('config.trading_lost', message);
   return seedSection('trading', home, { mode: 'readonly' });
 }
@@ -70,7 +70,7 @@ export async function seedTradingSection(home: string, hasRunBefore: boolean): P
   if (!hasRunBefore || !(await hasTradingAccounts(home))) return seedSection('trading', home);
   const path = sectionPath('trading', home);
   if (existsSync(path)) await setAside(path);
-  return forbidOrders(home);
+  return forbidOrders('missing or empty', home);
 }
 
 /** Stores the defaults of a section that has no file; whatever has the name by then stays. Gives what the file holds. */

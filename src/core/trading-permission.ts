@@ -20,15 +20,15 @@ const agentPermissions = (allowAiTrading: boolean): Permissions => ({ agents: al
 const isLastAllowed = async (subject: 'trading' | 'agents', home: string): Promise<boolean> =>
   (await lastAllowed(home))[subject]?.includes('orders') ?? true;
 
-/** The trading section as it counts: one that allows what the owner has forbidden is made to forbid it again. */
+/** The trading section as it counts. One that allows what the owner has forbidden since is an older copy. */
 export async function effectiveTradingSettings(stored: TradingSettings, home: string): Promise<TradingSettings> {
   const { trading } = await noteFirstAllowed(tradingPermissions(stored), home);
   if (forbidsOrders(stored) || trading?.includes('orders')) return stored;
   const readonly = { mode: 'readonly' } as const;
   const forbid = async (current: TradingSettings) => {
     if (forbidsOrders(current) || (await isLastAllowed('trading', home))) return undefined; // he has chosen meanwhile
-    const message = `${sectionPath('trading', home)} allows orders, and you have forbidden them all. None go out until you choose a trading mode in the settings.`;
-    ownerNoticeLog(home).tellOwner('config.trading_forbidden', message);
+    const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand or by an earlier release. None go out until you choose a trading mode in the settings.`;
+    ownerNoticeLog(home).tellOwner('config.trading_older', message);
     return { ...current, ...readonly };
   };
   return updateSection('trading', forbid, home).catch(() => ({ ...stored, ...readonly })); // a full disk keeps no system from starting

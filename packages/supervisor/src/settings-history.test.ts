@@ -39,24 +39,19 @@ test.for<[string, string | undefined, unknown[]]>([
   expect(await run(home)).toEqual([]);
 });
 
-test('a file that is put back takes its notice away', async () => {
+test('a file that is put back takes its notice away; one that the servers tell of has no second notice', async () => {
   await using home = await tempHome({ [tools]: 'first' });
   await run(home, 'second');
   await rm(home.path(tools));
   expect(await run(home, 'made anew')).toEqual(missing);
   await writeFile(home.path(tools), 'second');
   expect(await run(home)).toEqual([]);
-});
-
-test('a damaged file that its store has set aside has no second notice at the next start, and the next one in its place has', async () => {
-  await using home = await tempHome({ [tools]: 'first' });
-  await run(home, 'damaged');
   await rm(home.path(tools));
-  const notice = `A damaged file could not be read: ${home.path(tools)}. It is kept as ${home.path(tools)}.unreadable-1.`;
-  await ownerNotices(home.root).tell(notice);
-  expect(await run(home, 'made anew')).toEqual([notice]);
-  await rm(home.path(tools));
-  expect(await run(home)).toEqual([notice, ...missing]);
+  const history = await SettingsHistory.open(home.root);
+  await ownerNotices(home.root).tell(`${home.path(tools)} is lost.`);
+  await history.watch();
+  await history.close();
+  expect(await ownerNotices(home.root).list()).toHaveLength(1);
 });
 
 test('the same older copy is told each time that it takes the place of the newer one', async () => {

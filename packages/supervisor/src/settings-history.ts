@@ -75,8 +75,7 @@ export class SettingsHistory {
   readonly #settings: z.infer<typeof historySchema>['settings'];
   /** Of the files as they were last looked at: most never change. */
   readonly #stamps = new Map<string, string>();
-  /** With the time at which something was last put into the place of each. */
-  readonly #losses: { path: string; text: string; since: number }[] = [];
+  readonly #losses: { path: string; text: string }[] = [];
   #isStored = false;
   #day: string | undefined;
   #timer: NodeJS.Timeout | undefined;
@@ -105,7 +104,7 @@ export class SettingsHistory {
     const hash = hashOf(file);
     if (newest === undefined || hash === newest.hash) return;
     const path = name.endsWith(DAY_FILE) ? dirname(file) : file;
-    const addLoss = (loss: string) => this.#losses.push({ path, text: `${path} ${loss}`, since: newest.seenAt });
+    const addLoss = (loss: string) => this.#losses.push({ path, text: `${path} ${loss}` });
     const backup = 'stop Brivora, put it in its place, and start again.';
     const older = versions.find((version) => version.hash === hash);
     if (name === TOKEN_FILE && hash === MISSING) {
@@ -125,16 +124,14 @@ export class SettingsHistory {
     this.#isStored = false;
   }
 
-  /** To be called once the servers have read their files. */
+  /** To be called once the servers have read their files: what the owner reads about one already isn't told again. */
   async watch(): Promise<void> {
     this.#timer = setInterval(() => void this.noteChanges(), LOOK_MS).unref();
     const notices = ownerNotices(this.#home);
-    const told = await notices.list();
-    for (const { path, text, since } of this.#losses) {
+    const pathsTold = (await notices.list()).flatMap(({ text }) => pathsIn(text, this.#home));
+    for (const { path, text } of this.#losses) {
       const isPartOfLoss = this.#losses.some((loss) => path.startsWith(join(loss.path, sep)));
-      const namesCopy = (notice: string) => pathsIn(notice, this.#home).some((copy) => copy.startsWith(`${path}.`));
-      const isSetAside = told.some((notice) => notice.at > since && namesCopy(notice.text)); // by its store, since it was damaged
-      if (!isPartOfLoss && !isSetAside) await notices.tell(text);
+      if (!isPartOfLoss && !pathsTold.includes(path)) await notices.tell(text);
     }
     await this.noteChanges();
   }
