@@ -7,17 +7,21 @@ import { tradingAgent } from '#test/trading-agent.ts';
 import { createUtaRequests } from './uta-approvals.ts';
 
 const close = ['closePosition', {}] as const;
+const partialClose = ['closePosition', { qty: '2' }] as const;
 const sale = ['placeOrder', { action: 'SELL', orderType: 'MKT', totalQuantity: '5' }] as const;
 
 test.for([
   ['a close that sells more by now', close, 500, { reason: 'conflict' }],
+  ['a partial close of what has turned round', partialClose, -5, { reason: 'conflict' }],
+  ['a partial close of what has grown', partialClose, 500, { result: { kind: 'pushed' } }],
   ['a sale of what a stop has sold', sale, 0, { reason: 'conflict' }],
   ['a close of what an order sells bit by bit', close, 3, { result: { kind: 'pushed' } }],
 ] as const)('%s', async ([, [tool, order], later, answer]) => {
   await using agent = await tradingAgent();
   const hold = (quantity: number) => {
     const contract = Object.assign(new Contract(), { symbol: 'AAPL', secType: 'STK', currency: 'USD', nerithId: 'paper|AAPL' });
-    const position = { contract, side: 'long', quantity: new Decimal(quantity), avgCost: '100', marketPrice: '100' } as const;
+    const side = quantity < 0 ? 'short' : 'long';
+    const position = { contract, side, quantity: new Decimal(Math.abs(quantity)), avgCost: '100', marketPrice: '100' } as const;
     agent.broker().setPositions(quantity === 0 ? [] : [position]);
   };
   const answers: { review?: ConnectorUtaReview }[] = [];
