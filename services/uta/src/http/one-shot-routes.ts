@@ -81,7 +81,8 @@ export function oneShotRoutes(context: UTARouteContext) {
       const account = accountOf(context, c, 'UTA not found');
       const { message: commitMessage, endedPositionsText: read, ...close } = await readOrderRequest(c, closePositionSchema);
       const assertAsRead = async () => {
-        const closing = { action: 'closePosition', contract: account.identity.resolve(close.nerithId) } as const;
+        const quantity = close.qty === undefined ? {} : { quantity: close.qty };
+        const closing = { action: 'closePosition', contract: account.identity.resolve(close.nerithId), ...quantity } as const;
         await assertEndsAsRead(account, [closing], read);
       };
       return outcomeAnswer(await closeAtOnce(account, commitMessage, close, approvalValidUntil(c), assertAsRead));

@@ -76,6 +76,15 @@ test('an order of the owner that is asked for again tells what became of it, alt
   }
 });
 
+test('a close of a part goes out as its owner has read it, and not where he has read of a short position', async () => {
+  await using opened = await openApp([new MockBroker({ id: 'sim' })]);
+  const close = (endedPositionsText: string) =>
+    opened.call('POST', 'trading/uta/sim/wallet/close-position', { nerithId: 'sim|AAPL', qty: '2', message: 'A part', endedPositionsText });
+  await opened.call('POST', 'trading/uta/sim/wallet/place-order', { ...buy, totalQuantity: '5' });
+  expect(await close('sim|AAPL -2')).toEqual([400, { phase: 'stage', error: expect.stringContaining('has changed meanwhile') }]);
+  expect(await close('sim|AAPL 2')).toMatchObject([200, { submitted: [{ status: 'filled' }] }]);
+});
+
 test('an order without its fields is refused in words', async () => {
   await using opened = await openApp([new MockBroker({ id: 'sim' })]);
   const refusal = { error: expect.stringMatching(/^placeOrder: .*nerithId/s) };
