@@ -132,7 +132,10 @@ test('with a damaged trading section back, a home whose owner never chose a mode
   expect((await loadConfig(rootsIn(home.root), {})).trading).toEqual(neverChosen);
 });
 
-test('an older copy of the settings allows nothing that was forbidden since', async () => {
+test.for([
+  ['an older copy of the settings', ''],
+  ['what another program has written into them', '\n'], // no text that the file has ever held
+])('%s allows nothing that was forbidden since', async ([, ending]) => {
   await using home = await currentHome({ 'data/config/accounts.json': [{ id: 'a' }] });
   using _ = vi.spyOn(console, 'warn').mockReturnValue();
   const roots = rootsIn(home.root);
@@ -144,11 +147,11 @@ test('an older copy of the settings allows nothing that was forbidden since', as
   await writeConfigSection('trading', { mode: 'pro' }, roots);
   await writeConfigSection('agent', { allowAiTrading: true }, roots);
   expect(await start()).toEqual(['pro', true]);
-  const older = await Promise.all(files.map((file) => readFile(file)));
+  const older = await Promise.all(files.map((file) => readFile(file, 'utf8')));
   await writeConfigSection('trading', { mode: 'lite' }, roots);
   await writeConfigSection('agent', { allowAiTrading: false }, roots);
   expect(await start()).toEqual(['lite', false]);
-  for (const [index, file] of files.entries()) await writeFile(file, older[index] ?? '');
+  for (const [index, file] of files.entries()) await writeFile(file, `${older[index] ?? ''}${ending}`);
   expect([await start(), await start()]).toEqual([
     ['readonly', false],
     ['readonly', false],

@@ -1,4 +1,5 @@
-// What the owner has last allowed, kept beside the settings that say so: an older copy of those must not allow again what he has forbidden since.
+// What the owner has last allowed, kept beside the settings that say so: whatever a backup, an editor or an agent's program writes there must not
+// allow again what he has forbidden since.
 import { resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { diskReserve } from '@corvask/base/disk-reserve.ts';
