@@ -49,10 +49,13 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
   const state = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? none;
   // Older releases kept a zero for each Session that ever ran, and went on counting for those that they had blocked.
   const failures = new Map(Object.entries(state.failures).filter(([, count]) => count > 0 && count < FAILURES_TO_BLOCK));
+  const isSlimmer = failures.size < Object.keys(state.failures).length;
   const file = new SnapshotFile(path, () => JSON.stringify({ ...state, failures: Object.fromEntries(failures) }, null, 2), {
     mode: 0o600,
     onForeignChange: foreignChangeListener(log),
   });
+  // Each start would read them again otherwise: those of ten years take two seconds. A full disk leaves them to the next change.
+  if (isSlimmer) await file.save().catch(() => undefined);
 
   /** Whether the program whose version was the trouble has been replaced since. */
   const isProgramReplaced = ({ program }: SessionLaunchBlock): boolean =>
