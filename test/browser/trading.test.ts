@@ -170,6 +170,8 @@ browserTest('the keys for another exchange take the place of all that were store
   await using owner = await openInterface({ home: home.root });
   const presetConfig = { exchange: 'kucoin', apiKey: 'the first key', secret: 'its secret', password: 'its passphrase' };
   const { id } = (await owner.system.post('/api/trading/config/uta', { presetId: 'ccxt-custom', presetConfig })).body as { id: string };
+  // While the account can't tell whether it has ever traded, the page asks about a new login.
+  await eventually(async () => expect((await owner.system.get(`/api/trading/uta/${id}/wallet/status`)).body.commitCount).toBe(0));
   const page = await owner.open(`/portfolio/${id}/settings`);
   const save = page.getByRole('button', { name: 'Save' });
   await page.getByLabel('Exchange').fill('kraken');
