@@ -40,7 +40,10 @@ export type ClosePositionParams = z.input<typeof closePositionSchema>;
 /** 32 hexadecimal digits, made where the owner reads the order. */
 export const clientOrderIdSchema = z.string().regex(/^[\da-f]{32}$/, 'clientOrderId must be 32 hexadecimal digits');
 
-/** The owner's own way out of a position: `cancelFirst` are the orders that would outlive it, or that hold its quantity. */
+/**
+ * The owner's own way out of a position: `cancelFirst` are the orders that would outlive it, or that hold its quantity. When there are others by
+ * now, nothing is sent. Without a list nothing is cancelled, whatever waits.
+ */
 export const closeAtOnceSchema = closePositionSchema.extend({
   cancelFirst: z.array(z.string().min(1)).exactOptional(),
   clientOrderId: clientOrderIdSchema.exactOptional(),

@@ -44,7 +44,7 @@ export interface OwnOrderProps {
 }
 
 /** The route of the trading service and the body that it takes. */
-function requestFor(operation: OwnOperation, clientOrderId: string, cancelFirst: string[]): [verb: string, order: object] {
+function requestFor(operation: OwnOperation, clientOrderId: string, cancelFirst: string[] | undefined): [verb: string, order: object] {
   const message = 'Your own order';
   if (operation.action === 'cancelOrder') return ['cancel-order', { orderId: operation.orderId, message }];
   const { nerithId } = operation.contract;
@@ -65,7 +65,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const order = useAction(
     ({ endedPositionsText, readAt }: typeof weighed) => {
       // The position's quantity may be tied up in these orders, so they are cancelled first.
-      const [verb, body] = requestFor(operation, name, cancelsFirst ? cancellable.map(({ orderId }) => orderId) : []);
+      const [verb, body] = requestFor(operation, name, cancelsFirst ? cancellable.map(({ orderId }) => orderId) : undefined);
       const path = `${accountPath(account.id)}/wallet/${verb}`;
       const saidAt = operation.action === 'cancelOrder' ? undefined : readAt;
       return sendAndFindCommit(account.id, name, () => post<{ hash: string }>(path, { ...body, endedPositionsText }, saidAt));

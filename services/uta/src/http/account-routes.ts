@@ -41,9 +41,9 @@ export function accountRoutes(context: UTARouteContext) {
     })
     .get('/uta/:id/orders', (c) => {
       const uta = account(c);
-      const given = c.req.query('ids');
-      const ids = given ? given.split(',') : uta.git.getPendingOrderIds().map(({ orderId }) => orderId);
-      return answerFromReachableBroker(uta, async () => ({ orders: await uta.reader.getOrders(ids) }));
+      const ids = c.req.query('ids');
+      const read = () => (ids ? uta.reader.getOrders(ids.split(',')) : uta.reader.getWaitingOrders());
+      return answerFromReachableBroker(uta, async () => ({ orders: await read() }));
     })
     .post('/uta/:id/operation-readings', async (c) => {
       const uta = account(c);

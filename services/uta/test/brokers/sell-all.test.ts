@@ -75,7 +75,6 @@ async function openWith(name: string, beside: readonly Kind[]) {
   if (beside.includes('a purchase')) await place({ orderType: 'LMT', lmtPrice: '90', ...exits });
   if (beside.includes('a purchase once the price rises')) await place({ orderType: 'STP', auxPrice: '120' });
   if (beside.includes('a stop from the app')) venue.placeStopInApp();
-  await account.orderSync.observeExternalOrders();
 
   /** What the owner reads, and what his click does. */
   const { nerithId } = order;
@@ -102,6 +101,21 @@ test.for(Object.keys(venues))('at %s the owner is out', async (name) => {
     expect({ beside, left: left.length }).toEqual({ beside, left: staysInApp ? 1 : 0 });
     expect(warnings.some((text) => text.includes('Cancel it there first: Sell 2 AAPL'))).toBe(staysInApp);
   }
+});
+
+test.for(Object.keys(venues))('at %s an order that is placed after the owner has read his sale is read by him, too', async (name) => {
+  await using opened = await openWith(name, []);
+  const { account, readClose, sell, place, nerithId } = opened;
+  expect((await readClose()).ordersInTheWay).toEqual([]);
+  const stop = await place({ action: 'SELL', orderType: 'STP', auxPrice: '80' });
+  expect(await sell([])).toMatchObject({ ok: false, error: expect.stringContaining(stop) });
+  const { ordersInTheWay } = await readClose();
+  expect(await sell(ordersInTheWay.map(({ orderId }) => orderId))).toMatchObject({ ok: true, result: { rejected: [] } });
+  expect([await account.broker.getPositions(), account.git.getPendingOrderIds()]).toEqual([[], []]);
+  // Who leaves it there on purpose gets what he asked for.
+  await place({ action: 'BUY', orderType: 'MKT' });
+  await place({ action: 'SELL', orderType: 'STP', auxPrice: '80' });
+  if (name !== 'Alpaca') expect(await closeAtOnce(account, 'Out', { nerithId }, Date.now() + 1e12)).toMatchObject({ ok: true });
 });
 
 test.for(Object.keys(venues))('at %s what was sold short is bought back past its stop and a further sale', async (name) => {

@@ -21,17 +21,19 @@ interface TradeReadings {
   clock: Clock;
   /** What is staged already, and goes out before it. */
   drafts: readonly Operation[];
+  /** The drafts cancel all that the owner has read of as being in the way. */
+  isRead?: boolean;
   readPositions: () => Promise<Position[]>;
   market: Pick<BrokerMarket, 'getContractDetails' | 'getQuote'>;
 }
 
 /** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
-export async function assertFeasible(trade: Trade, { broker, clock, drafts, readPositions, market }: TradeReadings): Promise<void> {
+export async function assertFeasible(trade: Trade, { broker, clock, drafts, isRead = false, readPositions, market }: TradeReadings): Promise<void> {
   const inTime = timeLimiter(clock);
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingKey(draft.contract) === holdingKey(trade.contract));
   const closesWhole = trade.action === 'closePosition' && trade.quantity === undefined;
   const [refusal, positions, details, prices] = await Promise.all([
-    tradeProblem(trade, { broker, clock, before: drafts }),
+    tradeProblem(trade, { broker, clock, before: drafts, isRead }),
     trade.action === 'closePosition' || trade.tpsl ? inTime(readPositions()) : undefined,
     closesWhole ? inTime(market.getContractDetails(trade.contract)) : undefined,
     trade.action === 'placeOrder' && dependsOnPrice(trade)

@@ -13,9 +13,8 @@ function open() {
   const broker = { price: async () => ({ last: '100' }), positions: async () => held('10') };
   let quotes = 0;
   const reader = new OperationReader({
-    reader: { getAccount: async () => ({}), getOrders: async () => [], getPositions: () => broker.positions() } as never,
+    reader: { getAccount: async () => ({}), getWaitingOrders: async () => [], getPositions: () => broker.positions() } as never,
     market: { getQuote: () => ((quotes += 1), broker.price()), getContractDetails: async () => null } as never,
-    git: { getPendingOrderIds: () => [] },
     guard: { cooldownSecondsBySymbol: () => [] },
     fx: undefined,
     clock,

@@ -20,13 +20,11 @@ import type { AccountReader } from './account-reader.ts';
 import type { BrokerMarket } from './broker-market.ts';
 import { readDollarRates, type RateSource } from './currency-worth.ts';
 import { jsonFormOf } from './git/commit-record.ts';
-import type { TradingGit } from './git/trading-git.ts';
 import type { LimitGuard } from './guards/limit-guard.ts';
 
 export interface OperationReaderOptions {
-  reader: Pick<AccountReader, 'getAccount' | 'getOrders' | 'getPositions'>;
+  reader: Pick<AccountReader, 'getAccount' | 'getOrders' | 'getPositions' | 'getWaitingOrders'>;
   market: Pick<BrokerMarket, 'getContractDetails' | 'getQuote'>;
-  git: Pick<TradingGit, 'getPendingOrderIds'>;
   guard: Pick<LimitGuard, 'cooldownSecondsBySymbol'>;
   fx: RateSource | undefined;
   clock: Clock;
@@ -67,7 +65,7 @@ export class OperationReader {
 
   /** Reads only what the operations need: a commit that merely cancels orders doesn't wait for the positions. */
   async read(operations: readonly JsonOperation[], { once = false, weighedBefore = 0 }: ReadingOptions = {}): Promise<OperationReadings> {
-    const { reader, market, git, guard, fx, clock } = this.#options;
+    const { reader, market, guard, fx, clock } = this.#options;
     const until = clock.elapsed() + (once ? maxOnlyWaitMs : maxWaitMs);
     const ask = async <T>(name: string, question: () => Promise<T>, maxAgeMs = 0): Promise<Reading<JsonForm<T>>> => {
       const reading = await this.#ask(name, question, { until, maxAgeMs });
@@ -75,9 +73,10 @@ export class OperationReader {
     };
     const namedIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
     const trades = operations.some(({ action }) => action !== 'cancelOrder');
+    const closedIds = operations.flatMap((one) => (one.action === 'closePosition' && one.contract.nerithId ? [one.contract.nerithId] : []));
     const [namedOrders, allOpenOrders, allPositions] = await Promise.all([
       namedIds.length === 0 ? readingWith([]) : ask(`orders ${namedIds.join()}`, () => reader.getOrders(namedIds)),
-      ask('open orders', () => reader.getOrders(git.getPendingOrderIds().map(({ orderId }) => orderId))),
+      ask(`open orders ${closedIds.join()}`, () => reader.getWaitingOrders(closedIds, { isFresh: closedIds.length > 0 })),
       trades ? ask('positions', () => reader.getPositions()) : failedReading,
     ]);
     const traded = operations.flatMap((operation) => contractOf(operation, { namedOrders, openOrders: allOpenOrders }) ?? []);

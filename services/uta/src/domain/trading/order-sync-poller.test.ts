@@ -48,7 +48,7 @@ test.for([
   expect(observing).toEqual(expected);
 });
 
-test('visits healthy accounts in turn, whatever becomes of one of them', async () => {
+test('visits healthy accounts, whatever becomes of one of them', async () => {
   const { poller, lines, visits } = poll([
     { id: 'data', keyless: true },
     { id: 'ill', health: 'degraded' },
@@ -61,16 +61,16 @@ test('visits healthy accounts in turn, whatever becomes of one of them', async (
     { id: 'last' },
   ]);
   await poller.tick();
-  expect(lines).toEqual([
+  expect(lines.toSorted()).toEqual([
     '[order-sync] bad: external-order observation failed — neither',
     '[order-sync] bad: sync failed — no',
-    '[order-sync] good: recorded 3 external order(s)',
     '[order-sync] good: 2 order(s) updated (AAPL→filled, 7→filled)',
+    '[order-sync] good: recorded 3 external order(s)',
   ]);
   expect(visits).toEqual(['observe last', 'sync last']);
 });
 
-test('an account that does not answer holds up the others once, and is left out until it has', async () => {
+test('an account that does not answer holds up no other, and is left out until it has', async () => {
   const answer = Promise.withResolvers<never>();
   let asked = 0;
   const sync = () => {
@@ -78,14 +78,10 @@ test('an account that does not answer holds up the others once, and is left out 
     return answer.promise;
   };
   const { clock, lines, visits, poller } = poll([{ id: 'hung', sync }, { id: 'b' }], { observeIntervalMs: 0 });
-  await clock.advance(69_000);
-  expect(visits).toEqual([]);
-  await clock.advance(21_000);
-  expect([visits, asked, lines]).toEqual([
-    ['sync b', 'sync b', 'sync b'],
-    1,
-    ['[order-sync] hung: no answer within 60s; left out until there is one'],
-  ]);
+  await clock.advance(20_000);
+  expect(visits).toEqual(['sync b', 'sync b']);
+  await clock.advance(50_000);
+  expect([asked, lines]).toEqual([1, ['[order-sync] hung: no answer within 60s; left out until there is one']]);
   answer.reject(new Error('late'));
   await clock.advance(10_000);
   expect(asked).toBe(2);

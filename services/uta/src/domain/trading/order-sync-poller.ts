@@ -18,17 +18,18 @@ export interface OrderSyncPollerOptions {
   clock?: Clock;
 }
 
-/** How long a tick waits for one account. Its broker may never answer, and the others have their turn. */
+/** After so long without an answer the log tells of an account. */
 const accountLimitMs = 60_000;
 
-/** Asks every healthy account, again and again, what became of its orders. */
+/** Asks every healthy account, again and again, what became of its orders. None waits for another one. */
 export function startOrderSyncPoller(
   getInstances: () => Iterable<PolledAccount>,
   { intervalMs = 10_000, observeIntervalMs = 15 * 60_000, log = console.log, clock = systemClock }: OrderSyncPollerOptions = {},
 ) {
   const observeEvery = observeIntervalMs > 0 ? Math.max(1, Math.round(observeIntervalMs / intervalMs)) : 0;
-  /** Accounts whose last pass has not ended. */
-  const unanswered = new WeakSet<PolledAccount>();
+  /** By account, each pass that has not ended. */
+  const passes = new Map<PolledAccount, Promise<void>>();
+  const passesEnded = () => Promise.all(passes.values());
   let ticks = 0;
 
   const syncAccount = async (account: PolledAccount, observing: boolean) => {
@@ -49,24 +50,29 @@ export function startOrderSyncPoller(
     }
   };
 
+  const visit = async (account: PolledAccount, observing: boolean) => {
+    const passing = syncAccount(account, observing);
+    if (await endsWithin(passing, accountLimitMs, clock)) return;
+    log(`[order-sync] ${account.id}: no answer within ${accountLimitMs / 1000}s; left out until there is one`);
+    await passing;
+  };
+
   const pump = createPump({
     name: 'order-sync',
     every: intervalMs,
     clock,
-    async onTick() {
+    onTick() {
       ticks += 1;
       const observing = observeEvery > 0 && ticks % observeEvery === 1 % observeEvery;
       for (const account of getInstances()) {
-        if (account.keyless || account.health !== 'healthy' || unanswered.has(account)) continue;
-        unanswered.add(account);
-        const passing = syncAccount(account, observing).finally(() => unanswered.delete(account));
-        if (await endsWithin(passing, accountLimitMs, clock)) continue;
-        log(`[order-sync] ${account.id}: no answer within ${accountLimitMs / 1000}s; left out until there is one`);
+        if (account.keyless || account.health !== 'healthy' || passes.has(account)) continue;
+        const pass = visit(account, observing).finally(() => passes.delete(account));
+        passes.set(account, pass);
       }
     },
   });
   pump.start();
-  return { tick: () => pump.runNow(), stop: () => pump.stop() };
+  return { tick: () => pump.runNow().then(passesEnded), stop: () => pump.stop().then(passesEnded) };
 }
 
 const updateWords = ({ symbol, orderId, currentStatus, replacedBy }: OrderStatusUpdate): string =>

@@ -15,7 +15,7 @@ import { findUnansweredOrders, findableOrders } from './unanswered-orders.ts';
 export interface OrderSyncOptions {
   broker: IBroker;
   git: TradingGit;
-  reader: Pick<AccountReader, 'getState' | 'wallet'>;
+  reader: Pick<AccountReader, 'getState' | 'listOpenOrders' | 'wallet'>;
   clock: Clock;
   connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'health'>;
   warn: (line: string) => void;
@@ -34,6 +34,8 @@ export class OrderSync {
   /** One pass at a time, so that each knows what the one before it has recorded. */
   readonly #passes = new WriteQueue();
   readonly #updateFinder: OrderUpdateFinder;
+  /** Open orders that the broker has told of and the ledger lacks, with their instruments. */
+  readonly #sightings = new Map<string, string>();
   readonly #polls = new Map<string, { firstPolledAt: number; lastPolledAt: number }>();
   /** How many commits there were when orders that the ledger has no id for were last looked for to the end. */
   #commitsLookedUp: number;
@@ -50,7 +52,7 @@ export class OrderSync {
     const { git, clock, connection } = this.#options;
     this.stop();
     if (git.closed || git.inflightWrite || connection.health !== 'healthy') return; // the end of a push and of an outage start it anew
-    const mayHoldUnnamedOrders = this.#mayHoldUnnamedOrders();
+    const mayHoldUnnamedOrders = this.#hasSightings || this.#mayHoldUnnamedOrders();
     if (!mayHoldUnnamedOrders && git.getUnpricedOrders().length === 0) return;
     const lost = mayHoldUnnamedOrders ? this.observeExternalOrders().catch(() => undefined) : Promise.resolve();
     void lost.then(() => this.sync()).catch(() => undefined); // asked again
@@ -70,6 +72,15 @@ export class OrderSync {
     return newCommits.some(({ results }) => results.some((result) => mayHaveUnnamedOrder(result) || mayHaveUnnamedExits(result)));
   }
 
+  /** Whoever asks the broker may be the first to see an order from elsewhere. It is recorded with the next pass. */
+  noteOpenOrder({ orderId, contract: { nerithId = '' } }: OpenOrder): void {
+    if (!this.#options.git.orders.orderIds.has(orderId)) this.#sightings.set(orderId, nerithId);
+  }
+
+  get #hasSightings(): boolean {
+    return [...this.#sightings.keys()].some((orderId) => !this.#options.git.orders.orderIds.has(orderId));
+  }
+
   /** Looks no more by itself. */
   stop(): void {
     this.#cancelFollowUp?.();
@@ -78,6 +89,7 @@ export class OrderSync {
   /** Records what became of the pending orders, and what the broker tells late of those that have ended. */
   async sync(delayMs = 0): Promise<SyncResult> {
     const { git, clock } = this.#options;
+    if (this.#hasSightings) await this.observeExternalOrders().catch(() => undefined); // looked for again with the next pass
     if (git.getPendingOrderIds().length === 0 && git.orders.endedOrders.size === 0) return noUpdates();
     if (delayMs > 0) await pause(delayMs, clock);
     const result = await this.#passes.run(() => this.#sync());
@@ -146,20 +158,14 @@ export class OrderSync {
    * elsewhere. Without such a list, those that are due.
    */
   async #pendingOrdersToAsk(): Promise<PendingOrderRef[]> {
-    const { git } = this.#options;
+    const { git, reader } = this.#options;
     const pending = git.getPendingOrderIds();
     if (pending.length === 0) return [];
-    const openOrders = await this.#readOpenOrders();
+    const openOrders = await reader.listOpenOrders();
     if (openOrders === undefined) return pending.filter(({ orderId }) => this.#isPollDue(orderId));
     const listed = new Set(openOrders.map(({ orderId }) => orderId));
     for (const orderId of listed) this.#updateFinder.markListed(orderId);
     return pending.filter(({ orderId }) => !listed.has(orderId));
-  }
-
-  /** Undefined where the broker doesn't list them all. */
-  async #readOpenOrders(): Promise<OpenOrder[] | undefined> {
-    const { broker, connection } = this.#options;
-    return broker.getOpenOrders && connection.call(() => broker.getOpenOrders!());
   }
 
   #isPollDue(orderId: string): boolean {
@@ -180,7 +186,9 @@ export class OrderSync {
     const own = await findUnansweredOrders(this.#options);
     const ownIds = new Set(own.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
     const isForeign = ({ orderId }: OpenOrder) => !ownIds.has(orderId) && !git.orders.orderIds.has(orderId);
-    const openOrders = (await this.#readOpenOrders()) ?? []; // where none are listed, only orders from here are followed
+    const openOrders = (await reader.listOpenOrders(this.#sightings.values())) ?? []; // where none are listed, only orders from here are followed
+    const openIds = new Set(openOrders.map(({ orderId }) => orderId));
+    for (const orderId of this.#sightings.keys()) if (!openIds.has(orderId)) this.#sightings.delete(orderId);
     await this.#reopenOrders(openOrders);
     if (own.length === 0 && !openOrders.some(isForeign)) return { observed: 0 };
     const stateAfter = await reader.getState();

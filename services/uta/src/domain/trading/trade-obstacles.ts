@@ -7,9 +7,11 @@ import {
   crossingOrders,
   endingSide,
   exitsInTheWay,
+  holdingKey,
   isAtMarket,
   isCancelledWith,
   isWorking,
+  ordersInTheWayOfClose,
   ordersRefusing,
   positionOf,
 } from '@corvask/uta-protocol/holding.ts';
@@ -23,10 +25,14 @@ interface ObstacleContext {
   clock: Clock;
   /** What goes out before the trade. */
   before: readonly Operation[];
+  /** `before` cancels all that the owner has read of as being in the way of his close. What is there beside it he has to read first. */
+  isRead?: boolean;
 }
 
 /** For what is good to know of an order, which is staged and sent all the same when its broker takes longer to tell. */
 const maxAnswerMs = 3000;
+/** For an order that the owner hasn't read of: it may open a new position when his is gone. A broker at its limit takes seconds for each answer. */
+const maxUnreadOrderMs = 15_000;
 
 /** Gives what the broker answers within `maxAnswerMs`, and undefined when it is late or fails. */
 export const timeLimiter =
@@ -36,26 +42,28 @@ export const timeLimiter =
 
 /** Why a trade would be refused for sure, in a sentence; nothing when the broker may take it. */
 export async function tradeProblem(trade: Trade, context: ObstacleContext): Promise<string | undefined> {
-  const { broker, clock, before } = context;
+  const { broker, clock, before, isRead } = context;
   const inTime = timeLimiter(clock);
   // Where nothing is cancelled for a new order, nothing is lost when the broker refuses it: that costs no question for each draft.
   const mayCostOrder = trade.action === 'closePosition' || before.some(({ action }) => action === 'cancelOrder');
   const [refusal, obstacle] = await Promise.all([
     broker.requestProblem && inTime(broker.requestProblem(trade)),
-    mayCostOrder ? inTime(orderInTheWay(trade, context)) : undefined,
+    mayCostOrder ? resultIfWithin(orderInTheWay(trade, context), isRead ? maxUnreadOrderMs : maxAnswerMs, clock) : undefined,
   ]);
   return refusal ?? obstacle;
 }
 
 /** Tells of open orders beside which the trade can't go out, and how to be rid of them. */
-async function orderInTheWay(trade: Trade, { broker, before }: Omit<ObstacleContext, 'clock'>): Promise<string | undefined> {
+async function orderInTheWay(trade: Trade, { broker, before, isRead }: Omit<ObstacleContext, 'clock'>): Promise<string | undefined> {
   const { contract } = trade;
   const isCancelled = (open: OpenOrder) =>
     before.some((one) => one.action === 'cancelOrder' && (one.orderId === open.orderId || isCancelledWith(open, one.orderId)));
-  const suspects = ((await broker.getOpenOrders?.(contract)) ?? [])
-    .filter((one) => (one.refusesOtherSide || one.reservesPosition || isAtMarket(one.order)) && isWorking(one) && !isCancelled(one))
+  const openOrders = ((await broker.getOpenOrders?.(contract)) ?? []).filter((one) => isWorking(one) && !isCancelled(one));
+  const suspects = openOrders
+    .filter((one) => one.refusesOtherSide || one.reservesPosition || isAtMarket(one.order))
     .filter((one) => one.contract.nerithId === contract.nerithId);
-  if (suspects.length === 0) return undefined;
+  const unread = isRead ? openOrders.filter((one) => !one.notCancellableHere && holdingKey(one.contract) === holdingKey(contract)) : [];
+  if (suspects.length + unread.length === 0) return undefined;
   const position = positionOf(await broker.getPositions(), contract);
   const size = (trade.action === 'closePosition' && trade.quantity) || (position?.quantity ?? '0');
   const closing = { action: endingSide(position), totalQuantity: size };
@@ -80,6 +88,7 @@ async function orderInTheWay(trade: Trade, { broker, before }: Omit<ObstacleCont
         position,
       ),
     ],
+    ['Another order is there by now, and nothing was sent.', isClose ? ordersInTheWayOfClose(unread, trade, position) : []],
   ];
   for (const [reason, orders] of obstacles) {
     if (orders.length === 0) continue;

@@ -790,10 +790,7 @@ describe('orders that were placed', () => {
     buyAt(1);
     await push();
     expect(observed).toEqual([{ observed: 0 }, { observed: 0 }]);
-    expect([await account.orderSync.observeExternalOrders(), await account.orderSync.observeExternalOrders()]).toEqual([
-      { observed: 1 },
-      { observed: 0 },
-    ]);
+    expect(await account.orderSync.observeExternalOrders()).toEqual({ observed: 0 }); // the end of the push has had it recorded
     expect(account.git.log({ limit: 1 })[0]?.message).toBe('[observed] 1 external order(s) not placed through Nerith');
     expect(account.git.getPendingOrderIds().map(({ nerithId }) => nerithId)).toEqual(['acct|AAPL', 'acct|GME']);
   });

@@ -25,6 +25,7 @@ import type {
   PushResult,
   RejectResult,
 } from '@corvask/uta-protocol/ledger.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
 import { filledOf } from '@corvask/uta-protocol/replaced-orders.ts';
@@ -118,7 +119,9 @@ export class UnifiedTradingAccount {
     /** Whatever the broker tells carries its identity in the account, and an order also what the ledger knows of it. */
     const broker = timeLimitedBroker(connection, clock, (record) => {
       const named = this.identity.stampRecord(record);
-      return isOrder(named) ? withSentTerms(named, this.git.orders.find(named.orderId)?.terms) : named;
+      if (!isOrder(named)) return named;
+      if (isWorking(named)) this.orderSync.noteOpenOrder(named);
+      return withSentTerms(named, this.git.orders.find(named.orderId)?.terms);
     });
     this.id = broker.id;
     this.label = broker.label;
@@ -218,8 +221,9 @@ export class UnifiedTradingAccount {
     await this.#assertFeasible(trade, this.git.draftsOf(by));
   }
 
-  #assertFeasible(trade: Trade, drafts: readonly Operation[]): Promise<void> {
+  #assertFeasible(trade: Trade, drafts: readonly Operation[], isRead = false): Promise<void> {
     return assertFeasible(trade, {
+      isRead,
       broker: this.broker,
       clock: this.#clock,
       drafts,
@@ -333,21 +337,19 @@ export class UnifiedTradingAccount {
   }
 
   /** What ends a position: first the cancellations, then the close. Refuses what can be known to fail while nothing is cancelled yet. */
-  async prepareClose({ cancelFirst = [], clientOrderId, ...close }: CloseAtOnceParams): Promise<Operation[]> {
+  async prepareClose({ cancelFirst, clientOrderId, ...close }: CloseAtOnceParams): Promise<Operation[]> {
     await this.connection.isReachable(reachWaitMs);
     await this.market.learnInstrument(close.nerithId);
     const { trade, subAccountId } = this.#tradeToClose(close);
     this.subAccounts.resolveAsRead(trade.contract, subAccountId);
-    await this.#assertFeasible(
-      trade,
-      cancelFirst.map((orderId) => ({ action: 'cancelOrder', orderId })),
-    );
+    const cancellations = (cancelFirst ?? []).map((orderId) => ({ action: 'cancelOrder' as const, orderId }));
+    await this.#assertFeasible(trade, cancellations, cancelFirst !== undefined);
     // A part is sold in the place of the orders before it, as far as those had not filled by now.
-    const cancellations = cancelFirst.map(async (orderId): Promise<Operation> => {
-      const order = trade.quantity === undefined ? undefined : await this.#readOrder(orderId);
-      return { action: 'cancelOrder', orderId, ...(order && { filledQuantity: filledOf(order) }) };
+    const withFills = cancellations.map(async (cancellation) => {
+      const order = trade.quantity === undefined ? undefined : await this.#readOrder(cancellation.orderId);
+      return { ...cancellation, ...(order && { filledQuantity: filledOf(order) }) };
     });
-    return [...(await Promise.all(cancellations)), { ...trade, ...(clientOrderId && { clientOrderId }) }];
+    return [...(await Promise.all(withFills)), { ...trade, ...(clientOrderId && { clientOrderId }) }];
   }
 
   /** Sends what the owner has decided by himself, past any commit that waits. The broker may take it although the account cannot be read. */

@@ -60,6 +60,7 @@ test.for([...exchangeRows.filter(({ stop }) => stop !== undefined), { ...bitstam
     expect((await account.push(account.commit('More').hash)).rejected).toMatchObject([
       { error: expect.stringMatching(/would be [24]\d\.\d% of equity/) },
     ]);
+    await account.orderSync.sync(); // the limit has seen the stop: else its record would be made while a part is sold
     const cancelFirst = (await account.broker.getOpenOrders!(account.identity.resolve(nerithId)))!.map(({ orderId }) => orderId);
     const sold = await closeAtOnce(account, 'A part', { nerithId, qty: '1', cancelFirst }, Date.now() + 1e12);
     expect(sold).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }], rejected: [] } });

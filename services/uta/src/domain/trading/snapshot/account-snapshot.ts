@@ -51,8 +51,7 @@ export async function buildSnapshot(account: SnapshotSource, trigger: SnapshotTr
   await account.orderSync.sync().catch(() => undefined); // the account as last known is worth keeping too
   try {
     const { reader } = account;
-    const orderIds = account.git.getPendingOrderIds().map(({ orderId }) => orderId);
-    const [info, positions, orders] = await Promise.all([reader.getAccount(), reader.getPositions(), reader.getOrders(orderIds)]);
+    const [info, positions, orders] = await Promise.all([reader.getAccount(), reader.getPositions(), reader.getWaitingOrders()]);
     const { pendingHash, head } = account.git.status();
     const { dayTradesRemaining: _, ...balances } = info;
     return {
