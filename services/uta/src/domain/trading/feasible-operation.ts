@@ -28,7 +28,10 @@ interface TradeReadings {
 }
 
 /** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
-export async function assertFeasible(trade: Trade, { broker, clock, drafts, isRead = false, readPositions, market }: TradeReadings): Promise<void> {
+export async function assertFeasible(
+  trade: Trade,
+  { broker, clock, drafts, isRead = false, readPositions, market }: TradeReadings,
+): Promise<void> {
   const inTime = timeLimiter(clock);
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingKey(draft.contract) === holdingKey(trade.contract));
   const closesWhole = trade.action === 'closePosition' && trade.quantity === undefined;
