@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest';
-import { computeNextRun, fireBase, isValidScheduleTimezone, nextCronFire, resolveScheduleTimezone, type IssueWhen } from './schedule.ts';
+import {
+  computeNextRun,
+  fireBase,
+  isValidScheduleTimezone,
+  namedTime,
+  nextCronFire,
+  resolveScheduleTimezone,
+  type IssueWhen,
+} from './schedule.ts';
 
 const utc = (text: string) => Date.parse(`${text}Z`);
 const nine = utc('2030-01-01T09:00');
@@ -40,6 +48,17 @@ test.for([
   ['0 0 30 2 *', nine, null],
 ] as const)('cron "%s" after %s', ([expression, base, next]) => {
   expect(nextCronFire(expression, base, 'UTC')).toBe(next);
+});
+
+test.for<[IssueWhen, number | undefined]>([
+  [{ kind: 'at', at: '2029-12-28T20:55Z' }, utc('2029-12-28T20:55')],
+  [cron('55 15 * * FRI', 'America/New_York'), utc('2029-12-28T20:55')],
+  [cron('0 * * * *'), nine],
+  [cron('0 0 30 2 *'), undefined],
+  [cron('@daily'), undefined],
+  [{ kind: 'every', every: '4h' }, undefined],
+])('a run at nine on a Tuesday by %o is meant for %s', ([when, expected]) => {
+  expect(namedTime(when, nine)).toBe(expected);
 });
 
 test.for([

@@ -1,5 +1,6 @@
 // When scheduled work is due. Nothing here keeps state or throws: a schedule that cannot be read has no next run.
 import { parseDuration } from '@corvask/base/duration.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { Cron } from 'croner';
 import * as z from 'zod';
@@ -97,20 +98,26 @@ export function nextCronFire(expression: string, base: number, timezone?: string
   return next;
 }
 
-function findCronFire(expression: string, base: number, timezone: string): number | null {
+const findCronFire = (expression: string, base: number, timezone: string): number | null =>
+  ifPossible(() => parseCron(expression, timezone).nextRun(new Date(base)))?.getTime() ?? null;
+
+function parseCron(expression: string, timezone: string): Cron {
   const fields = expression.trim().split(/\s+/);
-  if (fields.length !== 5) return null;
-  try {
-    const cron = new Cron(fields.join(' '), {
-      mode: '5-part',
-      sloppyRanges: true, // "5/15"
-      fixedTimeRule: 'no-wildcard', // a time that daylight saving skips or repeats comes once
-      timezone,
-    });
-    return cron.nextRun(new Date(base))?.getTime() ?? null;
-  } catch {
-    return null;
-  }
+  if (fields.length !== 5) throw new Error('A cron expression has five fields');
+  return new Cron(fields.join(' '), {
+    mode: '5-part',
+    sloppyRanges: true, // "5/15"
+    fixedTimeRule: 'no-wildcard', // a time that daylight saving skips or repeats comes once
+    timezone,
+  });
+}
+
+/** The moment that the schedule names for a run that begins at `startsAt`. What runs every so often has none. */
+export function namedTime(when: IssueWhen, startsAt: number): number | undefined {
+  if (when.kind === 'every') return undefined;
+  if (when.kind === 'at') return parseInstant(when.at) ?? undefined;
+  const timezone = resolveScheduleTimezone(when.timezone);
+  return ifPossible(() => parseCron(when.cron, timezone).previousRuns(1, new Date(startsAt + 1)))?.[0]?.getTime();
 }
 
 const instant = /^(\d{4})-(\d\d)-(\d\d)(?:[T ](\d\d):(\d\d)(?::(\d\d)(?:\.(\d+))?)?(?:(Z)|([+-])(\d\d):?(\d\d)?)?)?$/i;

@@ -32,6 +32,8 @@ export interface IssueSessionBirth {
 
 /** One headless run. Without `resumeId` it makes a new Session. */
 export interface IssueRunRequest extends HeadlessRun {
+  /** The schedule that the task was written for. Without one it is meant for the moment of the request. */
+  when?: IssueWhen | undefined;
   trigger?: IssueRunTrigger | undefined;
   resumeId?: string | undefined;
   inquiry?: InquiryRecord | undefined;
@@ -85,8 +87,10 @@ export function issueRunRequest({
     };
   }
   const by = fire.kind === 'schedule' ? undefined : fire.resumeId;
+  const isForSchedule = fire.kind === 'schedule' || (fire.kind === 'retry' && failedRun?.trigger?.fire !== 'manual');
   return {
     ...common,
+    when: isForSchedule ? issue.when : undefined,
     origin: { ...origin, ...(by !== undefined && { resumeId: by }), ...(connectorId && { connectorId }) },
     trigger: {
       kind: 'issue',

@@ -288,6 +288,28 @@ test.for([
   expect(await readPrompt(taskId)).toMatch(expected);
 });
 
+const dated = /^Sell all\n\nThis was due on \w+day, .* at \d\d:\d\d, and reaches you only now\./;
+test.for<[of: string, when: HeadlessDispatchRequest['when'], expected: RegExp]>([
+  ['one moment', { kind: 'at', at: new Date().toISOString() }, dated],
+  ['a time that comes again each minute', { kind: 'cron', cron: '* * * * *' }, /^Sell all$/],
+  ['every so often', { kind: 'every', every: '4h' }, /^Sell all$/],
+  ['the owner, by hand', undefined, dated],
+])('a task that waited for its Session for hours says what moment it is of: %s', async ([, when, expected]) => {
+  await using service = await openService();
+  const { resumeId } = await service.dispatch(talk);
+  await service.dispatches.waitUntilSettled();
+  const readPrompt = promptReader(service);
+  const { takeovers } = service.executions;
+  const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
+  const free = await takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, { kind: 'user', entry: 'session-resume' }, 60);
+  const waiting = service.dispatch('Sell all', { resumeId, when });
+  await eventually(() => expect(takeovers.list().at(-1)).toMatchObject({ blocker: 'queued' }));
+  using clock = vi.spyOn(Date, 'now');
+  clock.mockReturnValue(Date.now() + 3 * 3_600_000);
+  await free();
+  expect(await readPrompt((await waiting).taskId)).toMatch(expected);
+});
+
 test('an answer to a comment is written down as soon as there is room again', async () => {
   await using service = await openService();
   const { home, desk } = service;

@@ -151,8 +151,8 @@ test('the owner follows his desk in the chat, and finds there what was said', as
 test('an Issue for one moment is done after its run, by the one who did it, unless it was given another time', async () => {
   const once = 'title: T\nassignee: "@new-each-run"\nagent: pi\nwhen: { kind: at, at: 2020-01-01T00:00Z }';
   await using it = await scheduled({
-    once: issue('echo done', once),
-    again: issue('sed -i s/2020/2100/ .nerith/issues/again.md', once),
+    once: issue('echo done; exit', once),
+    again: issue('sed -i s/2020/2100/ .nerith/issues/again.md; exit', once),
   });
   await it.scanner.scan();
   await it.service.dispatches.waitUntilSettled();
