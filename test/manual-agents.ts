@@ -96,7 +96,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     resolveAdapter: () => adapterOf('claude'),
     resolveResumeWorkspace: (resumeId) => registry.get(resumeRegistry.get(resumeId)!.wsId)!,
     claimFreshSession: async () => undefined,
-    isIssueRunning: (workspaceId, issueId) => headlessTasks.count({ issue: { workspaceId, issueId }, status: 'running' }) > 0,
+    runningTasks: () => [...headlessTasks.each({ status: 'running' })],
     failedIssueRun: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 })[0],
     observeIssues: async () => undefined,
   });

@@ -1,10 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import { mkdir, writeFile } from 'node:fs/promises';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
 import { openInboxStore } from '#src/core/inbox-store.ts';
 import { recordedLogger } from '../recorded-logger.ts';
-import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
+import { tradingDesk } from '../trading-desk.ts';
+import { browserTest, faultsOf, openBrowser, openInterface, pictured } from './owner-browser.ts';
 
 const [wsId, issueId] = ['desk', 'look'];
 const issue = '---\ntitle: Look at the market\nstatus: todo\nwhen:\n  kind: every\n  every: 24h\n---\n\nWrite a report.\n';
@@ -98,4 +100,27 @@ browserTest('what is done in the day counts while an Issue that failed runs once
   await owner.system.put(`/api/inbox/${id}/read`, {});
   await page.reload();
   await today.getByText('1 of 2 done').waitFor({ timeout: 15_000 });
+});
+
+browserTest('the owner stops an agent that hangs where the notice sends him, and gives its work a time limit', async () => {
+  await using desk = await tradingDesk();
+  await desk.write(`.nerith/issues/${issueId}.md`, issue);
+  await desk.system.post(`/api/issues/${wsId}/${issueId}/run`);
+  await desk.nextAgent();
+  const owner = await openBrowser(desk.system.url);
+  await using _ = owner.browser;
+  const page = await owner.open('/');
+  await page.getByRole('region', { name: 'At work' }).getByRole('link', { name: 'Look at the market', exact: true }).click();
+  await page.getByRole('button', { name: 'Options' }).click();
+  await page.getByRole('button', { name: 'Interrupt' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Interrupt' }).click();
+  await page.getByRole('button', { name: 'Allow it again' }).waitFor();
+  await page.goto(`/issue/${wsId}/${issueId}`);
+  await page.getByText('You stopped it.').first().waitFor();
+  const limit = async () => (await desk.system.get(`/api/issues/${wsId}/${issueId}`)).body.issue.timeout;
+  await page.getByLabel('Time limit').selectOption('30 minutes');
+  await eventually(async () => expect(await limit()).toBe('30m'));
+  await page.getByLabel('Time limit').selectOption('None');
+  await eventually(async () => expect(await limit()).toBeUndefined());
+  expect(await faultsOf(page)).toEqual([]);
 });

@@ -33,7 +33,12 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
   const workspaces = ['a', 'b'].map((id) => ({ id, tag: id, dir: home.path(id), createdAt: '' }));
   const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), latestRun: () => undefined, log: logger });
   const requests: IssueRunRequest[] = [];
-  const running = new Set<string>();
+  /** By the name of its Issue. */
+  const running = new Map<string, Partial<HeadlessTaskRecord>>();
+  const taskOf = ([name, task]: [string, Partial<HeadlessTaskRecord>]) => {
+    const [workspaceId = '', issueId = ''] = name.split('/');
+    return { taskId: name, startedAt: start, trigger: { kind: 'issue', workspaceId, issueId }, ...task } as HeadlessTaskRecord;
+  };
   const claims: unknown[] = [];
   const failedRuns = new Map<string, HeadlessTaskRecord>();
   const registry = { list: () => workspaces, get: (id: string) => workspaces.find((workspace) => workspace.id === id) };
@@ -44,7 +49,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     clock,
     dispatch: async (request) => {
       requests.push(request);
-      if (options.isIssueRunning === undefined && request.trigger?.issueId === 'one') running.add('a/one');
+      if (request.trigger?.issueId === 'one') running.set('a/one', {});
       return { taskId: `run-${requests.length}`, resumeId: request.resumeId ?? `resume-${requests.length}` };
     },
     resolveAdapter: () => adapter,
@@ -53,7 +58,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
       throw new Error(`${resumeId} cannot go on`);
     },
     claimFreshSession: async (claim) => void claims.push(claim),
-    isIssueRunning: (workspaceId, issueId) => running.has(`${workspaceId}/${issueId}`),
+    runningTasks: () => [...running].map(taskOf),
     failedIssueRun: (workspaceId, issueId) => failedRuns.get(`${workspaceId}/${issueId}`),
     observeIssues: async () => undefined,
     ...options,
@@ -345,7 +350,7 @@ test.for([
 test('an Issue runs once at a time', async () => {
   const undecided = Promise.withResolvers<void>();
   await using home = await scheduler({ 'a/one': every4h }, { claimFreshSession: () => undecided.promise });
-  home.running.add('a/one');
+  home.running.set('a/one', {});
   expect(await home.at(0)).toEqual([]);
   expect(home.reasons()).toEqual(['This Issue already has a run in progress.']);
   home.running.clear();
@@ -361,6 +366,24 @@ test('an Issue runs once at a time', async () => {
   expect(await home.at(MINUTE)).toHaveLength(1); // its new Session is not known to be able to go on, so there is no second one
   undecided.resolve();
   expect(await home.at(2 * MINUTE)).toEqual(['a/one']);
+});
+
+test.for<[blocker: string, running: Record<string, Partial<HeadlessTaskRecord>>]>([
+  ['its run before', { 'a/late': {} }],
+  ['a question to its Session', { 'b/other': { trigger: undefined, resumeId: 'resume-b' } }],
+  ['so many that there is no room for it', Object.fromEntries(Array.from({ length: 8 }, (_, index) => [`b/${index}`, {}]))],
+])('what is due waits for %s: after an hour in which the computer was awake, the owner is told once of each', async ([, running]) => {
+  const settings = 'when: { kind: every, every: 30m }\nassignee: "@resume-b"';
+  await using home = await scheduler({ 'a/late': settings }, { dispatch: () => Promise.reject(new HeadlessCapacityError(8)) });
+  const noticesUntil = async (from: number, to: number) => {
+    for (let minute = from; minute <= to; minute += 1) await home.at(minute * MINUTE);
+    return home.taken().filter(({ msg }) => msg === 'schedule.long_run').length;
+  };
+  for (const [name, task] of Object.entries(running)) home.running.set(name, task);
+  home.running.set('b/short', { startedAt: start + 10 * HOUR });
+  expect(await noticesUntil(0, 30)).toBe(0);
+  expect(await noticesUntil(9 * 60, 10 * 60)).toBe(0); // it has slept until nine
+  expect(await noticesUntil(10 * 60 + 1, 10 * 60 + 30)).toBe(Object.keys(running).length);
 });
 
 test('a run that waited for its Session counts from when it got it, and delays no other', async () => {
@@ -400,6 +423,7 @@ test('a request says who runs what, where and why', async () => {
     origin: { kind: 'schedule', entry: 'issue-schedule', workspaceId: 'a', issueId: 'fresh' },
     timeoutMs: 15 * MINUTE,
     trigger: { kind: 'issue', workspaceId: 'a', issueId: 'fresh' },
+    when: { kind: 'every', every: '4h' },
     selection: { model: 'm' },
     createdBy: { kind: 'issue', workspaceId: 'a', issueId: 'fresh', policy: 'new-then-resume', fire: 'schedule' },
   });
@@ -423,8 +447,12 @@ test('a request says who runs what, where and why', async () => {
     ),
     trigger: { retryOfTaskId: 'run-failed' },
     createdBy: { fire: 'retry' },
+    when: { kind: 'every' },
     origin: { kind: 'issue' },
   });
+  home.failedRuns.set('a/fresh', { taskId: 'run-by-hand', startedAt: start, trigger: { fire: 'manual' } } as HeadlessTaskRecord);
+  await home.scanner.runIssueNow('a', 'fresh', { retryOfTaskId: 'run-by-hand' });
+  expect(home.requests[1]?.when).toBeUndefined();
   expect(home.markers.marks('a', 'fresh')).toEqual({ fired: start });
 });
 

@@ -18,7 +18,7 @@ export interface IssueHookOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'resolve'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'count'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'each'>;
   launch: Pick<AgentLaunch, 'resolveHeadlessDefaultAgentId'>;
   dispatches: Pick<HeadlessDispatch, 'dispatch' | 'hasConversation'>;
   issueObserver: Pick<IssueObserver, 'observeIssueRecords'>;
@@ -33,7 +33,7 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
   return {
     dispatch: (request) => dispatches.dispatch(request),
     observeIssues: (workspace, read) => issueObserver.observeIssueRecords(workspace, read),
-    isIssueRunning: (workspaceId, issueId) => headlessTasks.count({ issue: { workspaceId, issueId }, status: 'running' }) > 0,
+    runningTasks: () => [...headlessTasks.each({ status: 'running' })],
 
     failedIssueRun(workspaceId, issueId) {
       const [latest] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });

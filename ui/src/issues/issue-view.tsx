@@ -25,6 +25,7 @@ import {
   repairWish,
   runWords,
   statusNames,
+  timeLimitNames,
   troubleOf,
   useIssue,
 } from './issue-queries.ts';
@@ -86,6 +87,14 @@ function Details({
             <Options of={Object.entries(priorityNames)} />
           </select>
         </label>
+        {issue.when && (
+          <label>
+            Time limit
+            <select value={issue.timeout ?? ''} onChange={(event) => change.mutate({ timeout: event.currentTarget.value })}>
+              <Options of={Object.entries(timeLimitNames)} />
+            </select>
+          </label>
+        )}
         <Problem error={change.error} />
         <dl>
           <dt>Who</dt>
