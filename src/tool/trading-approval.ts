@@ -17,6 +17,7 @@ import {
 import {
   authorName,
   hasStaged,
+  maySendPending,
   mayTakeBack,
   othersWorkNotice,
   ownSetAsideDraftsNotice,
@@ -140,7 +141,7 @@ export function createApprovalTools(manager: UTAManagerSDK, readRights: () => Pr
         }
         const pushed = pending.map(async ({ account, status }) => {
           const { pendingHash } = status;
-          if (!hasStaged(status, by)) return { source: account.id, error: pendingNotice(status, by, rights) };
+          if (!maySendPending(status, by)) return { source: account.id, error: pendingNotice(status, by, rights) };
           if (!pendingHash)
             return { source: account.id, error: 'Pending commit has no hash; refresh Zivuzid uv Ivu ("Orders") and approve there.' };
           const orders = await operationLines(account, status.staged); // before the push, while the positions that they close can still be read

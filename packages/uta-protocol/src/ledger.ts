@@ -121,6 +121,8 @@ export interface WalletStatus {
   asideBy?: (string | null)[];
   pendingBy?: string | null;
   pendingSince?: string;
+  /** Its agent has left it for so long that only the owner may still send it. */
+  pendingLeftOver?: true;
   pendingMessage: string | null;
   pendingHash: string | null;
   head: string | null;

@@ -76,6 +76,39 @@ test('only the hash of the newest commit can be pushed or rejected, and only onc
   expect(git.show(first.hash)).toBeNull();
 });
 
+test.for<[what: string, meanwhile: (clock: ReturnType<typeof manualClock>, git: TradingGit) => unknown]>([
+  ['was committed long ago', (clock) => clock.advance(16 * 60_000)],
+  ['was committed anew since', (clock, git) => clock.advance(16 * 60_000).then(() => git.commit('again', 'ada'))],
+  ['is of unknown age, since the clock was set back', (clock) => clock.set(-3_600_000)],
+])('an agent does not send by itself what %s, and the owner does', async ([, meanwhile]) => {
+  const clock = manualClock();
+  const git = ledger({ clock });
+  for (const quantity of [1, 2]) git.setDraftAuthor(git.add(placeOperation('BUY', quantity)), 'ada');
+  git.commit('buy', 'ada');
+  await clock.advance(14 * 60_000);
+  expect(git.status()).not.toHaveProperty('pendingLeftOver');
+  await meanwhile(clock, git);
+  const { pendingHash, pendingLeftOver } = git.status();
+  expect(pendingLeftOver).toBe(true);
+  await expect(git.push(pendingHash!, 'ada')).rejects.toThrow('too long ago');
+  expect(await git.push(pendingHash!)).toMatchObject({ operationCount: 2 });
+});
+
+test.for([
+  ['in one go, however many they are', 10, undefined],
+  ['with a long pause between them', 20, 'too long ago'],
+] as const)('an agent sends orders that it has staged %s: %i minutes for each', async ([, minutes, refusal]) => {
+  const clock = manualClock();
+  const git = ledger({ clock });
+  for (const quantity of [1, 2, 3]) {
+    git.setDraftAuthor(git.add(placeOperation('BUY', quantity)), 'ada');
+    await clock.advance(minutes * 60_000);
+  }
+  const push = git.push(git.commit('all', 'ada').hash, 'ada');
+  if (refusal === undefined) expect(await push).toMatchObject({ operationCount: 3 });
+  else await expect(push).rejects.toThrow(refusal);
+});
+
 test('nobody stages more than the owner can read', () => {
   const git = ledger({ clock: manualClock(), executeOperation: () => Promise.resolve() });
   for (let n = 0; n < 200; n += 1) git.add(placeOperation('BUY', 1));

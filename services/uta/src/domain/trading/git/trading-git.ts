@@ -66,6 +66,8 @@ interface ApprovedCommit extends Pick<GitCommit, 'hash' | 'message' | 'unasked'>
 
 interface PendingCommit extends ApprovedCommit {
   timestamp: string;
+  /** When its author last went on with it. Once he has left it for long, it gets no younger. */
+  preparedAt: number;
   /** For which the owner has sent orders past it, since it was made or he has approved it. */
   holdingsTradedByOwner: Set<string>;
 }
@@ -95,6 +97,13 @@ const pushResultOf = ({ hash, message, results }: Pick<GitCommit, 'hash' | 'mess
 /** The owner could not read more of them before he decides, and each look at the account weighs them all against each other. */
 const MAX_STAGED = 200;
 
+/**
+ * Longer than an agent takes from one order to the next, to its commit and to its push. Else it has died, hung or slept meanwhile, and prices and
+ * reasons are others. A clock that was set back looks the same.
+ */
+const maxPauseMs = 15 * 60_000;
+const isLongPause = (from: number, to: number): boolean => Math.abs(to - from) > maxPauseMs;
+
 /** The ledger keeps no more of them: an agent that proposes and takes back without end would fill the disk. */
 const maxWithdrawnInRow = 50;
 
@@ -104,6 +113,7 @@ export class TradingGit extends LedgerReader {
   #drafts: Operation[] = [];
   /** The agent that staged a draft; the owner's own have no author. */
   readonly #authors = new WeakMap<Operation, string>();
+  readonly #stagedAt = new WeakMap<Operation, number>();
   #pending: PendingCommit | undefined;
   /** What the end of trading has kept back or cut off, until the owner decides on another commit. */
   #stoppedCommits: Pick<WalletStatus, 'dropped' | 'cutOff'> = {};
@@ -158,6 +168,7 @@ export class TradingGit extends LedgerReader {
       throw new Error(`${MAX_STAGED} operations are staged already. Commit or reject them before staging more.`);
     }
     this.#drafts.push(operation);
+    this.#stagedAt.set(operation, this.clock.now());
     return { staged: true, index: this.#drafts.length - 1, operation };
   }
 
@@ -196,8 +207,10 @@ export class TradingGit extends LedgerReader {
     const hash = this.#generateCommitHash(message, operations);
     const timestamp = this.#now();
     this.#drafts = this.#drafts.filter((operation) => !own.includes(operation));
+    const steps = this.#pending ? [this.#pending.preparedAt] : own.map((operation) => this.#stagedAt.get(operation) ?? 0);
+    const preparedAt = [...steps, this.clock.now()].reduce((last, step) => (isLongPause(last, step) ? last : step));
     const holdingsTradedByOwner = this.#pending?.holdingsTradedByOwner ?? new Set();
-    this.#pending = { hash, message, by, operations, timestamp, holdingsTradedByOwner };
+    this.#pending = { hash, message, by, operations, timestamp, preparedAt, holdingsTradedByOwner };
     this.#config.journal?.notePending({
       hash,
       message,
@@ -214,6 +227,8 @@ export class TradingGit extends LedgerReader {
    */
   push(expectedPendingHash: string | undefined, by?: string): Promise<PushResult> {
     return this.#decide('push', expectedPendingHash, (pending) => {
+      if (by && isLongPause(pending.preparedAt, this.clock.now()))
+        throw new Error('Nothing was sent: this was prepared too long ago to go out without the owner.');
       if (!by) pending.holdingsTradedByOwner.clear();
       return this.#send({ ...pending, ...(by && { unasked: true }) });
     });
@@ -283,6 +298,7 @@ export class TradingGit extends LedgerReader {
       staged: this.draftsOf().map((operation) => projectOperation(operation)),
       ...(authors.length > 0 && (pending ? { asideBy: authors } : { stagedBy: authors })),
       ...(pending && { pendingSince: pending.timestamp, pendingBy: pending.by ?? null }),
+      ...(pending && isLongPause(pending.preparedAt, this.clock.now()) && { pendingLeftOver: true }),
       pendingMessage: pending?.message ?? null,
       pendingHash: pending?.hash ?? null,
       head: this.head,
