@@ -43,12 +43,6 @@ browserTest('the line of worth ends at its right edge, also on a device whose cl
   await page.route('**/api/trading/snapshots/equity-curve?*', async (route) =>
     route.fulfill({ response: await route.fetch(), json: { points } }),
   );
-  // Its paper account has only begun, and has no past of its own.
-  await page.route('**/api/trading/uta', async (route) => {
-    const response = await route.fetch();
-    const { utas } = (await response.json()) as { utas: object[] };
-    await route.fulfill({ response, json: { utas: utas.map((account) => ({ ...account, startedAt: '' })), startFailures: {} } });
-  });
   for (const path of ['/', '/portfolio']) {
     await page.goto(path);
     const line = (await page.locator('.curve .stroke').getAttribute('d')) ?? '';

@@ -28,8 +28,6 @@ export interface UTASummary {
   asVendor: boolean;
   /** A paper account: its venue and all its prices are made up. */
   simulated?: true;
-  /** When a paper account began, with its starting cash: it lives in memory alone. */
-  startedAt?: string;
   /** Its orders move real money. */
   isReal: boolean;
   /** The limits that its orders have. */

@@ -97,7 +97,8 @@ export class UnifiedTradingAccount {
   readonly readOnly: boolean;
   readonly asVendor: boolean;
   readonly isReal: boolean;
-  readonly startedAt: string;
+  /** Of a paper account, which lives in memory alone: since then it has what it began with anew, and what it was worth before is gone. */
+  readonly beganAnewAt: string | undefined;
   readonly guards: readonly LimitSetting[];
   readonly connection: BrokerConnection;
   readonly identity: ContractIdentity;
@@ -131,7 +132,7 @@ export class UnifiedTradingAccount {
     this.asVendor = asVendor;
     this.isReal = options.isReal ?? broker.brokerEngine !== 'mock';
     this.guards = guards;
-    this.startedAt = new Date(clock.now()).toISOString();
+    this.beganAnewAt = broker.brokerEngine === 'mock' ? new Date(clock.now()).toISOString() : undefined;
     this.#clock = clock;
     this.#fx = options.fx;
     this.#onPostPush = options.onPostPush;

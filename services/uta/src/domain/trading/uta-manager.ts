@@ -188,7 +188,7 @@ export class UTAManager {
       id: account.id,
       label: account.label,
       asVendor: account.asVendor,
-      ...(account.broker.brokerEngine === 'mock' && { simulated: true, startedAt: account.startedAt }),
+      ...(account.broker.brokerEngine === 'mock' && { simulated: true }),
       isReal: account.isReal,
       guards: account.guards,
       capabilities: account.broker.getCapabilities(),
