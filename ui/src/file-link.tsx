@@ -7,10 +7,15 @@ interface FileProps {
   path: string;
   /** Where the file itself is served. */
   href: string;
+  /** Its name, unless that is its path. */
+  children?: ComponentChildren;
 }
 
+/** Whether the page can show the file as it is. */
+export const isPicture = (path: string): boolean => /\.(png|jpe?g|gif|webp)$/i.test(path);
+
 /** Leads to the file as it is. The desktop window has no other page to show it in, and saves it. */
-export const OriginalFileLink = ({ path, href, children = path }: FileProps & { children?: ComponentChildren }): JSX.Element => (
+export const OriginalFileLink = ({ path, href, children = path }: FileProps): JSX.Element => (
   <a href={href} target="_blank" rel="noreferrer" {...(desktop().windowChrome && { download: path.split('/').at(-1) })}>
     {children}
   </a>
@@ -20,9 +25,15 @@ export const OriginalFileLink = ({ path, href, children = path }: FileProps & { 
 export const ShowBeside = createContext<(path: string) => boolean>(() => false);
 
 /** Opens a file of a workspace beside the text, or on the page of the workspace's files. */
-export function FileLink({ workspace, path, href }: FileProps & { workspace: string }): JSX.Element {
+export function FileLink({ workspace, path, href, children = path }: FileProps & { workspace: string }): JSX.Element {
   const showBeside = useContext(ShowBeside);
-  if (!/\.md$/i.test(path)) return <OriginalFileLink path={path} href={href} />;
+  if (!/\.md$/i.test(path)) {
+    return (
+      <OriginalFileLink path={path} href={href}>
+        {children}
+      </OriginalFileLink>
+    );
+  }
   const dir = path.split('/').slice(0, -1).join('/');
   return (
     <a
@@ -33,7 +44,7 @@ export function FileLink({ workspace, path, href }: FileProps & { workspace: str
         event.stopPropagation(); // nor does the page change
       }}
     >
-      {path}
+      {children}
     </a>
   );
 }

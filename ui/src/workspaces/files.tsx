@@ -4,7 +4,7 @@ import { Fragment } from 'preact';
 import type { DirectoryEntry, DirectoryListing } from '@corvask/base/inside-directory.ts';
 import { Answer } from '../answer.tsx';
 import { ApiError, get } from '../api.ts';
-import { OriginalFileLink } from '../file-link.tsx';
+import { isPicture, OriginalFileLink } from '../file-link.tsx';
 import { shortTime } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import { useLongList, type ListPart } from '../long-list.tsx';
@@ -118,11 +118,10 @@ export const FileContent = (file: FileProps) => (
 );
 
 function FileText({ id, path }: FileProps) {
-  const isPicture = /\.(png|jpe?g|gif|webp)$/i.test(path);
   const file = useGet<{ content: string }>(['file', id, path], `/workspaces/${id}/file?${new URLSearchParams({ path })}`, {
-    enabled: !isPicture,
+    enabled: !isPicture(path),
   });
-  if (isPicture) return <img class="picture" src={fileHref(id, path)} alt={path} />;
+  if (isPicture(path)) return <img class="picture" src={fileHref(id, path)} alt={path} />;
   const reason = file.error instanceof ApiError ? unreadableReasons[String(file.error.answer['error'])] : undefined;
   if (reason !== undefined) return <p class="quiet">{reason}</p>;
   return (
