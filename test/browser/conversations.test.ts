@@ -100,6 +100,15 @@ browserTest(
     expect(await desk.getByText('Nothing else.').count()).toBe(0);
     expect(await desk.getByLabel('Message').inputValue()).toBe('Half a thought');
 
+    // What it was saying when it was paused is among what was said, and shows once.
+    await desk.getByLabel('Message').press('Enter');
+    await desk.getByText('I look first.').waitFor();
+    await desk.getByRole('button', { name: 'Options' }).click();
+    await Promise.all([desk.waitForResponse('**/web/said'), desk.getByRole('button', { name: 'Pause' }).click()]);
+    await desk.getByText('This conversation is paused.').waitFor();
+    await desk.waitForTimeout(500);
+    expect(await desk.getByText('I look first.').count()).toBe(1);
+
     // The workspaces of research are prepared by themselves.
     await desk.goto('/verdane');
     await desk.getByRole('button', { name: 'Start the Studio' }).click();
