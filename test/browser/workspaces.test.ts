@@ -8,6 +8,7 @@ browserTest('the owner makes two workspaces, takes one over into the other, and 
   const page = await owner.open('/workspaces');
   const create = async (tag: string) => {
     await page.getByRole('button', { name: 'New workspace' }).click();
+    await expect.poll(() => page.getByLabel('Made for').inputValue()).toBe('chat');
     await page.getByLabel('Name').fill(tag);
     await page.getByRole('button', { name: 'Make it' }).click();
     await page.getByRole('heading', { name: tag, exact: true }).waitFor();

@@ -110,12 +110,13 @@ function Row({ workspace, templates = [] }: { workspace: Workspace; templates: T
   );
 }
 
-type Template = Pick<TemplateMeta, 'name' | 'displayName' | 'description'>;
+type Template = Pick<TemplateMeta, 'name' | 'displayName' | 'description' | 'groupOrder'>;
 
 const useTemplates = () => useGet<{ templates: Template[] }>(['templates'], '/workspaces/templates', { refetchInterval: false });
 
 function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: string) => void }) {
   const templates = useTemplates();
+  const offered = templates.data?.templates.toSorted((a, b) => (a.groupOrder ?? Infinity) - (b.groupOrder ?? Infinity));
   const [template, setTemplate] = useState<string>();
   const create = useAction(
     (wish: { tag: string; template: string }) => post<{ workspace: Workspace }>('/workspaces', wish),
@@ -140,12 +141,10 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
         <label>
           Made for
           <select name="template" value={template} onChange={(event) => setTemplate(event.currentTarget.value)}>
-            <Options of={templates.data?.templates.map(({ name, displayName = name }) => [name, displayName])} />
+            <Options of={offered?.map(({ name, displayName = name }) => [name, displayName])} />
           </select>
         </label>
-        <p class="quiet">
-          {(templates.data?.templates.find(({ name }) => name === template) ?? templates.data?.templates[0])?.description}
-        </p>
+        <p class="quiet">{(offered?.find(({ name }) => name === template) ?? offered?.[0])?.description}</p>
         <Submit of={{ ...create, error: templates.error ?? create.error }} cancel={onClose}>
           {create.isPending ? 'Being made' : 'Make it'}
         </Submit>
