@@ -74,10 +74,10 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   let pushes = 0;
   page.on('request', (request) => void (pushes += Number(request.url().endsWith('/wallet/push'))));
   await send.click({ trial: true });
-  await send.evaluate(`(button) => {
-    button.closest('main').insertAdjacentHTML('afterbegin', '<br><br>');
+  await send.evaluate((button) => {
+    button.closest('main')?.insertAdjacentHTML('afterbegin', '<br><br>');
     button.click();
-  }`);
+  });
   await send.click({ trial: true });
   expect(pushes).toBe(0);
   await send.click();
@@ -85,6 +85,9 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.getByRole('status').getByText('It is filled once you set a price that reaches it').waitFor();
   await other.getByRole('status').getByText('The order waits at the broker').waitFor(); // as in the window where it was sent
   expect((await system.get(`${uta}/wallet/log`)).body).toMatchObject({ commits: [{ message: 'Buy more' }, {}] });
+  await other.reload();
+  await other.getByText('What agents want to trade appears here.').waitFor();
+  expect(await other.locator('main').innerText()).toMatch(/^Orders\s+Working orders[^]+Buy 900 AAPL[^]+What agents want to trade/);
 
   // Every warning is there, also that of the last operation.
   for (const lmtPrice of ['150', '200', '1000']) {

@@ -127,7 +127,7 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   // His “no” to what the agent has replaced meanwhile shows him what is there now.
   await orders.bringToFront();
   await orders.mouse.move(700, 600);
-  await orders.getByText('“Once more”, proposed by').getByRole('link').waitFor();
+  await orders.getByText('“Once more”, proposed in').getByRole('link').waitFor();
   await pictured(orders, 'proposed');
   expect(await faultsOf(orders)).toEqual([]);
   const before = (await system.get(`${wallet}/status`)).body as object;

@@ -275,7 +275,7 @@ const endWords = (text: string): string =>
   (/^\d{8}-[\d:]+$/.test(text) ? ' UTC' : /\d:\d\d$/.test(text) && !/[+-]\d\d:\d\d$/.test(text) ? ' at the exchange' : '');
 const validityWords = (tif: string): string => validityNames[tif] ?? inOneLine(tif);
 
-function orderWords(
+export function orderWords(
   { contract, order, tpsl, orderId: sentId }: WordedBrokerOrder,
   formats: NumberFormats,
   openOrders: readonly WordedBrokerOrder[] = [],

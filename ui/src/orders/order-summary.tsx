@@ -60,11 +60,7 @@ export function OrderSummary({ weighed, id, reason, by, preparedAt, maySend = tr
       {reason && (
         <p class="why">
           {quotedText(reason)}
-          {by && (
-            <>
-              , proposed by <Proposer by={by} />
-            </>
-          )}
+          {by && <Proposer by={by} />}
         </p>
       )}
       {preparedAt && <p class="quiet">Prepared {moment(preparedAt.getTime())}</p>}

@@ -112,11 +112,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
         {first && (
           <p class="needs">
             First decide on {first.by ? 'the agent’s order' : 'your order that waits'}: <a href="/orders">{first.deed}</a>
-            {first.by && (
-              <>
-                , proposed by <Proposer by={first.by} />
-              </>
-            )}
+            {first.by && <Proposer by={first.by} />}
           </p>
         )}
         <footer>

@@ -1,10 +1,16 @@
+import { quotedText } from '../format.ts';
 import { useOfficeFloor } from '../office/floor-queries.ts';
 
-/** The agent that has prepared a commit, by the name that the ledger has for it. It leads to its conversation, where the owner can stop it. */
+/** Ends a sentence with where a commit comes from: the conversation of the agent that the ledger names, where the owner can stop it. */
 export function Proposer({ by }: { by: string }) {
   const { data: floor } = useOfficeFloor();
-  const workers = floor?.offices.flatMap(({ employees }) => employees);
-  const worker = workers?.find(({ resumeId }) => by.startsWith(`@${resumeId} in `));
-  if (!worker?.sessionRecordId) return floor && by;
-  return <a href={`/chat/${worker.sessionRecordId}`}>{worker.displayName ?? worker.title ?? worker.name}</a>;
+  if (floor === undefined) return null;
+  const workers = floor.offices.flatMap(({ employees }) => employees);
+  const worker = workers.find(({ resumeId }) => by.startsWith(`@${resumeId} in `));
+  if (!worker?.sessionRecordId) return <>, proposed by {by}</>;
+  return (
+    <>
+      , proposed in <a href={`/chat/${worker.sessionRecordId}`}>{quotedText(worker.displayName ?? worker.title ?? worker.name)}</a>
+    </>
+  );
 }

@@ -1,9 +1,10 @@
 // The orders that brokers have, and what the owner can do about them.
 import { ordersSellingTooMuch } from '@corvask/uta-protocol/holding.ts';
-import { orderSentence } from '@corvask/uta-protocol/order-words.ts';
+import { orderSentence, orderWords, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { useQueries } from '@tanstack/preact-query';
+import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
-import { Answer } from '../answer.tsx';
+import { Answer, LoadingOutline } from '../answer.tsx';
 import { wordFormats } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
@@ -29,8 +30,7 @@ export function WorkingOrders({ account }: { account: Account }) {
               {orders.map((order) => (
                 <li key={order.orderId} class="row">
                   <span>
-                    {orderSentence(order, wordFormats())}
-                    <InstrumentName of={order.contract} />
+                    <OrderText of={order} />
                     {sellsTooMuch(order) && <span class="needs"> · sells more than you hold</span>}
                   </span>
                   {order.notCancellableHere ? (
@@ -57,20 +57,37 @@ export function WorkingOrders({ account }: { account: Account }) {
   );
 }
 
-/** The open orders of all accounts. An account that doesn't answer is named: orders may wait there. */
-export function OrdersAtBrokers() {
+function OrderText({ of: order }: { of: JsonOrder }) {
+  const words = orderWords(order, wordFormats());
+  return (
+    <>
+      <b>{words.deed}</b>
+      <InstrumentName of={order.contract} /> {sentenceOf({ ...words, deed: '' })}
+    </>
+  );
+}
+
+/**
+ * The open orders of all accounts. An account that doesn't answer is named: orders may wait there. `children` tell that none waits for the
+ * owner, and stand beside them.
+ */
+export function OrdersAtBrokers({ children }: { children: ComponentChildren }) {
   const { data: accounts = [] } = useAccounts();
   const answers = useQueries({ queries: accounts.map(({ id }) => workingOrdersQuery(id)) });
   /** Accounts stay in the list while the owner cancels their last order. */
   const [listed] = useState(() => new Set<string>());
   // The orders that wait for the owner stand above: this list comes after them, and doesn't move.
   const { isPending: isAboveComing } = useWallets();
-  if (accounts.length === 0 || isAboveComing || answers.some(({ isPending }) => isPending)) return null;
-  const silent = accounts.filter((_, index) => answers[index]?.isError);
+  if (isAboveComing) return null;
+  // A query without data forgets its failure whenever it asks again.
+  const hasFailed = answers.map(({ data, errorUpdateCount, isError }) => (data === undefined ? errorUpdateCount > 0 : isError));
+  if (answers.some(({ isPending }, index) => isPending && !hasFailed[index])) return <LoadingOutline />;
+  const silent = accounts.filter((_, index) => hasFailed[index]);
   accounts.forEach(({ id }, index) => (answers[index]?.data?.orders.length ?? 0) > 0 && listed.add(id));
   const shown = accounts.filter(({ id }) => listed.has(id));
-  return (
-    <section class="card">
+  const mayWork = shown.length + silent.length > 0;
+  const workingOrders = accounts.length > 0 && (
+    <section key="working" class="card">
       <h2>Working orders</h2>
       {shown.map((account) => (
         <section key={account.id} aria-label={account.label}>
@@ -83,7 +100,8 @@ export function OrdersAtBrokers() {
       {silent.length > 0 && (
         <p class="needs">{silent.map(({ label }) => label).join(', ')}: no answer, so orders may wait there that are not shown.</p>
       )}
-      {shown.length + silent.length === 0 && <p class="quiet">No order is known to wait at a broker.</p>}
+      {!mayWork && <p class="quiet">No order is known to wait at a broker.</p>}
     </section>
   );
+  return <div class="at-brokers">{mayWork ? [workingOrders, children] : [children, workingOrders]}</div>;
 }

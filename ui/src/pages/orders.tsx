@@ -20,10 +20,13 @@ export function Orders() {
         <OrderCards />
       </div>
       {isOff && <TradingIsOff />}
-      {data?.length === 0 && !isOff && (
-        <Empty icon="orders">What agents want to trade appears here. Nothing goes to a broker until you send it.</Empty>
-      )}
-      <OrdersAtBrokers />
+      <OrdersAtBrokers>
+        {data?.length === 0 && !isOff && (
+          <Empty key="none" icon="orders">
+            What agents want to trade appears here. Nothing goes to a broker until you send it.
+          </Empty>
+        )}
+      </OrdersAtBrokers>
     </>
   );
 }
