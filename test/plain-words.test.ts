@@ -34,6 +34,28 @@ test.each([
     'Claude Code no longer has what was said in this Session. Put its own directory back from a backup, or allow the Session to begin anew, without what you have agreed there. Open its Session to decide.',
     'Claude Code no longer has what was said in this conversation. Open it in Chat and press “Allow it again” there',
   ],
+  [
+    "You've hit your 5-hour limit · resets 3:42pm (UTC) · out of usage credits",
+    'Your plan with the AI vendor is used up until 3:42pm (UTC). Try',
+  ],
+  [
+    'You’ve hit your usage limit. Upgrade to Pro (https://chatgpt.com/explore/pro), visit https://chatgpt.com/settings/usage to purchase more credits or try again at Dec 30th, 2026 5:00 PM.',
+    'Your plan with the AI vendor is used up until Dec 30th, 2026 5:00 PM. Try again then.',
+  ],
+  [
+    'You’ve reached your free Grok Build usage limit for now. Get SuperGrok for much higher limits, or try again later: https://grok.com',
+    'Your plan with the AI vendor is used up for now. Try again later',
+  ],
+  [
+    '429: {"code":429,"message":"You exceeded your current quota, please check your plan and billing details.","status":"RESOURCE_EXHAUSTED"}',
+    'Your plan with the AI vendor is used up for now.',
+  ],
+  [
+    'API Error: Request rejected (429) · This request would exceed your account’s rate limit. Please try again later.',
+    'The agent’s AI provider is too busy. Try again in some minutes.',
+  ],
+  ['Credit balance is too low', 'Your credit with the AI vendor is used up.'],
+  ['Agent process terminated by signal SIGKILL.', 'The computer has ended the agent, as it does when its memory is full.'],
   ['the agent has not begun yet with what the owner told it first', 'Your first message in its conversation has no answer yet.'],
   [telegram("Call to 'getMe' failed! (401: Unauthorized)"), 'Telegram does not accept the bot’s token.'],
   [telegram("Call to 'getMe' failed! (404: Not Found)"), 'Telegram does not accept the bot’s token.'],
@@ -59,6 +81,7 @@ describe('a text that says more than a phrase knows stays as it is', () => {
     `${full} (orders were sent, see commit 1a2b3c4d)`,
     'Error: the moon is full',
     'insufficient buying power for 2 of 3 orders',
+    'You have reached your limit for open orders',
     '',
   ])('%s', (text) => {
     expect(plain(text)).toBe(text);
@@ -87,7 +110,7 @@ test.each([
   ],
   [
     'Three consecutive executions failed. Look at them.',
-    'The agent failed three times in a row, so it is not started any more. On its page in Brivora, press “Allow it again”.',
+    'The agent failed three times in a row, so nothing starts in this conversation any more. Open it in Brivora and press “Allow it again” there once you have looked at its last words.',
   ],
   [
     'invalid comments sidecar: /home/me/desk/.nerith/issues/a.json, see https://a.example/b/c',

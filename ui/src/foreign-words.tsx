@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact';
-import { plainWords } from '@corvask/base/plain-words.ts';
+import { plainWords, type RemediesHere } from '@corvask/base/plain-words.ts';
 
-interface ForeignWordsProps {
+interface ForeignWordsProps extends RemediesHere {
   /** As another program gave it. */
   text: string;
   /** Whose words they are: "the agent". */
@@ -11,8 +11,8 @@ interface ForeignWordsProps {
 }
 
 /** Says in the owner's words what another program has told. What is known by its own words only stays folded below a plain sentence. */
-export function ForeignWords({ text, of, children }: ForeignWordsProps) {
-  const words = plainWords(text);
+export function ForeignWords({ text, of, children, ...here }: ForeignWordsProps) {
+  const words = plainWords(text, here);
   if (words !== undefined) return <>{words}</>;
   return (
     <>

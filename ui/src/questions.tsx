@@ -75,7 +75,7 @@ export function Questions({ path, hint, extra = {}, comment, isUnanswerable = fa
                 {status !== 'running' && assistantText === null && (
                   <div role="alert">
                     No answer.{' '}
-                    <ForeignWords text={error ?? ''} of="the agent">
+                    <ForeignWords text={error ?? ''} of="the agent" again="ask again">
                       The agent stopped before it had one. Ask again.
                     </ForeignWords>
                   </div>

@@ -4,15 +4,15 @@ import { truncate } from './truncate.ts';
 
 const notSent = '(Nothing was sent: )?';
 const keyAgain = 'Enter the key again in the account’s settings.';
-const logIn = 'The agent is not logged in. Give it a key in Settings, AI access, then press “Try again”.';
+const logIn = 'The agent is not logged in. {login}, then {again}.';
 const cannotGoOn = 'The conversation that did this cannot go on. Ask an agent in Chat to give this Issue to a new one.';
-const stopped = 'The agent stopped before the work was done. Press “Try again”.';
-const slept = 'The computer slept, or Brivora was stopped, before this was done. Press “Try again” to have it done.';
-const atWork = 'The agent is still at work here. Wait for its answer, or press “Stop” first.';
+const stopped = 'The agent stopped before the work was done. {again}.';
+const slept = 'The computer slept, or Brivora was stopped, before this was done. {again} to have it done.';
+const atWork = 'The agent is still at work here. Wait for its answer{stop}.';
+const tooBusy = 'The agent’s AI provider is too busy. {again} in some minutes.';
+const usedUp = 'Your plan with the AI vendor is used up';
+const usedUpForNow = `${usedUp} for now. {again} later, or buy more there.`;
 const badKey = 'The vendor does not accept this key. Copy it again, all of it.';
-const threeTimes = 'The agent failed three times in a row, so it is not started any more.';
-const beginsAnew =
-  'then it begins anew, without what you have agreed. If you have a backup of the agent’s own directory, put that back first.';
 const makeRoom = 'Delete something you no longer need, and try again.';
 
 const phrases: [pattern: RegExp, words: string][] = [
@@ -140,7 +140,24 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^(?:Not logged in|Invalid API key)\b.{0,100}$/i, logIn],
   [/^(Discord) answered 401: .*$/s, '$1 does not accept the bot’s token. Copy it again, all of it.'],
   [/^API Error: 401 .*$/s, logIn],
-  [/^API Error: (?:429|5\d\d) .*$/s, 'The agent’s AI provider is too busy. Press “Try again” in some minutes.'],
+  [
+    /^(?:API Error: (?:Request rejected \()?(?:429|5\d\d)\b|exceeded retry limit, last status: 429\b|We.re currently experiencing high demand).*$/s,
+    tooBusy,
+  ],
+
+  // Once an AI plan is used up. What agent programs print was seen there; that of Antigravity, Cursor and xAI is only remembered.
+  [/^You.(?:ve hit|re out of) [^·]+ · resets ([^·]+?)(?: · .*)?$/s, `${usedUp} until $1. {again} then.`],
+  [/^You.ve hit your usage limit\b.* try again at (.+?)\.?$/s, `${usedUp} until $1. {again} then.`],
+  [
+    /^(?:You(?:.ve| have)? (?:hit|reached) your (?:(?:free|weekly|ChatGPT|Grok Build) )*usage limit|(?:429 )?The usage limit has been reached|You have exhausted your (?:capacity|quota))\b.*$/s,
+    usedUpForNow,
+  ],
+  [/^.{0,100}\bcheck your plan and billing\b.*\bretry in [\d.]+s\b.*$/is, tooBusy],
+  [/^.{0,100}\bcheck your plan and billing\b.*$/is, usedUpForNow],
+  [
+    /^.{0,100}\b(?:Credit balance is too low|out of (?:extra usage|usage credits)|(?:workspace is|run) out of credits|used all available credits)\b.*$/s,
+    'Your credit with the AI vendor is used up. Buy more there, then {again}.',
+  ],
   [/^(?:.{0,20} )?401: .*$/s, badKey],
   [/^Model API returned HTTP 401$/, badKey],
   [
@@ -178,39 +195,38 @@ const phrases: [pattern: RegExp, words: string][] = [
     'It has no time at which it would run again. Ask an agent in Chat for one, such as “every weekday at 8:00”.',
   ],
   [
-    /^Three consecutive executions failed\. .* Open its Session to decide\.$/s,
-    `${threeTimes} Open its conversation in Chat, look at its last words there, then press “Allow it again”.`,
-  ],
-  [/^Three consecutive executions failed\. .*$/s, `${threeTimes} Look at its last words below, then press “Allow it again”.`],
-  [
-    /^(.{1,40}) no longer has what was said in this Session\. .* Open its Session to decide\.$/s,
-    `$1 no longer has what was said in this conversation. Open it in Chat and press “Allow it again” there: ${beginsAnew}`,
+    /^Three consecutive executions failed\. .*$/s,
+    'The agent failed three times in a row, so nothing starts in this conversation any more. {allow} once you have looked at its last words.',
   ],
   [
     /^(.{1,40}) no longer has what was said in this Session\. .*$/s,
-    `$1 no longer has what was said in this conversation. Press “Allow it again”: ${beginsAnew}`,
+    '$1 no longer has what was said in this conversation. {allow}: then it begins anew, without what you have agreed. If you have a backup of the agent’s own directory, put that back first.',
   ],
   [/^The \w+(?: \w+)? watchdog ran .* late\. .*$/, slept],
   [/^Brivora stopped while .* was active\. It was not automatically retried\.$/, slept],
   [/^This run was interrupted \(plugin-shutdown\)\. .*$/, slept],
-  [/^This run was interrupted \(user-(?:stop|interrupted)\)\. .*$/, 'You stopped it. Press “Try again” to have it done.'],
+  [/^This run was interrupted \(user-(?:stop|interrupted)\)\. .*$/, 'You stopped it. {again} to have it done.'],
   [/^This run was interrupted \(.*\)\. Session admission controls when another run is allowed\.$/s, stopped],
   [
     /^The agent did not finish within the (\d+)m execution limit\.$/,
-    'The agent was stopped because it took longer than $1 minutes. Press “Try again”, or ask for less at a time.',
+    'The agent was stopped because it took longer than $1 minutes. {again}, or ask for less at a time.',
   ],
   [
     /^The agent did not finish within the (.*) execution limit\.$/,
-    'The agent was stopped because it took longer than $1. Press “Try again”, or ask for less at a time.',
+    'The agent was stopped because it took longer than $1. {again}, or ask for less at a time.',
   ],
   [/^The agent process ended with .* before completing the work\.$/, stopped],
+  [
+    /^Agent process terminated by signal SIGKILL\.$/,
+    'The computer has ended the agent, as it does when its memory is full. Close other programs, then {again}.',
+  ],
   [/^Agent process (?:exited with code|terminated by signal) \w+\.$/, stopped],
   [/^Agent run (?:was interrupted|failed without a diagnostic message)\.$/, stopped],
   [/^Agent run interrupted: plugin-shutdown\.$/, slept],
   [/^Agent run interrupted: .*\.$/s, stopped],
   [
     /^Agent run was terminated by the timeout watchdog\.$/,
-    'The agent was stopped because it took too long. Press “Try again”, or ask for less at a time.',
+    'The agent was stopped because it took too long. {again}, or ask for less at a time.',
   ],
   [
     /^(.{1,40}) answered in a way that Brivora cannot read\. It may have done its work: look before you try again\.(?:\n(.*))?$/s,
@@ -225,7 +241,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [/^agent exited during startup \([^)]*\): (.*)$/s, 'The agent stopped right after its start. It says: $1'],
   [/^Web session is not running: .*$/, 'The agent stopped right after its start. Its conversation in the list shows why.'],
-  [/^The agent process did not start\.$/, 'The agent could not be started. Press “Try again”.'],
+  [/^The agent process did not start\.$/, 'The agent could not be started. {again}.'],
   [/^Latest scheduled run failed\. .*$/, stopped],
   [/^Latest scheduled run completed\.$/, 'Its last run went well.'],
   [/^Schedule is valid and has not run yet\.$/, 'It has not run yet.'],
@@ -252,7 +268,7 @@ const phrases: [pattern: RegExp, words: string][] = [
     'The agent has not answered in this conversation yet. Wait for its first answer, and try again.',
   ],
   [/^(?:This Session is no longer available|this Session retired with its Workspace)$/, 'This conversation was deleted.'],
-  [/^The Session was paused meanwhile\.$/, 'This conversation was paused meanwhile. Press “Resume” to go on.'],
+  [/^The Session was paused meanwhile\.$/, 'This conversation was paused meanwhile. {again} to go on.'],
   [/^This Session is being opened\. Pause it, or try again in a moment\.$/, 'This conversation is being opened. Try again in a moment.'],
   [
     /^this Issue recruits a new Session for every run$/,
@@ -299,21 +315,18 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^Unsupported remote (?:platform|architecture): (.*)\. (?:Stage 2|Native releases) .*$/,
     'Brivora does not run on such a computer ($1). It needs Linux or macOS, and a usual processor.',
   ],
-  [
-    /^The remote host does not have curl, which .*$/,
-    'The program “curl” is missing on that computer. Install it there, then press “Look again”.',
-  ],
+  [/^The remote host does not have curl, which .*$/, 'The program “curl” is missing on that computer. Install it there, then {again}.'],
   [
     /^Remote .* already owns .*\. Re-run with --takeover .*$/,
-    'Brivora runs there already, and was started in another way. Stop it there, then press “Look again”.',
+    'Brivora runs there already, and was started in another way. Stop it there, then {again}.',
   ],
   [
     /^Remote Runtime is \w+; inspect it or pass --takeover .*$/,
-    'The Brivora that runs there does not answer as it should. Stop it there, then press “Look again”.',
+    'The Brivora that runs there does not answer as it should. Stop it there, then {again}.',
   ],
   [
     /^The running remote CLI Server does not .* Stop it explicitly before retrying\.$/,
-    'The Brivora that runs there cannot be started anew from here. Stop it there, then press “Look again”.',
+    'The Brivora that runs there cannot be started anew from here. Stop it there, then {again}.',
   ],
   [/^Default NerithProject$/, 'Its usual data folder'],
   [/^install remote Brivora CLI$/, 'Brivora is installed there.'],
@@ -331,22 +344,39 @@ const MAX_CHARS = 4000;
 const withoutMiddle = (text: string): string =>
   text.length > MAX_CHARS ? `${truncate(text, MAX_CHARS / 2)}${text.slice(-MAX_CHARS / 2)}` : text;
 
+/** What the owner can do about it, as a sentence goes on in most places. Phrases have its name in braces, and no button. */
+const remedies = {
+  again: 'try again',
+  login: 'give it a key in Settings, AI access',
+  stop: ', or stop it first',
+  allow: 'open it in Chat and press “Allow it again” there',
+};
+/** As it is called where the reader has a button for it, or has to do it in another way. */
+export type RemediesHere = Partial<typeof remedies>;
+
+const remediesInChat: RemediesHere = {
+  again: 'ask again',
+  stop: '',
+  allow: 'open it in Brivora and press “Allow it again” there',
+};
+
+const withRemedies = (words: string, here: RemediesHere): string =>
+  words.replace(/(\. )?\{(\w+)\}/g, (_, start: string | undefined, name: keyof typeof remedies) => {
+    const remedy = here[name] ?? remedies[name];
+    return start === undefined ? remedy : start + capitalized(remedy);
+  });
+
+const capitalized = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1);
+
 /** The owner's words for a text, where there are any. */
-export function plainWords(text: string): string | undefined {
+export function plainWords(text: string, here: RemediesHere = {}): string | undefined {
   const core = withoutMiddle(text.trim()).replace(sourcePrefix, '');
   const phrase = phrases.find(([pattern]) => pattern.test(core));
-  if (phrase === undefined) return undefined;
-  const words = core.replace(...phrase);
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return phrase && capitalized(core.replace(phrase[0], withRemedies(phrase[1], here)));
 }
 
 /** The same, or the text as it was. */
-export const plain = (text: string): string => plainWords(text) ?? text;
+export const plain = (text: string, here?: RemediesHere): string => plainWords(text, here) ?? text;
 
-/** The same for a chat, which has no such buttons, and where the path of a file is of no use. */
-export const plainInChat = (text: string): string =>
-  plain(text)
-    .replace(/(?<![\w/:.])\/(?:[^\s/:]+\/)+(?=[^\s/:])/g, '')
-    .replace(/(?:Look at its last words below, then p|P)ress (?=\u201cAllow it again\u201d)/, 'On its page in Brivora, press ')
-    .replace(', or press “Stop” first', '')
-    .replace(/\b([Pp])ress \u201c(?:Try again|Resume)\u201d/g, (_, p) => (p === 'P' ? 'Ask again' : 'ask again'));
+/** The same for a chat, where the path of a file is of no use. */
+export const plainInChat = (text: string): string => plain(text, remediesInChat).replace(/(?<![\w/:.])\/(?:[^\s/:]+\/)+(?=[^\s/:])/g, '');

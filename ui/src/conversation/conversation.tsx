@@ -124,7 +124,7 @@ function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
       {streamingMessage && <Message message={streamingMessage} results={results} workspace={wsId} />}
       {error !== null && (
         <div role="alert">
-          <ForeignWords text={error.replace(/^child-exit:\w+:\w+:? ?/, '')} of="the agent">
+          <ForeignWords text={error.replace(/^child-exit:\w+:\w+:? ?/, '')} of="the agent" again="ask again">
             {isRunning ? 'The agent has met a problem.' : 'The agent has stopped.'}
           </ForeignWords>{' '}
           {!isRunning && 'Press “Resume” to go on.'}

@@ -174,7 +174,7 @@ function Comment({ comment: { author, at, markdown, delivery, via }, wsId }: { c
       {delivery?.state === 'failed' && (
         <div role="alert">
           No answer.{' '}
-          <ForeignWords text={delivery.error} of="the agent">
+          <ForeignWords text={delivery.error} of="the agent" again="ask again">
             The agent stopped before it had one.
           </ForeignWords>
         </div>

@@ -35,8 +35,7 @@ export function Ended({ session, children }: { session: Session; children: Compo
 }
 
 function Failure({ reason }: { reason: string }) {
-  // Issues have another button for it.
-  const words = plainWords(reason)?.replace('“Try again”', '“Resume”');
+  const words = plainWords(reason, { again: 'press “Resume”' });
   return (
     <>
       The agent has stopped. {words ?? <ForeignWords text={reason} of="the agent" />}

@@ -30,7 +30,7 @@ export function SessionBlocks({ session }: { session: Session }) {
       {blocks.map(({ id, reason, expiresAt }) => (
         <div key={id} class="notice" role="status">
           <span>
-            {plain(reason)} {expiresAt !== undefined && `Until ${clock(expiresAt)}.`}
+            {plain(reason, { allow: 'press “Allow it again”' })} {expiresAt !== undefined && `Until ${clock(expiresAt)}.`}
           </span>
           <Action run={() => post(`${sessionPath(session)}/blocks/${id}/release`)} refresh={['session-control']}>
             Allow it again

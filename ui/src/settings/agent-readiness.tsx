@@ -4,7 +4,6 @@ import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { post } from '../api.ts';
 import { ForeignWords } from '../foreign-words.tsx';
-import { plainWords } from '@corvask/base/plain-words.ts';
 import { useReadiness } from './credential-queries.ts';
 import { useShellStatus } from './workspace-shell.tsx';
 
@@ -55,16 +54,6 @@ export function InstallAgent({ of }: { of: readonly { id: string; displayName: s
   );
 }
 
-/** What the agent said of itself, if anything. */
-function ReadinessWords({ message }: { message: string }) {
-  // Keys are given on this very page, and its button has another name.
-  const words = plainWords(message)?.replace(
-    'Give it a key in Settings, AI access, then press “Try again”',
-    'Log it in, then press “Try it”',
-  );
-  return <div class="quiet">{words ?? <ForeignWords text={message.replace(statusPrefix, '')} of="it" />}</div>;
-}
-
 /** Which agents are there and answer, be it with their own login or with a key from here. */
 export function AgentReadiness() {
   const readiness = useReadiness();
@@ -88,7 +77,11 @@ export function AgentReadiness() {
                   <li key={agent} class="row">
                     <div>
                       {displayName} <span class="quiet">{statuses[status]}</span>
-                      {!ready && <ReadinessWords message={message ?? ''} />}
+                      {!ready && (
+                        <div class="quiet">
+                          <ForeignWords text={message?.replace(statusPrefix, '') ?? ''} of="it" login="log it in" again="press “Try it”" />
+                        </div>
+                      )}
                     </div>
                     <Action run={() => probeAgents(agent)} refresh={['readiness']} disabled={status === 'checking'}>
                       Try it
