@@ -1,3 +1,4 @@
+import { systemClock } from '@corvask/base/clock.ts';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -167,6 +168,19 @@ test('an agent whose start cannot be noted does not run on', async () => {
   };
   await expect(run('sleep 60', { ready }).result).rejects.toThrow('no room');
   expect(running([started])).toEqual([]);
+});
+
+test.for([
+  ['answers in words that are not its own', 'echo {}; exit 1', true],
+  ['only warns', 'echo {}; echo "Warning: new session" >&2; exit 1', true],
+  ['says what has failed', 'echo {}; echo "Error: ENOSPC: no space left on device" >&2; exit 1', false],
+  ['says that it has no login', 'echo {}; echo "Please run /login" >&2; exit 1', false],
+  ['is killed', 'echo {}; kill -9 $$', undefined],
+] as const)('whether the version of an agent is the trouble that %s', async ([, script, isUnread]) => {
+  const misfitOf = vi.fn<NonNullable<HeadlessRunOptions['misfitOf']>>(async () => undefined);
+  const { result } = run(script, { misfitOf, decoders: {}, clock: systemClock });
+  expect(headlessTaskStatus(await result)).toBe('failed');
+  expect(misfitOf.mock.calls[0]?.[0].isUnread).toBe(isUnread);
 });
 
 const textBlock: OutputBlock = { type: 'text', text: 'Done' };

@@ -70,8 +70,9 @@ const loginErrors = /\b(?:unauthori[sz]ed|forbidden|401|403|oauth|log in|login|s
 const providerErrors =
   /api[_ -]?key|base[_ -]?url|(?:missing|no) (?:key|provider)|(?:provider|model) (?:is )?required|missing model|no model configured/;
 
-/** Whether a program's words are about its login or its key. */
-export const isAboutAccess = (words: string): boolean => loginErrors.test(words.toLowerCase()) || providerErrors.test(words.toLowerCase());
+/** Whether a program's last words say what has failed, such as its login or the disk, or it was killed. */
+export const tellsFailure = (words: string): boolean =>
+  [loginErrors, providerErrors, /error|fatal|panic|\bsignal=sig/].some((failure) => failure.test(words.toLowerCase()));
 
 function failureOf(run: TrialRun): ReadinessFailure {
   if (run.killed) return 'timeout';

@@ -14,6 +14,10 @@ test.for<[Partial<HeadlessOutcome>, string | undefined]>([
   [{ structured: { blocks: [text, error, tool] }, error: 'e' }, 'structured'],
   [{ structured: { blocks: [error, text] }, error: 'e', stderrTail: 's' }, 'e'],
   [{ structured: { blocks: [error, text] }, stderrTail: ' \u001B[31ms\u001B[0m\n', signal: 'SIGTERM' }, 's'],
+  [
+    { structured: { blocks: [error] }, stderrTail: 'Warning: new session', signal: 'SIGKILL' },
+    'Agent process terminated by signal SIGKILL.',
+  ],
   [{ signal: 'SIGTERM', exitCode: 1 }, 'Agent process terminated by signal SIGTERM.'],
   [{ exitCode: 0 }, 'Agent process exited with code 0.'],
   [

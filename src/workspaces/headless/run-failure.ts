@@ -38,6 +38,8 @@ function failureMessage(outcome: HeadlessOutcome): string {
   const { status, structured, processStarted, error, killed, stderrTail, signal, exitCode, misfit } = outcome;
   if (processStarted === false && error) return error;
   if (killed) return 'Agent run was terminated by the timeout watchdog.';
+  const ended = `Agent process terminated by signal ${signal}.`;
+  if (signal === 'SIGKILL') return ended; // what it has printed before is about something else
   // An error that the agent went on talking after is not what ended it.
   const last = structured?.blocks.findLast(({ type }) => type !== 'tool');
   if (last?.type === 'error' && last.message) return last.message;
@@ -45,7 +47,7 @@ function failureMessage(outcome: HeadlessOutcome): string {
   if (misfit?.problem === 'output' && exitCode === 0)
     return `${misfit.program} answered in a way that Brivora cannot read. It may have done its work: look before you try again.`;
   if (stderrTail?.trim()) return stderrTail.trim();
-  if (signal) return `Agent process terminated by signal ${signal}.`;
+  if (signal) return ended;
   if (typeof exitCode === 'number') return `Agent process exited with code ${exitCode}.`;
   return status === 'interrupted' ? 'Agent run was interrupted.' : 'Agent run failed without a diagnostic message.';
 }

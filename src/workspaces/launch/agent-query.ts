@@ -72,6 +72,8 @@ async function readAnswer<T>(child: ChildProcessWithoutNullStreams, { initial, o
       if (answer !== undefined) return answer;
     }
   }
-  if ((await exitCode) !== 0 || parse === undefined) throw new Error('no answer');
+  const code = await exitCode;
+  if (child.signalCode !== null) throw new CodedError('killed', `${child.signalCode} has ended it`);
+  if (code !== 0 || parse === undefined) throw new Error('no answer');
   return parse(rest);
 }

@@ -24,6 +24,7 @@ test.for<[string, string, FailedProgram, Partial<ProgramMisfit> | undefined]>([
   ['a new version is not understood', prints('9.190.0'), { words: '{}', isUnread: true }, { problem: 'output', advice: replace }],
   ['a version that was tried is not understood', prints(newest), { words: '{}', isUnread: true }, { problem: 'output', advice: undefined }],
   ['a key is refused', prints('0.39.0'), { words: '401 Unauthorized' }, undefined],
+  ['the computer has killed it', '#!/bin/sh\nkill -9 $$\n', { words: '' }, undefined],
   ['it does not load', broken, { words: 'at auth-storage.js' }, { problem: 'load', advice: update }],
 ])('%s', async ([, script, failure, misfit]) => {
   await using home = await tempHome({ 'lib/bin/codex': script, 'lib/package.json': { version: '0.39.0' } });

@@ -52,7 +52,7 @@ export function createProgramFit({ env: own, command }: { env: NodeJS.ProcessEnv
     } catch (error) {
       const { path } = detectAgentBinary(program.id, program.binary ?? program.id, { env });
       const version = path === null ? undefined : await packageVersion(path);
-      return { version, loads: errorCode(error) === 'timeout' || path === null };
+      return { version, loads: ['timeout', 'killed'].includes(errorCode(error) ?? '') || path === null };
     }
   }
 

@@ -1,7 +1,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ProgramFit, ProgramMisfit } from '../launch/program-fit.ts';
-import { isAboutAccess } from '../headless/readiness-row.ts';
+import { tellsFailure } from '../headless/readiness-row.ts';
 import { ProgramEndedError, startFailure, type ExecutionDriver, type ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { withAdvice, type SessionExecutionRequest } from '../sessions/execution.ts';
 
@@ -36,8 +36,8 @@ export function withVersionAdvice<Value>(
         return { ...started, completed: started.completed.then((outcome) => explain(outcome, startedAt)) };
       } catch (error) {
         const message = errorMessage(error);
-        // A chat that never opened was not understood, unless the program wants a login.
-        const isUnread = hasProcess && surface === 'webpi' && !isAboutAccess(message);
+        // A chat that never opened was not understood, unless the program says what it lacks.
+        const isUnread = hasProcess && surface === 'webpi' && !tellsFailure(message);
         const misfit = launch.signal.aborted ? undefined : await misfitOf(adapter, { words: message, isUnread });
         if (misfit === undefined) throw error;
         const outcome = { reason: withAdvice(startFailure(message), misfit.advice), misfit: misfitKind(misfit) };
