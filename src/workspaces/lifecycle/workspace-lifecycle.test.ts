@@ -226,6 +226,16 @@ test('a workspace that could not be moved stays, also when the disk was too full
   expect(its.state()).toEqual(ACTIVE);
 });
 
+test('the owner hears of a workspace that stays since the power went while its agents ended', async () => {
+  await using its = await desk({ executions: { stopWorkspace: () => new Promise(() => undefined) } });
+  void its.lifecycle.offboard({ id: 'a' });
+  await expect.poll(() => its.state().lifecycle).toBe('offboarding');
+  const next = await its.open();
+  await next.lifecycle.recover();
+  expect(its.state('a', next)).toEqual(ACTIVE);
+  expect(next.taken()).toContainEqual(expect.objectContaining({ msg: 'workspace.offboarding_called_off' }));
+});
+
 test('a run that starts while the offboarding is prepared keeps the workspace', async () => {
   let asked = 0;
   await using its = await desk({ runsUnattended: () => (asked += 1) > 1 });
