@@ -63,6 +63,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     socket: socketFromEnv(env, 'BRIVORA_TOOL_SOCKET'),
   });
   const manager = createDeliveryManager({
+    home,
     registry,
     configuration,
     startedAt,

@@ -23,6 +23,7 @@ async function openBusyChat(adapterId: keyof typeof platforms) {
   const { owner } = chat.people;
   const settings = { ...chat.settings, ownerUserId: owner, ...(adapterId === 'telegram' && { chatId: owner }) };
   const manager = createDeliveryManager({
+    home: home.root,
     registry,
     configuration: { version: 1, adapters: { [adapterId]: { enabled: true, settings } } },
     startedAt: '2030-01-01T00:00:00.000Z',

@@ -22,10 +22,17 @@ export interface ChatServiceOptions extends Pick<DeliveryManagerOptions, 'readWo
   connectors?: Record<string, ConnectorAdapterConfig['settings']>;
   extras?: AdapterExtras;
   clock?: Clock;
+  /** That of an earlier service. */
+  home?: Awaited<ReturnType<typeof tempHome>>;
 }
 
-export async function openChatService({ connectors = { telegram: {} }, extras = {}, ...options }: ChatServiceOptions = {}) {
-  const home = await tempHome();
+export async function openChatService({
+  connectors = { telegram: {} },
+  extras = {},
+  home: givenHome,
+  ...options
+}: ChatServiceOptions = {}) {
+  const home = givenHome ?? (await tempHome());
   const chats = Object.fromEntries(BUILTIN_CONNECTOR_DEFINITIONS.map((definition) => [definition.id, new MemoryChat(definition)]));
   const registry = new ConnectorRegistry();
   for (const { registration } of Object.values(chats)) {
@@ -41,6 +48,7 @@ export async function openChatService({ connectors = { telegram: {} }, extras = 
   /** What lies in the file, which the service reads again only when it is told to. */
   const stored = { version: 1 as const, adapters: structuredClone(adapters) };
   const manager = createDeliveryManager({
+    home: home.root,
     registry,
     configuration: { version: 1, adapters },
     startedAt: '2030-01-01T00:00:00.000Z',
@@ -73,7 +81,7 @@ export async function openChatService({ connectors = { telegram: {} }, extras = 
     },
     async [Symbol.asyncDispose]() {
       await manager.stop();
-      await home[Symbol.asyncDispose]();
+      if (givenHome === undefined) await home[Symbol.asyncDispose]();
     },
   };
 }

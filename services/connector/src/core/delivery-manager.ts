@@ -11,6 +11,7 @@ import { createRequestAnswers } from './request-answers.ts';
 import type { ConnectorWorkQueue } from './work-queue.ts';
 
 export interface DeliveryManagerOptions extends Omit<AdapterHostOptions, 'servicesFor'>, ReplyContent {
+  home: string;
   queue: ConnectorWorkQueue;
   sessionModel?: ((connectorId: string, request?: ConnectorModelRequest) => Promise<ConnectorModelPanel>) | undefined;
   clock?: Clock | undefined;
@@ -19,7 +20,7 @@ export interface DeliveryManagerOptions extends Omit<AdapterHostOptions, 'servic
 export type DeliveryManager = ReturnType<typeof createDeliveryManager>;
 
 export function createDeliveryManager(options: DeliveryManagerOptions) {
-  const { queue, sessionModel, recorder, clock = systemClock, readWorkspaceFile, renderMarket } = options;
+  const { home, queue, sessionModel, recorder, clock = systemClock, readWorkspaceFile, renderMarket } = options;
   const ownerOf = (id: string) => textSetting({ settings: host.settingsOf(id) }, 'ownerUserId');
   const requests = createOwnerRequests({ queue, recorder, ownerOf });
   const host: AdapterHost = new AdapterHost({
@@ -32,7 +33,7 @@ export function createDeliveryManager(options: DeliveryManagerOptions) {
       enqueueUtaRequest: (request) => requests.enqueueUtaRequest(connectorId, request),
     }),
   });
-  const missed = new MissedMessages(host, ownerOf, clock);
+  const missed = new MissedMessages({ home, host, ownerOf, clock });
   const inbox = createInboxDelivery({ host, recorder, missed });
   const ownerChat = createOwnerChatDelivery({ host, recorder, missed, clock, readWorkspaceFile, renderMarket });
   return {
@@ -43,9 +44,9 @@ export function createDeliveryManager(options: DeliveryManagerOptions) {
     ownerChat,
     answers: createRequestAnswers({ host, recorder }),
     async stop(): Promise<void> {
-      missed.stop();
       ownerChat.stop();
       await host.stop();
+      await missed.stop();
     },
   };
 }

@@ -48,9 +48,10 @@ export function createInboxDelivery({ host, recorder, missed }: InboxDeliveryOpt
     await Promise.allSettled(
       to.map((connectorId) => {
         if (isWantedBy(connectorId)) {
-          return deliverTo(connectorId, notification, correlationId, 'report').catch((error: unknown) => {
-            if (errorCode(error) !== FILE_NOT_SENT) missed.add(connectorId);
+          const sending = deliverTo(connectorId, notification, correlationId, 'report').catch((error: unknown) => {
+            if (errorCode(error) !== FILE_NOT_SENT) throw error;
           });
+          return missed.follow(connectorId, notification.id, sending);
         }
         const skipped = { notificationId: notification.id, reason: 'inbox-push-disabled' };
         return recorder.record({ correlationId, connectorId, direction: 'outbound', stage: 'delivery.skipped', payload: skipped });
@@ -61,7 +62,12 @@ export function createInboxDelivery({ host, recorder, missed }: InboxDeliveryOpt
   const isWantedBy = (connectorId: string): boolean => isInboxPushEnabled(host.settingsOf(connectorId));
 
   return {
-    isWantedBy,
+    /** Those of the connectors that want a notification and can't reach their chats now. It waits at the runtime. */
+    cutOffFrom({ id }: InboxNotification, connectorIds: readonly string[]): string[] {
+      const cutOff = connectorIds.filter((connectorId) => isWantedBy(connectorId) && host.isDisconnected(connectorId));
+      for (const connectorId of cutOff) missed.keptByRuntime(connectorId, id);
+      return cutOff;
+    },
 
     /** Accepts a notification for these connectors; whether it arrives is only in the journal. Fails when there is no room for it. */
     enqueue(notification: InboxNotification, to: ReadonlySet<string> = new Set(host.ids())): ConnectorDeliveryReceipt {

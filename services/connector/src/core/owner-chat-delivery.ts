@@ -151,7 +151,7 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
   const handle = async (event: OwnerChatMessage, conversation: Conversation): Promise<void> => {
     const { activityLeaseMs } = event;
     const { unsent } = conversation;
-    if (host.stopped) return;
+    if (host.stopped) throw new Error('the service is stopping');
     if (!endsTurn(event) && conversation.hasEnded) {
       await sendLastProgress(event, unsent);
       return;
@@ -191,9 +191,10 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
 
     /** Accepts an event. A failure to deliver it is only logged and journaled. */
     enqueue(event: OwnerChatMessage): ConnectorDeliveryReceipt {
-      send(event).catch((error: unknown) => {
+      const sending = send(event);
+      if (endsTurn(event)) void missed.follow(event.adapterId, event.id, sending);
+      sending.catch((error: unknown) => {
         console.error(`[connector] ${event.adapterId} owner-chat delivery failed: ${errorMessage(error)}`);
-        if (endsTurn(event)) missed.add(event.adapterId);
       });
       return { accepted: true, deliveryId: event.id };
     },

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { projectHeaders } from '@corvask/base/project-header.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { attachmentOf } from '../../test/adapter-suite.ts';
 import { botToken, openChatService } from '../../test/chat-service.ts';
@@ -50,6 +51,31 @@ test('a chat that takes messages again hears how many have not arrived there', a
   await expect.poll(() => service.chat().received).toEqual([expect.stringMatching(/^2 messages of Brivora did not arrive here/)]);
   await clock.advance(3_600_000);
   expect(service.chat().received).toHaveLength(1);
+});
+
+test('a chat hears after a restart what has not arrived there before', async () => {
+  await using home = await tempHome();
+  const clock = manualClock();
+  let isConnected = false;
+  const extras = { isConnected: () => isConnected };
+  const send = (service: Awaited<ReturnType<typeof running>>, id: string, kept = { 'x-brivora-kept': '1' }) =>
+    service.call('POST', '/v1/notifications/inbox', { ...notification, id }, kept);
+  {
+    await using service = await running({ home, clock, extras });
+    for (const id of ['kept by the runtime', 'sent later']) expect((await send(service, id)).body.cutOff).toEqual(['telegram']);
+    await clock.advance(50_000);
+    expect(service.chat().received).toEqual([]);
+    isConnected = true;
+    await send(service, 'sent later');
+    await expect.poll(() => service.chat().received).toHaveLength(1);
+    service.chat().refusal = new Error('away');
+    await send(service, 'refused');
+    await expect.poll(service.stages).toContain('delivery.failed away');
+  }
+  await using service = await running({ home, clock, extras });
+  await expect.poll(() => clock.waiting()).toContain(60_000);
+  await clock.advance(60_000);
+  await expect.poll(() => service.chat().received).toEqual([expect.stringMatching(/^2 messages of Brivora did not arrive here/)]);
 });
 
 test('a chat misses nothing before it is linked', async () => {

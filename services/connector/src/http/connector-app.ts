@@ -71,7 +71,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
     .post('/v1/notifications/inbox', async (c) => {
       const notification = await readBody(c, inboxNotificationSchema);
       const remaining = c.req.header(REMAINING_HEADER)?.split(',') ?? host.ids();
-      const cutOff = c.req.header(KEPT_BY_RUNTIME_HEADER) ? remaining.filter((id) => inbox.isWantedBy(id) && host.isDisconnected(id)) : [];
+      const cutOff = c.req.header(KEPT_BY_RUNTIME_HEADER) ? inbox.cutOffFrom(notification, remaining) : [];
       const reachable = new Set(remaining).difference(new Set(cutOff));
       const isLeft = cutOff.length > 0 && reachable.size === 0;
       const receipt = isLeft ? { accepted: true, deliveryId: notification.id } : inbox.enqueue(notification, reachable);
