@@ -36,6 +36,14 @@ const history = [
   { uuid: '2', parentUuid: '1', ...agentMessage('m2', { type: 'text', text: 'You hold 40 shares, as I said.' }) },
 ];
 
+/** The agents of this computer, as far as the system knows them: one that plays the steps. */
+async function agentOf(home: Awaited<ReturnType<typeof tempHome>>, steps: CliStep[]) {
+  const program = await scriptedProgram(home.path('steps.json'), steps);
+  await writeFile(home.path('bin/claude'), `#!/bin/sh\nexec '${program.command.join("' '")}'\n`);
+  await chmod(home.path('bin/claude'), 0o755);
+  return { home: home.root, env: { PATH: [home.path('bin'), process.env['PATH']].join(delimiter) } };
+}
+
 browserTest(
   'an agent that was started from a prompt asks for permission, the phone answers, and the Studio shows what is found',
   async () => {
@@ -43,10 +51,7 @@ browserTest(
       [`.claude/projects/desk/${sessionId}.jsonl`]: history.map((entry) => `${JSON.stringify(entry)}\n`).join(''),
       'bin/README': 'The agents of this computer',
     });
-    const program = await scriptedProgram(home.path('steps.json'), turns);
-    await writeFile(home.path('bin/claude'), `#!/bin/sh\nexec '${program.command.join("' '")}'\n`);
-    await chmod(home.path('bin/claude'), 0o755);
-    await using owner = await openInterface({ home: home.root, env: { PATH: [home.path('bin'), process.env['PATH']].join(delimiter) } });
+    await using owner = await openInterface(await agentOf(home, turns));
 
     const desk = await owner.open('/chat');
     await desk.locator('textarea:focus').waitFor();
@@ -120,3 +125,35 @@ browserTest(
     expect(owner.problems).toEqual([]);
   },
 );
+
+const limit = "You've hit your 5-hour limit · resets 3:42pm (UTC)";
+
+browserTest('an agent in trouble says in its conversation what the owner can do there', async () => {
+  await using home = await tempHome({ 'bin/README': 'The agents of this computer' });
+  const agent = await agentOf(home, [
+    { expect: { type: 'user' } },
+    { answer: { ...ended.answer, is_error: true, result: limit } },
+    { expect: { type: 'user' } },
+    { answer: agentMessage('m1', { type: 'text', text: 'Let me see.' }) }, // and no answer to what comes then
+  ]);
+  await using owner = await openInterface(agent);
+  const page = await owner.open('/chat');
+  await page.getByLabel('What shall be done?').fill('What do I hold?');
+  await page.getByLabel('What shall be done?').press('Enter');
+  await page.getByText('Your plan with the AI vendor is used up until 3:42pm (UTC). Ask again then.').waitFor();
+  await pictured(page, 'conversation-used-up');
+
+  await page.getByLabel('Message').fill('What do I hold?');
+  await page.getByLabel('Message').press('Enter');
+  await page.getByText('Let me see.').waitFor();
+  await page.getByRole('button', { name: 'Stop' }).click();
+  await page.getByText('Stopping …').waitFor({ timeout: 1000 });
+  await pictured(page, 'conversation-stopping');
+  await page.getByText('It does not stop. You can end it, and go on later.').waitFor();
+  expect(await faultsOf(page)).toEqual([]);
+  await pictured(page, 'conversation-does-not-stop');
+  await page.getByRole('button', { name: 'End it' }).click();
+  await page.getByRole('button', { name: 'Resume' }).waitFor();
+  await pictured(page, 'conversation-ended');
+  expect(owner.problems).toEqual([]);
+});

@@ -2,14 +2,16 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 
 const PAGE_PATIENCE_MS = 2000;
 
-/** True after `patience` ms. */
-export function useLate(patience = PAGE_PATIENCE_MS): boolean {
+/** True once `isWaiting` has been so for `patience` ms. */
+export function useLate(patience = PAGE_PATIENCE_MS, isWaiting = true): boolean {
   const [isLate, setLate] = useState(false);
   useEffect(() => {
+    setLate(false);
+    if (!isWaiting) return undefined;
     const timer = setTimeout(() => setLate(true), patience);
     return () => clearTimeout(timer);
-  }, [patience]);
-  return isLate;
+  }, [patience, isWaiting]);
+  return isLate && isWaiting;
 }
 
 /**

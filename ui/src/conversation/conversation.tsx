@@ -4,12 +4,14 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web-transport.ts';
 import { Action, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
+import { post } from '../api.ts';
 import { ForeignWords } from '../foreign-words.tsx';
 import { ShowBeside } from '../file-link.tsx';
 import { formHandler } from '../form-handler.ts';
 import { WaitingNote } from '../orders/order-cards.tsx';
 import { Ended } from '../sessions/ended.tsx';
-import type { Session } from '../sessions/session-queries.ts';
+import { sessionPath, type Session } from '../sessions/session-queries.ts';
+import { useLate } from '../late.ts';
 import { hasTouchScreen } from '../touch.ts';
 import { Warning } from '../warning.tsx';
 import { FileContent } from '../workspaces/files.tsx';
@@ -179,6 +181,9 @@ function MessageList({ children }: { children: ComponentChildren }) {
   );
 }
 
+/** An agent that obeys does so at once, or after what it is just doing. */
+const STOPS_WITHIN_MS = 5000;
+
 /** What is typed stays when the owner looks at another Session meanwhile. */
 const drafts = new Map<string, string>();
 
@@ -203,6 +208,12 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
     () => type(''),
   );
   const isResting = phase === 'idle' || phase === 'failed' || phase === 'stopped';
+  const stop = useAction<void>(() => callConversation(session, 'abort'), ['conversation']);
+  useEffect(() => {
+    if (isResting) stop.reset();
+  }, [isResting]);
+  const isStopping = !isResting && (stop.isPending || stop.isSuccess);
+  const doesNotStop = useLate(STOPS_WITHIN_MS, isStopping);
   // Only agents on this wire accept a message during a turn, and handle it afterwards.
   const canSend = (isResting || wire === 'pi-rpc') && text.trim() !== '' && !send.isPending;
   return (
@@ -212,7 +223,7 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
         if (canSend) send.mutate(text);
       })}
     >
-      <Problem error={send.error} />
+      <Problem error={send.error ?? stop.error} />
       <WaitingNote />
       <textarea
         ref={field}
@@ -226,14 +237,18 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
       />
       <footer>
         <span class="quiet" role="status">
-          {phases[phase]}
+          {doesNotStop ? 'It does not stop. You can end it, and go on later.' : isStopping ? 'Stopping …' : phases[phase]}
         </span>
         {isResting ? (
           <SessionAiAccess session={session} />
-        ) : (
-          <Action run={() => callConversation(session, 'abort')} refresh={['conversation']}>
-            Stop
+        ) : doesNotStop ? (
+          <Action run={() => post(`${sessionPath(session)}/pause`)} refresh={['sessions']}>
+            End it
           </Action>
+        ) : (
+          <button type="button" disabled={isStopping} onClick={() => stop.mutate()}>
+            Stop
+          </button>
         )}
         <button class="main" disabled={!canSend}>
           Send
