@@ -110,7 +110,7 @@ test.each([
   ],
   [
     'Three consecutive executions failed. Look at them.',
-    'The agent failed three times in a row, so nothing starts in this conversation any more. Open it in Brivora and press “Allow it again” there once you have looked at its last words.',
+    'The agent failed three times in a row, so nothing starts in its conversation any more. Open it in Brivora and press “Allow it again” there once you have looked at its last words.',
   ],
   [
     'invalid comments sidecar: /home/me/desk/.nerith/issues/a.json, see https://a.example/b/c',

@@ -186,7 +186,7 @@ const allowsForbiddenText = (home: string): string => `${listPath(home)} allows 
 
 function tellOlderAccounts(accounts: UTAConfig[], inForce: UTAConfig[], home: string): void {
   const names = inForce.flatMap(({ id, label = id }, index) => (isDeepStrictEqual(accounts[index], inForce[index]) ? [] : [label]));
-  const message = `${allowsForbiddenText(home)}: it is an older copy, or was changed by hand or by an earlier release. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
+  const message = `${allowsForbiddenText(home)}: it is an older copy, or was changed by hand or by an earlier release. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the settings of these accounts, and allow orders there again.`;
   ownerNoticeLog(home).tellOwner('accounts.list_older', message);
 }
 

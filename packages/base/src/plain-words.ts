@@ -196,7 +196,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^Three consecutive executions failed\. .*$/s,
-    'The agent failed three times in a row, so nothing starts in this conversation any more. {allow} once you have looked at its last words.',
+    'The agent failed three times in a row, so nothing starts in its conversation any more. {allow} once you have looked at its last words.',
   ],
   [
     /^(.{1,40}) no longer has what was said in this Session\. .*$/s,

@@ -171,7 +171,7 @@ export class ScheduleMarkerStore {
     if (this.#unsureTitles.length > 0) {
       const time = new Date(this.#unsureUntil).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' });
       const names = this.#unsureTitles.splice(0).join(', ');
-      const text = `What agents did until ${time} is not all known, as after a backup was put back. What was due by then may be done already, so it is not made up for: ${names}. If it was not done, press \u201cRun now\u201d on its page.`;
+      const text = `What agents did until ${time} is not all known, as after a backup was put back. What was due by then may be done already, so it is not made up for: ${names}. If it was not done, start it on its page.`;
       this.#log.tellOwner('schedule.may_have_run', text);
     }
     this.#unsureUntil = 0;

@@ -7,6 +7,7 @@ import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { HeadlessResumeError } from '../sessions/resume-claims.ts';
+import { SessionAdmissionError } from '../sessions/launch-block.ts';
 import { HeadlessCapacityError } from '../service/headless-places.ts';
 import type { IssueRunRequest } from './issue-run.ts';
 import { ScheduleMarkerStore } from './schedule-markers.ts';
@@ -318,6 +319,9 @@ test('why a run does not start is known until one does', async () => {
   refusal = undefined;
   await home.at(HOUR + 2 * MINUTE);
   await home.scanner.runIssueNow('a', 'strict');
+  expect(refusals()).toEqual([undefined, undefined]);
+  refusal = new SessionAdmissionError([]); // its Session tells as long as that is so
+  await home.at(6 * HOUR);
   expect(refusals()).toEqual([undefined, undefined]);
   refusal = new HeadlessCapacityError(8);
   await home.at(25 * HOUR);

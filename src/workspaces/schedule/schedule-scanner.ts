@@ -307,8 +307,9 @@ export class ScheduleScanner {
       const reason = errorMessage(error);
       if (errorCode(error) === 'takeover_declined') this.#declinedUntil.set(key, this.#clock.elapsed() + DECLINED_MS);
       const waitsForItsTurn = passingRefusals.has(errorCode(error)) && scheduleCatchesUp(issue.when);
-      const wasCalledOff = errorCode(error) === 'not_fireable'; // nothing stands in the way of its next run
-      if (!waitsForItsTurn && !wasCalledOff) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
+      // What keeps its Session from being started is asked of that: the owner may have allowed it again since.
+      const isToldElsewhere = ['not_fireable', 'session_blocked'].includes(errorCode(error) ?? '');
+      if (!waitsForItsTurn && !isToldElsewhere) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
       await this.#noteCronMiss(workspace.id, issue, scannedAt);
       if (this.#isNewTrouble(key, reason)) log.info('schedule.fire_skipped', { ...fields, reason });
     }

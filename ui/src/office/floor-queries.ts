@@ -2,6 +2,7 @@ import type { OfficeBubble } from '../../../src/workspaces/office/floor.ts';
 import type { projectOffice } from '../../../src/workspaces/office/rooms.ts';
 import { every, SOON } from '../api.ts';
 import { useGet } from '../use-get.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 
 type Floor = NonNullable<Awaited<ReturnType<typeof projectOffice>>>;
 export type Office = Floor['offices'][number];
@@ -40,5 +41,7 @@ export const agentWaits = (floor: Floor | undefined): string[] => [
 
 export function bubbleWords(bubble: OfficeBubble | null): string | undefined {
   if (bubble === null) return undefined;
-  return bubble.kind === 'tool' ? `uses ${bubble.name}` : bubble.kind === 'rejected' ? 'was refused' : bubble.text;
+  if (bubble.kind === 'tool') return `uses ${bubble.name}`;
+  if (bubble.kind === 'rejected') return 'was refused';
+  return bubble.kind === 'error' ? plain(bubble.text) : bubble.text;
 }

@@ -41,21 +41,7 @@ export function Connectors() {
       <Answer of={connectors}>
         {({ definitions, config, health }) => (
           <>
-            {config.serviceEnabled && health.reason === 'unreachable' && (
-              <p role="status">Your chat bots are being started. If it stays so, press “Reconnect” at one of them.</p>
-            )}
-            {config.serviceEnabled && health.reason === 'stopped' && (
-              <p role="alert">
-                Your chat bots have stopped. They are started again by themselves, after 5 minutes at most. Press “Reconnect” at one of them
-                to start them at once.
-              </p>
-            )}
-            {config.serviceEnabled && health.lastError !== undefined && !isToldElsewhere(health) && (
-              <div role="alert">
-                {health.reason !== undefined && 'Your chat bots do not answer. If it stays so, press “Reconnect” at one of them. '}
-                <ForeignWords text={health.lastError} of="Brivora" />
-              </div>
-            )}
+            {config.serviceEnabled && Object.values(config.adapters).some(({ enabled }) => enabled) && <Trouble health={health} />}
             <div class="tiles connectors">
               {definitions.map((definition) => (
                 <Connector
@@ -73,6 +59,27 @@ export function Connectors() {
     </>
   );
 }
+
+/** What is wrong with all chats. */
+const Trouble = ({ health }: { health: ConnectorBridgeHealth }) => (
+  <>
+    {health.reason === 'unreachable' && (
+      <p role="status">Your chat bots are being started. If it stays so, press “Reconnect” at one of them.</p>
+    )}
+    {health.reason === 'stopped' && (
+      <p role="alert">
+        Your chat bots have stopped. They are started again by themselves, after 5 minutes at most. Press “Reconnect” at one of them to
+        start them at once.
+      </p>
+    )}
+    {health.lastError !== undefined && !isToldElsewhere(health) && (
+      <div role="alert">
+        {health.reason !== undefined && 'Your chat bots do not answer. If it stays so, press “Reconnect” at one of them. '}
+        <ForeignWords text={health.lastError} of="Brivora" />
+      </div>
+    )}
+  </>
+);
 
 /** Whether the sentences about a service that is away, or the card of a chat, say what is wrong. */
 const isToldElsewhere = ({ reason, service }: ConnectorBridgeHealth): boolean =>
@@ -121,6 +128,7 @@ function Connector({ definition, config, health, isStarting }: ConnectorProps) {
       required && !(kind === 'secret' ? config?.configuredSecrets.includes(key) : config?.settings[key] !== undefined),
   );
   const isReady = missing.length === 0;
+  const summary = isReady ? 'Settings' : 'Set it up';
   const links = setupLinks.map(({ key, url }, index) => (
     <Fragment key={key}>
       {index > 0 && ' or '}
@@ -146,12 +154,12 @@ function Connector({ definition, config, health, isStarting }: ConnectorProps) {
       {isOn && health?.lastError !== undefined && (
         <div role="alert">
           <ForeignWords text={health.lastError} of={label}>
-            {label} does not take the connection. Look whether what stands under “Settings” is right.
+            {label} does not take the connection. Look whether what stands under “{summary}” is right.
           </ForeignWords>
         </div>
       )}
       <details open={isOn && !isReady}>
-        <summary>{isReady ? 'Settings' : 'Set it up'}</summary>
+        <summary>{summary}</summary>
         {!isReady && (
           <ol>
             <li>
