@@ -70,7 +70,7 @@ const loginErrors = /\b(?:unauthori[sz]ed|forbidden|401|403|oauth|log in|login|s
 const providerErrors =
   /api[_ -]?key|base[_ -]?url|(?:missing|no) (?:key|provider)|(?:provider|model) (?:is )?required|missing model|no model configured/;
 
-/** Whether a program's last words say what has failed, such as its login or the disk, or it was killed. */
+/** Whether it is told why a program has ended: it lacks its login or room on the disk, or was killed. */
 export const tellsFailure = (words: string): boolean =>
   [loginErrors, providerErrors, /error|fatal|panic|\bsignal=sig/].some((failure) => failure.test(words.toLowerCase()));
 
