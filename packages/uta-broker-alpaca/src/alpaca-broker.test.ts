@@ -311,13 +311,18 @@ test('an order goes to no other instrument than the one that was approved', asyn
   expect(alpaca.orders).toEqual([]);
 });
 
-test('an order for which no connection comes about was not sent, and is told so', async () => {
+test('an order for which no connection comes about is tried again, and then told as not sent', async () => {
   const { alpaca, place } = await open();
-  alpaca.fail({ request: /^POST orders$/, act: 'away' });
+  alpaca.fail({ request: /^POST orders$/, act: 'away', times: Infinity });
   expect(await place('AAPL', 'BUY', 'MKT', one)).toEqual({
     success: false,
     error: 'Nothing was sent: Alpaca cannot be reached at the moment',
+    retryAfterMs: 0,
   });
+  alpaca.heal();
+  alpaca.fail({ request: /^POST orders$/, act: 'away' });
+  expect(await place('AAPL', 'BUY', 'MKT', one)).toMatchObject({ success: true });
+  expect(alpaca.orders).toHaveLength(1);
 });
 
 test('a cancellation whose question is lost asks again, also while another order goes out', async () => {

@@ -6,7 +6,7 @@ import { innermostCause } from '@corvask/base/innermost-cause.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import { noteChange, unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
+import { noteChange, OrderRefused, UnsentError } from '@corvask/uta-protocol/order-sending.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { RunningReads } from '@corvask/uta-protocol/running-reads.ts';
@@ -66,11 +66,11 @@ export class AlpacaClient {
     );
   }
 
-  /** Sends a change. It is refused where no connection came about; all other errors are for `isRefused` and `isTurnedAway` to judge. */
+  /** Sends a change. Unless no connection came about, an error is for `isRefused` and `isTurnedAway` to judge. */
   sendChange<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
     noteChange();
     return send(this.#api).catch((error: unknown) => {
-      throw error instanceof ApiError || !wasNeverSent(error) ? error : new OrderRefused(unreachableText('Alpaca'));
+      throw error instanceof ApiError || !wasNeverSent(error) ? error : new UnsentError('Alpaca cannot be reached at the moment');
     });
   }
 

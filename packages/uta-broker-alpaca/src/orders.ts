@@ -175,11 +175,13 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     readAll,
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
       withRefusalAsResult(() => place(symbolOf(contract), order, tpsl, clientId)),
-    findSentOrder: async (clientId: string): Promise<string[]> => {
-      const orderId = await findSentId(clientId);
-      const legs = orderId ? (resultOf(await findOrder(orderId))?.legs ?? []) : [];
-      return orderId ? [orderId, ...legs.map((leg) => leg.orderId)] : [];
-    },
+    /** The order may have to go out once more. */
+    findSentOrder: (clientId: string): Promise<string[]> =>
+      client.urgently(async () => {
+        const orderId = await findSentId(clientId);
+        const legs = orderId ? (resultOf(await findOrder(orderId))?.legs ?? []) : [];
+        return orderId ? [orderId, ...legs.map((leg) => leg.orderId)] : [];
+      }),
     adoptOrderIds: replaced.adoptOrderIds,
     requestProblem: (request: TradingRequest) => client.urgently(() => refusalOf(() => prepare(request))),
     modify: (orderId: string, changes: OrderChanges) => withRefusalAsResult(() => modify(orderId, changes)),

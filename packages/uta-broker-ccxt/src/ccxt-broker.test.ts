@@ -179,11 +179,16 @@ test.for<[string, Order['action'], string, Amounts, Partial<Order>, RegExp]>([
   expect(okx.requests.filter((request) => request.startsWith('POST'))).toEqual([]);
 });
 
-test('an order for which no connection comes about was not sent, and is told so', async () => {
+test('an order for which no connection comes about is tried again, and then told as not sent', async () => {
   const { okx, place } = await open();
-  okx.fail({ request: /POST trade\/order$/, act: 'away' });
+  const placeOne = () => place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' });
+  okx.fail({ request: /POST trade\/order$/, act: 'away', times: Infinity });
   const error = 'Nothing was sent: OKX cannot be reached at the moment';
-  expect(await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' })).toEqual({ success: false, error });
+  expect(await placeOne()).toEqual({ success: false, error, retryAfterMs: 0 });
+  okx.heal();
+  okx.fail({ request: /POST trade\/order$/, act: 'away' });
+  expect(await placeOne()).toMatchObject({ success: true });
+  expect(okx.orders).toHaveLength(1);
 });
 
 test('more open orders than two pages hold are all listed, each kind in its own list', async () => {

@@ -6,7 +6,7 @@ import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/broker.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
-import { noteChange, unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
+import { noteChange, OrderRefused, UnsentError } from '@corvask/uta-protocol/order-sending.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { RunningReads } from '@corvask/uta-protocol/running-reads.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
@@ -186,8 +186,10 @@ export class ExchangeClient {
       return await this.#changeContext.run(sending, () => send(this.exchange));
     } catch (error) {
       // The library could not form the request, or there was no way to the exchange.
-      if (sending.requestCount === 0)
-        throw new OrderRefused(error instanceof errors.NetworkError ? unreachableText(String(this.exchange.name)) : this.reasonOf(error));
+      if (sending.requestCount === 0) {
+        if (error instanceof errors.NetworkError) throw new UnsentError(`${this.exchange.name} cannot be reached at the moment`);
+        throw new OrderRefused(this.reasonOf(error));
+      }
       if (isClockError(error)) await this.measureClock().catch(() => undefined); // for the next one: this one is not repeated
       throw error;
     } finally {

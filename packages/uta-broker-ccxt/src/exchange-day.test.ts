@@ -124,8 +124,8 @@ describe.for(exchangeRows)('$exchange', (row) => {
         else expect(arrives, context).toBe(false); // "outcome unknown"
         if (!placed?.orderId) continue;
         for (const isCancelled of [false, true]) {
-          // A cancellation that was lost goes out once more.
-          faults.splice(0, Infinity, ...Array.from({ length: isCancelled ? 1 : 2 }, () => ({ arrives: isCancelled, answer })));
+          // A cancellation that was lost goes out again for a while.
+          faults.splice(0, Infinity, ...Array.from({ length: isCancelled ? 1 : 9 }, () => ({ arrives: isCancelled, answer })));
           const cancelled = await broker.cancelOrder(placed.orderId).catch(() => undefined);
           expect([cancelled?.success ?? false, book.orders[0]?.status], context).toEqual(
             isCancelled ? [true, 'cancelled'] : [false, 'open'],

@@ -335,6 +335,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
       withRefusalAsResult(() => place(symbolOf(contract), order, { tpsl, clientId })),
     findSentOrder: async (clientId: string, contract: Contract, order?: Order): Promise<string[]> => {
+      client.hurry(); // the order may have to go out once more
       const symbol = symbolOf(contract);
       const sent = await findSent(clientId, symbol, order ?? copyOrder({ orderType: 'MKT' }));
       const { legs = [] } = legsOf(clientId, symbol, sent?.tpsl);

@@ -20,6 +20,7 @@ import {
   refusedResult,
   sendOrder,
   OrderRefused,
+  UnsentError,
 } from '@corvask/uta-protocol/order-sending.ts';
 import {
   SecType,
@@ -125,7 +126,9 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
         { orderNumber: first?.number ?? 0 },
       );
     } catch (error) {
-      throw isSent ? error : new GatewayRefusal(`Nothing was sent: ${errorMessage(error)}`, rejectedCode);
+      if (isSent) throw error;
+      if (BrokerError.from(error).code === 'NETWORK') throw new UnsentError(errorMessage(error));
+      throw new GatewayRefusal(`Nothing was sent: ${errorMessage(error)}`, rejectedCode);
     } finally {
       link.forgetAnswers();
     }

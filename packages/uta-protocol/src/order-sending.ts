@@ -13,7 +13,7 @@
 //
 // An id that an engine gives out is all that it gets back after a restart, so `orderIdOf` puts what else the broker wants to
 // know into it. A change goes through `changeOrder`, a cancellation through `cancelOrder`. All that asks something before goes through
-// `sendAfterQuestions`, which learns by `noteChange` that a request for a change goes out.
+// `sendAfterQuestions`, which learns by `noteChange` that a request for a change goes out, and by an `UnsentError` that it didn't.
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import { pause, type Clock } from '@corvask/base/clock.ts';
@@ -49,9 +49,6 @@ export const refusedResult = (error: string, retryAfterMs?: number): PlaceOrderR
   error,
   ...(retryAfterMs !== undefined && { retryAfterMs }),
 });
-
-/** The reason of a refused order for which no connection came about. */
-export const unreachableText = (broker: string): string => `Nothing was sent: ${broker} cannot be reached at the moment`;
 
 export type AcceptedResult = PlaceOrderResult & Pick<OpenOrder, 'orderState'>;
 /** The answer of an order that the broker has. */
@@ -94,6 +91,13 @@ export function noteChange(): void {
 }
 export const hasSentChange = (): boolean => (changesOfAct.getStore()?.count ?? 0) > 0;
 
+/** A request for a change has found no way to the broker. It goes out anew, as after a lost question. */
+export class UnsentError extends BrokerError {
+  constructor(message: string) {
+    super('NETWORK', message);
+  }
+}
+
 /**
  * Runs `act`, which asks first and sends then, and begins anew when a question was lost on its way: the stop of a position may just have been
  * cancelled for its sale, which must not fail over one broken connection. Once something has been sent, nothing is repeated. Where a question
@@ -118,13 +122,14 @@ export async function sendAfterQuestions({
       return await changesOfAct.run(changes, act);
     } catch (error) {
       if (error instanceof OrderRefused) return refusedResult(error.message);
+      if (error instanceof UnsentError) changes.count = Math.max(0, changes.count - 1); // it was noted before it turned out
       if (changes.count > 0) throw error;
       const { code, retryAfterMs } = BrokerError.from(error);
       if (code !== 'NETWORK' || clock.elapsed() - started + pauseMs > retryWithinMs) {
-        const reason = reasonOf(error);
+        const reason = error instanceof UnsentError ? error.message : reasonOf(error);
         // Words such as "gateway timeout" would read as if the order had been lost on its way.
         const words = isTransportFailure(new Error(reason)) ? `${broker} did not answer a question before it` : reason;
-        return refusedResult(`Nothing was sent: ${words}`, retryAfterMs);
+        return refusedResult(`Nothing was sent: ${words}`, retryAfterMs ?? (code === 'NETWORK' ? 0 : undefined));
       }
       await pause(pauseMs, clock);
     }
@@ -184,6 +189,7 @@ export async function sendOrder({
     const answer = await send(clientId);
     if (answer !== undefined) return answer;
   } catch (error) {
+    if (error instanceof UnsentError) throw error;
     if (isRefused(error)) return refusedResult(reasonOf(error));
     failure = error;
   }
@@ -245,6 +251,7 @@ export async function changeOrder({
   try {
     await send();
   } catch (error) {
+    if (error instanceof UnsentError) throw error;
     if (isRefused(error)) return refusedResult(reasonOf(error));
     failure = error;
   }
@@ -264,21 +271,29 @@ export async function changeOrder({
 export const hasEnded = (order: Pick<OpenOrder, 'orderState'>): boolean => !isWorking(order);
 
 /**
- * Cancels an order. One that was cancelled before, such as together with another exit, is just that. A request that was lost goes out
- * once more, since it may arrive twice: a stop that stays by mistake would open a position once its own is closed.
+ * Cancels an order. One that was cancelled before, such as together with another exit, is just that. A request that was lost goes out again
+ * and again, since it may arrive twice: a stop that stays by mistake would open a position once its own is closed.
  */
 export async function cancelOrder({ send, read, ...request }: Omit<OrderChange, 'isDone'>): Promise<PlaceOrderResult> {
-  const sendAgain = async (lost: unknown) => {
-    if (request.isRefused(lost)) throw lost;
-    await pause(firstPauseMs, request.clock);
-    await send().catch(() => {
-      throw lost;
-    });
+  const { clock, isRefused } = request;
+  const started = clock.elapsed();
+  let failure: unknown;
+  const sendUntilHeard = async () => {
+    for (let pauseMs = firstPauseMs; ; pauseMs *= 2) {
+      try {
+        return await send();
+      } catch (error) {
+        failure ??= error; // the refusal of another copy says nothing of the first
+        if (isRefused(error) || error instanceof UnsentError || clock.elapsed() - started + pauseMs > retryWithinMs) throw failure;
+      }
+      await pause(pauseMs, clock);
+    }
   };
-  const result = await changeOrder({ ...request, send: () => send().catch(sendAgain), read, isDone: hasEnded });
+  const result = await changeOrder({ ...request, send: sendUntilHeard, read, isDone: hasEnded });
   if (result.success) return result;
   const order = await read().catch(() => undefined);
-  return order?.orderState.status === 'Cancelled' ? acceptedResult(order) : result;
+  if (order?.orderState.status === 'Cancelled') return acceptedResult(order);
+  return isRefused(failure) ? result : { ...result, retryAfterMs: 0 };
 }
 
 /** Reads again and again until `isEnough` holds for the answer, but only for a while. Gives the last answer; a failed read is none. */

@@ -121,10 +121,11 @@ test.for([
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;
   for (const when of ['before', 'after'] as const) {
-    alpaca.fail({ request, act: 'drop', when, times: when === 'before' && !changes ? 2 : 1 }); // a cancellation goes out twice
+    alpaca.fail({ request, act: 'drop', when, times: when === 'before' ? 99 : 1 }); // a cancellation goes out again and again
     if (changes) account.stageModifyOrder({ orderId, ...changes });
     else account.stageCancelOrder({ orderId });
     const { submitted, rejected } = await push();
+    alpaca.heal();
     if (when === 'before') expect(rejected[0]?.error).toMatch(/as it was \(Submitted\)/);
     else expect(submitted).toMatchObject([{ orderId: alpaca.orders.at(-1)!.id }]);
   }

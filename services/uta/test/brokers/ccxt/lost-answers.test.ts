@@ -206,10 +206,11 @@ test.for([
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;
   for (const when of ['before', 'after'] as const) {
-    okx.fail({ request, act: 'drop', when, times: when === 'before' && !changes ? 2 : 1 }); // a cancellation goes out twice
+    okx.fail({ request, act: 'drop', when, times: when === 'before' ? 99 : 1 }); // a cancellation goes out again and again
     if (changes) account.stageModifyOrder({ orderId, ...changes });
     else account.stageCancelOrder({ orderId });
     const { submitted, rejected } = await push();
+    okx.heal();
     if (when === 'before') expect(rejected[0]?.error).toMatch(/as it was \(Submitted\)/);
     else expect(submitted).toHaveLength(1);
   }
