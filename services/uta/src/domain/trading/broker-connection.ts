@@ -1,6 +1,6 @@
 // What keeps an account usable: the ladder that a connect climbs, the health that follows from it and from the outcome of
 // the calls, and the probes that bring the account back.
-import type { Clock } from '@corvask/base/clock.ts';
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { AccountTier, BrokerHealth, BrokerHealthInfo, BrokerReach } from '@corvask/uta-protocol/account-summary.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
@@ -148,11 +148,14 @@ export class BrokerConnection {
     this.#runningProbe = this.#probeAndRecover();
   }
 
-  /** Whether the broker can be reached, for what can't wait for the next probe: if need be, one runs now. */
+  /** Whether the broker can be reached, for what can't wait for the next probe: if need be, one after another runs for so long. */
   async isReachable(waitMs: number): Promise<boolean> {
-    if (this.#reach === 'down') {
+    const until = this.#clock.elapsed() + waitMs;
+    const msLeft = () => until - this.#clock.elapsed();
+    while (this.#reach === 'down' && msLeft() > 0 && !this.#disabled && !this.#closed) {
       this.nudgeRecovery();
-      if (this.#runningProbe) await endsWithin(this.#runningProbe, waitMs, this.#clock);
+      if (this.#runningProbe) await endsWithin(this.#runningProbe, msLeft(), this.#clock);
+      if (this.#reach === 'down') await pause(Math.min(1000, msLeft()), this.#clock);
     }
     return this.#reach !== 'down';
   }

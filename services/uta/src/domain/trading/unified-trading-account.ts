@@ -86,7 +86,7 @@ const closeBrokerMs = 1000;
 /** How long a cancellation lets a running push go first: brokers get their orders one at a time, as long as they answer. */
 const cancelWaitMs = 5000;
 /** How long the owner's way out waits for a broker that was out of reach. */
-const reachWaitMs = 5000;
+const reachWaitMs = 15_000;
 
 export class UnifiedTradingAccount {
   readonly id: string;
