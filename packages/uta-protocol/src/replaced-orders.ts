@@ -4,10 +4,11 @@
 // 1. The old order has filled since its cancellation was staged, or may have: neither goes out. The new one would buy twice, or sell what is
 //    no longer held. A close of a whole position goes all the same, since it takes what is left.
 // 2. Both end or protect a position, and the new one goes first: the old one is cancelled only if the new one was taken.
-// 3. The old one is cancelled first, and it fills meanwhile: the new one stays here.
-// 4. Both end or protect a position, the old one is cancelled, and the new one isn't taken: where the broker only had too many requests,
-//    it goes out once more. Else a stop that was cancelled for it is placed again as it was; where that fails, too, the owner is told that his
-//    position has lost what protected it.
+// 3. The old one is cancelled first, and it fills meanwhile, or the broker has no time to cancel it: the new one stays here.
+// 4. Both end or protect a position, the old one is cancelled, and the new one isn't taken: a stop that was cancelled for it is placed again as it
+//    was. Where that fails, too, the owner is told that his position has lost what protected it.
+//
+// What the broker has no time for goes out once more after the other orders of the commit, and counts as it ends then.
 //
 // The trading service follows this in `replacements.ts` and `returned-stops.ts`, and the owner's card foretells it. Whatever was sent, the service looks afterwards
 // which position has lost its stop (`lost-stops.ts`), and which orders would go on without theirs (`outliving-orders.ts`).

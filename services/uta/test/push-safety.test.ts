@@ -171,7 +171,7 @@ test.concurrent('the connection is lost in the middle of a push', async () => {
   await service.post(`${wallet}/stage-place-order`, order);
   await service.post(`${wallet}/stage-cancel-order`, { orderId: first.submitted[0].orderId });
   const approval = await prepare(service, order);
-  venue.fail({ method: 'cancelOrder', act: 'drop' });
+  venue.fail({ method: 'cancelOrder', act: 'drop', lasting: true });
   venue.fail({ method: 'getAccount', act: 'drop', lasting: true });
   const hash = approval.expectedPendingHash;
   const pushed = await service.post(`${wallet}/push`, approval);

@@ -1,5 +1,5 @@
 // Turns each staged operation of a push into one call to the broker. Nothing that may have arrived is ever sent a second time.
-import { pause, type Clock } from '@corvask/base/clock.ts';
+import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
@@ -8,6 +8,7 @@ import { outcomeUnknownText, type Operation } from '@corvask/uta-protocol/ledger
 import { readUntil, refusedResult, MIN_ABSENCES } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
 import type { CommitContext } from './git/operation-sending.ts';
+import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
 import { finalFill, sideOf } from './broker-order.ts';
 import { outlivingWarning } from './outliving-orders.ts';
@@ -29,9 +30,6 @@ export interface BrokerDispatcherOptions {
   /** The last check before an operation goes out. Throws when the account may not send it, or was closed while it waited. */
   assertMaySend: (operation: Operation) => void;
 }
-
-/** How long a position may stay without its exit while the broker takes no more requests. */
-const maxWithoutExitMs = 60_000;
 
 export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const { broker, clock, readPositions, assertMaySend } = options;
@@ -116,18 +114,17 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       return Object.assign(refusedResult(`Invalid response from trading engine (${outcomeUnknownText})`), { answer });
     }
     // Some engines answer, instead of throwing, that a call was lost on its way.
-    if (!answer.success && isTransportFailure(new Error(answer.error))) {
+    if (!answer.success && answer.retryAfterMs === undefined && isTransportFailure(new Error(answer.error))) {
       return { ...answer, error: `${answer.error} (${outcomeUnknownText})` };
     }
     return withOutcome(answer, operation, laterOperations);
   };
 
-  /** Waits until the broker takes requests again, and asks for the order: a proxy may have sent an earlier copy. */
-  const isAbsentAfterPause = async (operation: Operation, pauseMs: number): Promise<boolean> => {
+  /** Whether the broker says for sure that it doesn't have the order: a proxy may have sent a copy. */
+  const isAbsent = async (operation: Operation): Promise<boolean> => {
     if (!broker.findSentOrder || !('contract' in operation) || !operation.clientOrderId) return false;
     const { clientOrderId, contract } = operation;
     const order = 'order' in operation ? operation.order : undefined;
-    await pause(pauseMs, clock);
     let absences = 0;
     const look = async () => {
       const [orderId] = await broker.findSentOrder!(clientOrderId, contract, order);
@@ -138,15 +135,13 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     return orderId === undefined && absences === MIN_ABSENCES;
   };
 
-  /** An order without which its position stands alone is sent once more where the broker has had too many requests to look at it. */
   return async (operation, context) => {
-    const answer = await attempt(operation, context);
-    const { retryAfterMs = Infinity } = answer;
-    if (!context?.replacesCancelledExit || retryAfterMs > maxWithoutExitMs || !(await isAbsentAfterPause(operation, retryAfterMs)))
-      return answer;
-    const secondAnswer = await attempt(operation, context).catch((error: unknown) => refusedResult(errorMessage(error)));
+    const { earlier } = context ?? {};
+    if (!earlier || operation.action === 'cancelOrder' || !mayHaveUnnamedOrder(earlier)) return attempt(operation, context);
+    if (!(await isAbsent(operation))) return earlier.raw;
+    const answer = await attempt(operation, context).catch((error: unknown) => refusedResult(errorMessage(error)));
     // The first copy may have come in between, which is why the second is refused: the ledger goes on looking for it.
-    return secondAnswer.success ? secondAnswer : { ...secondAnswer, wasSentTwice: true };
+    return answer.success ? answer : { ...answer, wasSentTwice: true };
   };
 }
 

@@ -1,15 +1,16 @@
-// The only way out of the ledger: what is approved goes to the broker here, each operation once and in order.
-import type { Clock } from '@corvask/base/clock.ts';
+// The only way out of the ledger: what is approved goes to the broker here, in order and nothing twice.
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { holdingKey } from '@corvask/uta-protocol/holding.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
+import { holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
 import { projectOperation } from './commit-record.ts';
 import { isAccepted, parseOperationResult, failedResult } from './operation-result.ts';
-import type { LedgerOrder } from './order-record.ts';
+import { mayHaveUnnamedOrder, type LedgerOrder } from './order-record.ts';
 import type { PushJournal } from './push-journal.ts';
 import { stopsToReturn } from './returned-stops.ts';
-import { isHalfDone, replacesCancelledExit, ReplacementRule, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
+import { isHalfDone, ReplacementRule, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
 
 /** What an operation has to know of its commit. */
 export interface CommitContext {
@@ -17,8 +18,8 @@ export interface CommitContext {
   laterOperations?: readonly Operation[];
   /** Those of them that are to end or protect a position in the place of the order that it cancels. */
   successors?: readonly Operation[];
-  /** It is to end or protect a position, and the order that did so before was cancelled for it. */
-  replacesCancelledExit?: boolean;
+  /** What came of it when it went out before, where it goes out once more. */
+  earlier?: OperationResult | undefined;
   /** Asked right before it goes out: why it may not any more, if so. */
   lateProblem?: () => Promise<string | undefined>;
 }
@@ -56,70 +57,200 @@ export interface ApprovedOperations {
 export const isSafeToRepeat = (operations: readonly (Operation | Operation<WireOrder>)[]): boolean =>
   operations.every((one) => one.action === 'cancelOrder' || (one.action === 'closePosition' && one.quantity === undefined));
 
+/** So long does a way out wait for a broker that has no time for it. */
+const maxWaitMs = 60_000;
+
 /**
  * When the account is closed, the disk fails, the computer sleeps or the owner forbids it, the rest stays here. So does what the rule
  * for replaced orders keeps back. Once a position has lost a stop for an order to come, that change goes on all the same, unless the disk
  * fails. Gives all that has gone out, which may be more: a stop that was cancelled for an order that the broker refuses is placed again.
  */
-export async function sendOperations(
+export const sendOperations = (
   config: SendingConfig,
   approved: ApprovedOperations,
-): Promise<{ operations: Operation[]; results: OperationResult[] }> {
-  const { hash, operations, replacements } = approved;
-  const { journal } = config;
-  const replacementRule = new ReplacementRule(config, operations, replacements);
-  const results: OperationResult[] = [];
-  let late: string | undefined;
-  const lateProblem = async (index: number): Promise<string | undefined> => {
-    late ??= await approved.lateProblem();
-    return late === undefined || isHalfDone(index, results, replacements) ? undefined : `Not sent: ${late}.`;
-  };
-  let diskError: string | undefined;
-  /** Has the disk know that an operation is about to go out. Says why it must not where that fails, for the later ones as well. */
-  const recordSending = async (index: number): Promise<string | undefined> => {
-    try {
-      if (index > 0 && diskError === undefined) await journal?.noteSending(hash, index); // `begin` has told of the first
-    } catch (error) {
-      if (!isSafeToRepeat(operations)) diskError = errorMessage(error);
+): Promise<{ operations: Operation[]; results: OperationResult[] }> => new CommitSending(config, approved).run();
+
+class CommitSending {
+  readonly #config: SendingConfig;
+  readonly #approved: ApprovedOperations;
+  readonly #replacementRule: ReplacementRule;
+  /** The approved ones, and after them the stops that are placed again. */
+  readonly #operations: Operation[];
+  /** By the places of their operations. Missing for those that have yet to go out. */
+  readonly #results: OperationResult[] = [];
+  /** When the broker takes requests again, by what it has said last. */
+  #busyUntil = -Infinity;
+  readonly #startedAt: number;
+  #late: string | undefined;
+  #diskError: string | undefined;
+
+  constructor(config: SendingConfig, approved: ApprovedOperations) {
+    this.#config = config;
+    this.#approved = approved;
+    this.#startedAt = approved.clock.elapsed();
+    this.#operations = [...approved.operations];
+    this.#replacementRule = new ReplacementRule(config, approved.operations, approved.replacements);
+  }
+
+  async run(): Promise<{ operations: Operation[]; results: OperationResult[] }> {
+    const { operations, replacements } = this.#approved;
+    await this.#sendAll([...operations.keys()]);
+    const stops = await stopsToReturn(this.#approved, this.#results, this.#config);
+    this.#operations.push(...stops.values());
+    await this.#sendAll([...this.#operations.keys()].slice(operations.length));
+    const returned = new Set([...stops.keys()].filter((_, index) => isAccepted(this.#results[operations.length + index]!)));
+    return { operations: this.#operations, results: withLostExitWarnings(this.#results, replacements, returned) };
+  }
+
+  /** A way out for which the broker has no time goes out once more after the others, and with it what has to follow it. */
+  async #sendAll(indexes: readonly number[]): Promise<void> {
+    let due = indexes;
+    while (due.length > 0) {
+      const later: number[] = [];
+      for (const index of due) {
+        if (this.#mustFollow(index, later)) {
+          later.push(index);
+          continue;
+        }
+        await this.#letOwnerGoFirst(index);
+        const earlier = this.#results[index];
+        const result = await this.#send(index, earlier);
+        this.#results[index] = result;
+        if (this.#wasTurnedAway(index, result) && (!earlier || this.#mayGoOnceMore(index, result))) {
+          later.push(index); // the journal hears of its last result only: after a crash before that, it may have been carried out
+          continue;
+        }
+        this.#config.journal?.noteResult(this.#approved.hash, index, result);
+        if (result.action === 'cancelOrder') await this.#replacementRule.noteCancelled(index, result);
+      }
+      due = later;
     }
-    return diskError && `Not sent: ${diskError}.`;
-  };
-  const problemOf = async (operation: Operation, index: number): Promise<string | undefined> => {
-    const isOvertaken = 'contract' in operation && approved.wasTradedByOwner(holdingKey(operation.contract));
-    return (
-      (await lateProblem(index)) ??
-      (isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacementRule.problemOf(index, results)) ??
-      (await recordSending(index))
-    );
-  };
-  for (const [index, operation] of operations.entries()) {
-    if (index > 0) await approved.betweenOperations();
-    const problem = await problemOf(operation, index);
-    const context: CommitContext = {
-      laterOperations: operations.slice(index + 1),
-      successors: replacements
+  }
+
+  /** Orders for one instrument keep their order, and a purchase may need the money of the sale before it. */
+  #mustFollow(index: number, later: readonly number[]): boolean {
+    return later.some((before) => !this.#isWayOut(index) || this.#mayShareInstrument(before, index));
+  }
+
+  /** Whether the broker had no time for a way out. A cancellation may have arrived all the same: it does no harm twice. */
+  #wasTurnedAway(index: number, result: OperationResult): boolean {
+    if (result.action === 'cancelOrder') return result.status === 'unknown' || retryAfterMsOf(result) >= 0;
+    return this.#isWayOut(index) && retryAfterMsOf(result) <= maxWaitMs;
+  }
+
+  /** What a position without its stop waits for goes out again after each pause that the broker names, as long as there is time. */
+  #mayGoOnceMore(index: number, result: OperationResult): boolean {
+    return this.#isHalfDone(index) && retryAfterMsOf(result) > 0 && this.#approved.clock.elapsed() < this.#startedAt + maxWaitMs;
+  }
+
+  /** Gives the earlier result of an operation that can't go out again. */
+  async #send(index: number, earlier: OperationResult | undefined): Promise<OperationResult> {
+    const operation = this.#operations[index]!;
+    // Where a question was turned away and no stop is missing, it's asked again at once.
+    if (earlier && (mayHaveUnnamedOrder(earlier) || this.#isHalfDone(index))) await this.#waitForBroker(index);
+    const problem = await this.#problemOf(index);
+    if (problem !== undefined) return earlier ?? failedResult(operation.action, problem);
+    const result = await sendOperation(this.#config, operation, {
+      earlier,
+      laterOperations: this.#operations.slice(index + 1),
+      successors: this.#approved.replacements
         .filter(({ bothAreExits, cancelledIndex, placedIndex }) => bothAreExits && cancelledIndex === index && placedIndex > index)
-        .flatMap(({ placedIndex }) => operations[placedIndex] ?? []),
-      replacesCancelledExit: replacesCancelledExit(index, results, replacements),
-      lateProblem: () => lateProblem(index),
-    };
-    const result = problem === undefined ? await sendOperation(config, operation, context) : failedResult(operation.action, problem);
-    journal?.noteResult(hash, index, result);
-    results.push(result);
-    if (operation.action === 'cancelOrder' && problem === undefined) await replacementRule.noteCancelled(index, result);
+        .flatMap(({ placedIndex }) => this.#operations[placedIndex] ?? []),
+      lateProblem: () => this.#lateProblem(index),
+    });
+    this.#busyUntil = this.#approved.clock.elapsed() + (retryAfterMsOf(result) || 0);
+    // What has kept a second cancellation from going out says nothing of the first.
+    return operation.action === 'cancelOrder' && earlier?.status === 'unknown' && !result.success ? earlier : result;
   }
-  const stops = await stopsToReturn(approved, results, config);
-  const returned = new Set<number>();
-  for (const [cancelledIndex, stop] of stops) {
-    const index = results.length;
-    await journal?.noteSending(hash, index, projectOperation(stop)).catch(() => undefined); // the position needs it also while the disk is full
-    const result = await sendOperation(config, stop, { replacesCancelledExit: true });
-    journal?.noteResult(hash, index, result);
-    results.push(result);
-    if (isAccepted(result)) returned.add(cancelledIndex);
+
+  /** Until the broker takes requests again, as far as it has said. */
+  async #waitForBroker(index: number): Promise<void> {
+    const { clock } = this.#approved;
+    while (clock.elapsed() < this.#busyUntil) {
+      await pause(Math.min(this.#busyUntil - clock.elapsed(), 1000), clock);
+      await this.#letOwnerGoFirst(index);
+    }
   }
-  return { operations: [...operations, ...stops.values()], results: withLostExitWarnings(results, replacements, returned) };
+
+  /** Not before a stop comes back: he may end its position in another window. */
+  async #letOwnerGoFirst(index: number): Promise<void> {
+    if (this.#results.length > 0 && !this.#isReturnedStop(index)) await this.#approved.betweenOperations();
+  }
+
+  async #problemOf(index: number): Promise<string | undefined> {
+    const operation = this.#operations[index]!;
+    if (this.#isReturnedStop(index)) {
+      // The position needs it also while the disk is full.
+      await this.#config.journal?.noteSending(this.#approved.hash, index, projectOperation(operation)).catch(() => undefined);
+      return undefined;
+    }
+    const isOvertaken = 'contract' in operation && this.#approved.wasTradedByOwner(holdingKey(operation.contract));
+    return (
+      (await this.#lateProblem(index)) ??
+      (isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : undefined) ??
+      (operation.action === 'closePosition' && (await this.#isLeftWaiting(index)) ? leftWaitingText : undefined) ??
+      (await this.#replacementRule.problemOf(index, this.#results)) ??
+      (await this.#recordSending(index))
+    );
+  }
+
+  async #lateProblem(index: number): Promise<string | undefined> {
+    this.#late ??= await this.#approved.lateProblem();
+    return this.#late === undefined || this.#isHalfDone(index) ? undefined : `Not sent: ${this.#late}.`;
+  }
+
+  /** Has the disk know that an operation is about to go out. Says why it must not where that fails, for the later ones as well. */
+  async #recordSending(index: number): Promise<string | undefined> {
+    try {
+      // `begin` has told of the first.
+      if (index > 0 && this.#diskError === undefined) await this.#config.journal?.noteSending(this.#approved.hash, index);
+    } catch (error) {
+      if (!isSafeToRepeat(this.#approved.operations)) this.#diskError = errorMessage(error);
+    }
+    return this.#diskError && `Not sent: ${this.#diskError}.`;
+  }
+
+  /** Whether an order for the same still waits that was to be cancelled before. Once the position is closed, it would open another. */
+  async #isLeftWaiting(index: number): Promise<boolean> {
+    for (const [place, result] of this.#results.entries()) {
+      const operation = this.#operations[place];
+      if (operation?.action !== 'cancelOrder' || !result || !this.#wasTurnedAway(place, result) || !this.#mayShareInstrument(place, index))
+        continue;
+      if (result.status === 'rejected') return true;
+      const order = await this.#config.readOrder(operation.orderId);
+      if (order && isWorking(order)) return true;
+    }
+    return false;
+  }
+
+  #isReturnedStop(index: number): boolean {
+    return index >= this.#approved.operations.length;
+  }
+
+  /** Whether a position has lost a stop, or may have, and waits for this operation. */
+  #isHalfDone(index: number): boolean {
+    return this.#isReturnedStop(index) || isHalfDone(index, this.#results, this.#approved.replacements);
+  }
+
+  #isWayOut(index: number): boolean {
+    return ['cancelOrder', 'closePosition'].includes(this.#operations[index]!.action) || this.#isHalfDone(index);
+  }
+
+  /** True also where it isn't known what an order is for. */
+  #mayShareInstrument(first: number, second: number): boolean {
+    const [one, other] = [first, second].map((index) => {
+      const operation = this.#operations[index]!;
+      const order = 'orderId' in operation ? this.#approved.termsOf(operation.orderId) : 'contract' in operation ? operation : undefined;
+      return order && holdingKey(order.contract);
+    });
+    return one === undefined || other === undefined || one === other;
+  }
 }
+
+/** As the broker's answer names it; else not a number. */
+const retryAfterMsOf = ({ raw }: OperationResult): number => Number(membersOf(raw)['retryAfterMs']);
+
+const leftWaitingText = 'Not sent: an order that was to be cancelled first still waits. Nothing has changed, so try it again in a moment.';
 
 export async function sendOperation(config: SendingConfig, operation: Operation, context?: CommitContext): Promise<OperationResult> {
   try {

@@ -36,7 +36,8 @@ export function createGuardPipeline(
   let last: { fill: GuardContext['lastFill']; at: number } | undefined;
   return async (operation, context) => {
     const lastFill = last && clock.elapsed() - last.at < fillLagMs ? last.fill : undefined;
-    const refusal = await guard.check({ operation, broker, lastFill, ...ledger });
+    const hasPassed = context?.earlier !== undefined;
+    const refusal = hasPassed ? undefined : await guard.check({ operation, broker, lastFill, ...ledger });
     if (refusal !== undefined) return { success: false, error: refusal };
     const answer = await dispatch(operation, context);
     const quantity = isRecord(answer) ? decimalIfSet(String(answer['filledQty'])) : undefined;
