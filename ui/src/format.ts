@@ -1,4 +1,4 @@
-import { formatsOf, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
+import { averagePrice as averageOf, formatsOf, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine, quoted } from '@corvask/uta-protocol/one-line.ts';
 import { plainExcerpt } from './report-title.ts';
 
@@ -33,19 +33,10 @@ const minus = (text: string) => text.replace('-', '−');
 
 export const money = (decimal: string, currency = ''): string => `${minus(formats.words.money(decimal))}${currency && ` ${currency}`}`;
 export const price = (decimal: string): string => minus(formats.words.price(decimal));
-const sixDigits = new Intl.NumberFormat('en', {
-  useGrouping: false,
-  maximumSignificantDigits: 6,
-  maximumFractionDigits: 2,
-  roundingPriority: 'morePrecision',
-});
-/** What was paid on average: a quotient may go on for twenty digits. */
-export const averagePrice = (decimal: string): string => price(sixDigits.format(decimal as Decimal));
+export const averagePrice = (decimal: string): string => minus(averageOf(decimal, formats.words));
 export const number = (decimal: string): string => minus(formats.words.number(decimal));
 /** How many, or the how manyth. */
 export const count = (value: number): string => number(String(value));
-/** Names in quotes stay as they are. */
-export const capitalize = (text: string): string => text.replace(/^\p{Ll}/u, (first) => first.toUpperCase());
 /** What an agent has written about an order, cut to a length that fits a card. "Every field" shows all of it. */
 export const quotedText = (text: string): string => quoted(plainExcerpt(inOneLine(text)));
 /** `part` is a fraction: 0.25 is 25%. */

@@ -1,7 +1,7 @@
 // Agents need the names that sources of market data have in the system. Their owner reads those that he knows.
 import { sourceNames } from '@corvask/mercalto/source-names.ts';
 import { get } from './api.ts';
-import { capitalize } from './format.ts';
+import { capitalize } from '@corvask/uta-protocol/one-line.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 
 export const sourceName = (id: string): string => sourceNames.get(id) ?? id;

@@ -52,6 +52,8 @@ export interface HistoryContract {
 export interface OrderEnding {
   /** It was valid for a day only, and the broker ended it: it was not cancelled from here. */
   isExpired?: true;
+  /** It was valid for a moment only, and not all of it could be had. */
+  isMissed?: true;
   /** It was changed, and the venue has put a new order in its place. */
   isReplaced?: true;
 }

@@ -28,3 +28,12 @@ export function formatsOf(locale?: string, options: Intl.NumberFormatOptions = {
 const plain = formatsOf('en', { useGrouping: false });
 /** All digits and a point, for readers who have chosen no format. */
 export const plainFormats: NumberFormats = { ...plain, price: plain.number };
+
+const sixDigits = formatsOf('en', {
+  useGrouping: false,
+  maximumSignificantDigits: 6,
+  maximumFractionDigits: 2,
+  roundingPriority: 'morePrecision',
+});
+/** What was paid on average: a quotient may go on for twenty digits. */
+export const averagePrice = (decimal: string, { price }: NumberFormats): string => price(sixDigits.number(decimal));

@@ -8,5 +8,8 @@ export const inOneLine = (text: string): string =>
     .replace(/(\p{M}{3})\p{M}+/gu, '$1')
     .trim();
 
+/** Names in quotes stay as they are. */
+export const capitalize = (text: string): string => text.replace(/^\p{Ll}/u, (first) => first.toUpperCase());
+
 /** Text of an agent or a broker, which cannot end its own quotation. */
 export const quoted = (text: string): string => `“${inOneLine(text).replace(/["\u201c-\u201f]/g, "'")}”`;

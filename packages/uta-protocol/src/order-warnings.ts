@@ -6,6 +6,7 @@ import { cannotOpenPosition, signedSize, type HeldPosition, type ResultingOrder 
 import type { JsonForm } from './json-form.ts';
 import type { LimitAnswer } from './limit-answer.ts';
 import type { NumberFormats } from './number-formats.ts';
+import { capitalize } from './one-line.ts';
 import { exitProblem } from './order-abilities.ts';
 import type { OrderMoney } from './order-money.ts';
 import { unclosableRestNote } from './order-steps.ts';
@@ -80,5 +81,5 @@ function inTheWayWarnings(orders: readonly BrokerOrder[], formats: NumberFormats
 function priceWarning({ order, tpsl, ...trade }: ResultingOrder, prices: readonly Decimal[]): string | undefined {
   if (cannotOpenPosition(trade)) return undefined; // an exit may follow the price anywhere
   const problem = priceProblem({ order, ...(tpsl && { tpsl }) }, prices) ?? (tpsl && exitProblem(order, tpsl));
-  return problem && problem.replace(/^./, (first) => first.toUpperCase());
+  return problem && capitalize(problem);
 }

@@ -1,9 +1,14 @@
 // What became of operations, in words.
-import type { OrderEnding } from './history.ts';
+import { plain, plainWords } from '@corvask/base/plain-words.ts';
+import type { JsonOperation } from './account-readings.ts';
+import type { OpenOrder } from './broker.ts';
+import { findOrderHistoryEntry, type OrderEnding, type OrderHistoryEntry } from './history.ts';
+import { instrumentWords } from './instrument-words.ts';
 import type { JsonForm } from './json-form.ts';
 import type { OperationResult } from './ledger.ts';
-import { plainFormats, type NumberFormats } from './number-formats.ts';
-import { inOneLine } from './one-line.ts';
+import { averagePrice, plainFormats, type NumberFormats } from './number-formats.ts';
+import { capitalize, inOneLine } from './one-line.ts';
+import { operationWords, orderSentence, sentenceOf, shortOperationName } from './order-words.ts';
 
 /** Whether an operation was refused by the ledger itself, so that it never went out. */
 export const isRefusedByLedger = (error: string): boolean => error.startsWith('Not sent');
@@ -24,11 +29,12 @@ export function whyNotCancelled({ action, success, status, orderState }: Omit<Ou
 }
 
 /** What became of an operation. */
-export function outcomeWords(result: Outcome & OrderEnding, { number, price }: NumberFormats = plainFormats): string {
+export function outcomeWords(result: Outcome & OrderEnding, formats: NumberFormats = plainFormats): string {
   const { status, error, filledQty, filledPrice } = result;
   const goesOn = whyNotCancelled(result);
   if (goesOn !== undefined) return goesOn;
-  const fill = Number(filledQty) > 0 && `${number(filledQty ?? '')}${filledPrice ? ` at ${price(filledPrice)}` : ''}`;
+  const fill =
+    Number(filledQty) > 0 && `${formats.number(filledQty ?? '')}${filledPrice ? ` at ${averagePrice(filledPrice, formats)}` : ''}`;
   switch (status) {
     case 'submitted':
       return 'waits at the broker';
@@ -36,8 +42,9 @@ export function outcomeWords(result: Outcome & OrderEnding, { number, price }: N
       return fill ? `filled: ${fill}` : 'filled';
     case 'cancelled':
       if (result.isReplaced) return `goes on as the changed order${fill ? `, after it had filled ${fill}` : ''}`;
-      if (result.isExpired) {
-        return `ended ${fill ? `after it had filled ${fill}` : 'unfilled'} at the broker: it was valid that day only`;
+      if (result.isExpired || result.isMissed) {
+        const validity = result.isMissed ? 'for that moment' : 'that day';
+        return `ended ${fill ? `after it had filled ${fill}` : 'unfilled'} at the broker: it was valid ${validity} only`;
       }
       return fill ? `cancelled after it had filled ${fill}` : 'cancelled';
     case 'rejected':
@@ -52,3 +59,138 @@ export function outcomeWords(result: Outcome & OrderEnding, { number, price }: N
   }
   return 'outcome unknown: it may have been carried out, so look at the broker before it is placed again';
 }
+
+/** What the owner reads of an operation that was decided on, on his page and in his chats. */
+export interface OutcomeReport {
+  kind: 'done' | 'waits' | 'notCancelled' | 'ended' | 'refused' | 'unknown';
+  title: string;
+  text: string;
+  /** Why it was refused, where the broker's words are the only ones. */
+  reason?: string;
+  /** What the broker warns of. */
+  warning?: string;
+  /** The order, for as long as it waits at the broker. */
+  waitingOrderId?: string;
+}
+
+interface OutcomeReadings {
+  /** What the ledger was told at once. */
+  result: JsonForm<OperationResult> | undefined;
+  /** The account's order history, which knows what has become of the order since. */
+  history: readonly OrderHistoryEntry[];
+  /** The orders at the broker that wait, or that operations name. */
+  orders: readonly JsonForm<OpenOrder>[];
+  isPaper: boolean;
+  /** When the exchanges in New York open, while they are closed. */
+  nextOpening?: string | undefined;
+  formats: NumberFormats;
+}
+
+export function outcomeReport(operation: JsonOperation, readings: OutcomeReadings): OutcomeReport {
+  const { result, history } = readings;
+  // After a lost answer only the history has the order's id.
+  const entry = 'contract' in operation ? findOrderHistoryEntry(history, operation, result) : undefined;
+  const fate = {
+    success: false,
+    status: 'unknown' as const,
+    ...result,
+    ...entry,
+    ...(entry?.avgFillPrice && { filledPrice: entry.avgFillPrice }),
+    action: operation.action,
+    error: reasonWords(entry?.error ?? result?.error ?? ''),
+  };
+  const warning = fate.orderState?.warningText;
+  return { ...fateReport(operation, fate, readings), ...(warning && { warning: plain(warning) }) };
+}
+
+type Fate = Outcome & OrderEnding & Pick<JsonForm<OperationResult>, 'orderId' | 'side' | 'legs'> & { error: string };
+
+const pastTense: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 'Closed', Cancel: 'Cancelled', Change: 'Changed' };
+
+function fateReport(
+  operation: JsonOperation,
+  fate: Fate,
+  { orders, isPaper, nextOpening, formats }: Omit<OutcomeReadings, 'result' | 'history'>,
+): OutcomeReport {
+  const { status, success, side, orderId, filledQty: quantity, filledPrice: paid, error } = fate;
+  const orderOf = (id: string | undefined) => orders.find((one) => one.orderId === id);
+  const isTrade = 'contract' in operation;
+  const order = 'orderId' in operation ? orderOf(operation.orderId) : undefined;
+  const words = operationWords(operation, { order, closedBy: side, formats, isPaper });
+  const whole = `${sentenceOf(words)}.`;
+  const [verb = ''] = words.deed.split(' ');
+  const whyStillOpen = whyNotCancelled(fate);
+  if (whyStillOpen !== undefined) {
+    return { kind: 'notCancelled', title: 'The order was not cancelled', text: `It is ${whyStillOpen}. ${whole}` };
+  }
+  if (!isTrade && success && status !== 'unknown') {
+    const newest = orderOf(orderId) ?? order; // a change may have put another one in its place
+    return { kind: 'done', title: pastTense[verb] ?? 'Done', text: newest ? `${orderSentence(newest, formats)}.` : whole };
+  }
+  switch (status) {
+    case 'filled': {
+      if (!isTrade || !quantity || !paid) return { kind: 'done', title: `Done: ${words.deed}`, text: whole };
+      const { contract } = operation;
+      const deed = side === 'SELL' ? 'Sold' : side === 'BUY' ? 'Bought' : (pastTense[verb] ?? 'Traded');
+      const title = `${deed} ${formats.number(quantity)} ${instrumentWords(contract, formats).name} at ${averagePrice(paid, formats)}`;
+      const value = formats.money(String(Number(quantity) * Number(paid) * (Number(contract.multiplier) || 1)));
+      const exits = fate.legs?.length ? ' Its exits wait at the broker.' : '';
+      return { kind: 'done', title, text: `${`${value} ${contract.currency}`.trim()}.${exits}` };
+    }
+    case 'submitted': {
+      const waiting = { kind: 'waits', title: 'The order waits at the broker', ...(orderId && { waitingOrderId: orderId }) } as const;
+      const open = orderOf(orderId);
+      if (open && Number(open.order.filledQuantity) > 0) {
+        return { ...waiting, title: 'Partly filled, and the rest waits at the broker', text: `${orderSentence(open, formats)}.` };
+      }
+      if (!isAtMarket(operation)) {
+        const note = isPaper ? ' It is filled once you set a price that reaches it, on the account’s page.' : '';
+        return { ...waiting, text: whole + note };
+      }
+      const when =
+        nextOpening && waitsForNewYork(operation, fate)
+          ? `The market is closed until ${nextOpening}. It is carried out then, and you can cancel it before.`
+          : 'The broker has not carried it out yet. If the market is closed, that happens when it opens. You can cancel it until then.';
+      return { ...waiting, text: `${whole} ${when}` };
+    }
+    case 'cancelled':
+      return { kind: 'ended', title: capitalize(outcomeWords(fate, formats)), text: whole };
+    case 'user-rejected':
+      return { kind: 'ended', title: 'You rejected it', text: `Nothing was sent. ${whole}` };
+    case 'withdrawn':
+      return { kind: 'ended', title: 'The agent has withdrawn it', text: `Nothing was sent. ${whole}` };
+    case 'rejected': {
+      if (isRefusedByLedger(error)) {
+        const text = capitalize(plain(error).replace(/^Not sent: /, ''));
+        return { kind: 'refused', title: `Not sent: ${shortOperationName(words)}`, text };
+      }
+      const why = plainWords(error);
+      const consequence = isTrade ? 'Nothing was bought or sold.' : `Nothing was changed. ${whole}`;
+      return {
+        kind: 'refused',
+        title: `Not carried out: ${words.deed}`,
+        text: [why, consequence].filter(Boolean).join(' '),
+        ...(error && why === undefined && { reason: error }),
+      };
+    }
+    case 'unknown':
+      break;
+  }
+  return {
+    kind: 'unknown',
+    title: 'Nobody knows yet whether it was sent',
+    text: `The broker’s answer was lost. We look for the order for a day, and send nothing twice. Look at the broker before you place it again. ${whole}`,
+  };
+}
+
+const isAtMarket = (operation: JsonOperation): boolean =>
+  operation.action === 'closePosition' || (operation.action === 'placeOrder' && operation.order.orderType === 'MKT');
+
+/** Whether an order waits for exchanges whose hours an account's market clock tells. */
+export const waitsForNewYork = (operation: JsonOperation | undefined, result: Pick<OperationResult, 'status'> | undefined): boolean =>
+  operation !== undefined &&
+  'contract' in operation &&
+  isAtMarket(operation) &&
+  result?.status === 'submitted' &&
+  ['STK', 'OPT'].includes(operation.contract.secType) &&
+  operation.contract.currency === 'USD';

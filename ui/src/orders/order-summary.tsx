@@ -2,7 +2,8 @@
 import type { Weighed, WeighedOperation } from '@corvask/uta-protocol/weigh.ts';
 import { failedReadingWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import type { ComponentChildren } from 'preact';
-import { averagePrice, capitalize, moment, money, price, quotedText, percentage } from '../format.ts';
+import { capitalize } from '@corvask/uta-protocol/one-line.ts';
+import { averagePrice, moment, money, price, quotedText, percentage } from '../format.ts';
 import { plainWords } from '@corvask/base/plain-words.ts';
 import { Change } from '../trading/change.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';

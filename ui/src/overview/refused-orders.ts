@@ -1,6 +1,6 @@
 import { droppedPrefix, type RefusedOutcome } from '@corvask/uta-protocol/ledger.ts';
 import { plain } from '@corvask/base/plain-words.ts';
-import { capitalize } from '../format.ts';
+import { capitalize } from '@corvask/uta-protocol/one-line.ts';
 import type { IconName } from '../icon.tsx';
 import type { WaitingWallet } from '../trading-queries.ts';
 

@@ -55,6 +55,7 @@ test('each line names the order that it is about as it was then, and what has be
 
 test.for([
   ['DAY', false, 'ended unfilled at the broker: it was valid that day only'],
+  ['IOC', false, 'ended unfilled at the broker: it was valid for that moment only'],
   ['GTC', false, 'cancelled'],
   ['DAY', true, 'cancelled'],
 ] as const)('an order valid %s that the broker has ended, asked to: %s, reads "%s"', async ([tif, isAsked, words]) => {
@@ -69,5 +70,5 @@ test.for([
     Array(2).fill(expect.stringMatching(`→ ${words}$`)),
   );
   expect(git.orderHistory()).toMatchObject([{ status: 'cancelled', timeInForce: tif }]);
-  expect(git.orderHistory()[0]?.isExpired).toBe(words === 'cancelled' ? undefined : true);
+  expect(git.orderHistory()[0]?.isExpired).toBe(words.includes('that day') ? true : undefined);
 });

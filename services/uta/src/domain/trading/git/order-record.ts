@@ -74,6 +74,7 @@ export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.st
 export function endingOf(order: OrderRecord): OrderEnding {
   const { result, terms, wasCancelledHere, replacedBy } = order;
   if (replacedBy) return { isReplaced: true };
+  if (result?.status === 'cancelled' && ['IOC', 'FOK'].includes(terms?.order.tif ?? '')) return { isMissed: true };
   // The broker has ended an order that was valid for a day only. Whether that day was over isn't known.
   const isExpired = result?.status === 'cancelled' && result.action === 'syncOrders' && terms?.order.tif === 'DAY' && !wasCancelledHere;
   return isExpired ? { isExpired } : {};
