@@ -102,11 +102,11 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(.*)Other orders to buy still wait, for more than this one leaves\. Cancel them, or they open a new position: .*$/s,
-    '$1Another order to buy still waits at the broker, for more than you need. Cancel it under “Working orders”.',
+    '$1Another order to buy still waits at the broker, for more than you need. Cancel it {working}.',
   ],
   [
     /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them, or they open a new position: .*$/s,
-    '$1Another order to sell still waits at the broker, for more than you have left. Cancel it under “Working orders”.',
+    '$1Another order to sell still waits at the broker, for more than you have left. Cancel it {working}.',
   ],
   [
     /^(.*)Other orders to (?:buy|sell) still wait, for more than this one leaves\. Cancel them where they were placed, or they open a new position: .*$/s,
@@ -350,14 +350,16 @@ const remedies = {
   login: 'give it a key in Settings, AI access',
   stop: ', or stop it first',
   allow: 'open it in Chat and press “Allow it again” there',
+  working: 'under “Working orders”',
 };
 /** As it is called where the reader has a button for it, or has to do it in another way. */
 export type RemediesHere = Partial<typeof remedies>;
 
-const remediesInChat: RemediesHere = {
+export const remediesInChat: RemediesHere = {
   again: 'ask again',
   stop: '',
   allow: 'open it in Brivora and press “Allow it again” there',
+  working: 'in Brivora, under “Working orders”',
 };
 
 const withRemedies = (words: string, here: RemediesHere): string =>

@@ -88,7 +88,8 @@ export type ConnectorUtaReview = z.infer<typeof connectorUtaReviewSchema>;
 export const connectorUtaResultSchema = z.object({
   kind: z.enum(['pushed', 'rejected', 'error']),
   utaId: text(64).optional(),
-  message: text(400),
+  /** Of a push with a line for each operation. */
+  message: text(2000),
 });
 export type ConnectorUtaResult = z.infer<typeof connectorUtaResultSchema>;
 

@@ -12,21 +12,21 @@ import {
   type ConnectorUtaRequest,
   type ConnectorUtaResult,
 } from '@corvask/connector-protocol/uta-review.ts';
-import { findOrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
-import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { OperationResult, OperationStatus } from '@corvask/uta-protocol/ledger.ts';
-import { reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
+import type { OperationStatus } from '@corvask/uta-protocol/ledger.ts';
+import type { OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
-import { buildUtaReview, shortLine, type ReviewedAccounts } from './uta-review.ts';
+import { readOutcomes, type ReportingAccount } from '../uta-client/worded-operations.ts';
+import { buildUtaReview, linesThatFit, shortLine, type ReviewedAccounts } from './uta-review.ts';
 
 /** For so long the result of a decision is sent again when the owner's chat can't be reached. */
 const resultDeliveryMs = 60 * 60_000;
 
 type DecidedAccount = NonNullable<Awaited<ReturnType<ReviewedAccounts['get']>>> &
-  Pick<UTAAccountSDK, 'id' | 'label' | 'push' | 'reject' | 'sync' | 'orderHistory'>;
+  ReportingAccount &
+  Pick<UTAAccountSDK, 'id' | 'label' | 'push' | 'reject'>;
 
 export interface UtaRequestOptions {
   accounts: Pick<ReviewedAccounts, 'listUTAs'> & { get(id: string): Promise<DecidedAccount | undefined> };
@@ -85,10 +85,9 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
         const { hash } = await account.reject(undefined, pendingHash);
         return rejectedResult(account, hash);
       }
-      const { hash, submitted, rejected } = await account.push(pendingHash, undefined, endedPositionsText);
-      const results = [...submitted, ...rejected];
-      const isClear = results.every(({ status: became }) => became !== 'unknown');
-      return (isClear ? undefined : await outcomeOf(account, hash).catch(() => undefined)) ?? pushedResult(account, hash, results);
+      const { hash } = await account.push(pendingHash, undefined, endedPositionsText);
+      const unread = `Pushed ${commitLabel(account, hash)}\nWhat came of it cannot be read now: see it in Brivora → Orders.`;
+      return (await outcomeOf(account, hash).catch(() => undefined)) ?? { kind: 'pushed', utaId, message: unread };
     } catch (failure) {
       const done = await outcomeOf(account, pendingHash).catch(() => undefined);
       if (done === undefined) throw failure;
@@ -152,24 +151,10 @@ function refusalOf(error: unknown): Refusal {
 async function outcomeOf(account: DecidedAccount, hash: string): Promise<ConnectorUtaResult | undefined> {
   const commit = await account.show(hash);
   if (commit === undefined) return undefined;
-  let { results } = commit;
-  if (results.some(({ status }) => status === 'unknown')) {
-    await account.sync().catch(() => undefined); // the broker may know by now
-    const orders = await account.orderHistory().catch(() => []);
-    results = results.map((result, index) => {
-      const order = result.status === 'unknown' ? findOrderHistoryEntry(orders, commit.operations[index], result) : undefined;
-      if (order === undefined || order.status === 'unknown') return result;
-      return {
-        action: result.action,
-        success: order.status !== 'rejected',
-        status: order.status,
-        ...(order.error && { error: order.error }),
-      };
-    });
-  }
+  const { results } = commit;
   const allHaveStatus = (wanted: OperationStatus) => results.length > 0 && results.every(({ status }) => status === wanted);
   if (allHaveStatus('withdrawn')) return rejectedResult(account, hash, 'Withdrawn by the agent:');
-  return allHaveStatus('user-rejected') ? rejectedResult(account, hash) : pushedResult(account, hash, results);
+  return allHaveStatus('user-rejected') ? rejectedResult(account, hash) : pushedResult(account, hash, await readOutcomes(account, commit));
 }
 
 type NamedAccount = Pick<DecidedAccount, 'id' | 'label'>;
@@ -181,19 +166,25 @@ const rejectedResult = (account: NamedAccount, hash: string, deed = 'Rejected'):
   message: `${deed} ${commitLabel(account, hash)}`,
 });
 
-/** With what the broker warns of, and why it refused something. */
-function pushedResult(account: NamedAccount, hash: string, results: readonly JsonForm<OperationResult>[]): ConnectorUtaResult {
-  const unknown = results.filter(({ status }) => status === 'unknown');
-  const refused = results.filter(({ success, status }) => status !== 'unknown' && (!success || status === 'rejected'));
+/** With a line for each operation, as long as they fit. */
+function pushedResult(account: NamedAccount, hash: string, outcomes: readonly OutcomeReport[]): ConnectorUtaResult {
+  const countOf = (wanted: OutcomeReport['kind']) => outcomes.filter(({ kind }) => kind === wanted).length;
+  const [refused, unknown] = [countOf('refused'), countOf('unknown')];
   const counts = [
-    `${results.length - refused.length - unknown.length} submitted`,
-    refused.length > 0 && `${refused.length} rejected`,
-    unknown.length > 0 && `${unknown.length} with an unknown outcome: look at the broker before you place it again`,
+    `${outcomes.length - refused - unknown} submitted`,
+    refused > 0 && `${refused} rejected`,
+    unknown > 0 && `${unknown} with an unknown outcome`,
   ];
-  const remarks = [
-    ...refused.map(({ error = '' }) => plainInChat(reasonWords(error))),
-    ...results.flatMap((result) => [whyNotCancelled(result), result.orderState?.warningText]),
-  ];
-  const message = [`Pushed ${commitLabel(account, hash)} · ${counts.filter(Boolean).join(', ')}`, ...remarks].filter(Boolean).join(' · ');
-  return { kind: 'pushed', utaId: account.id, message: shortLine(message, 400) };
+  const lines = outcomes.toSorted((one, other) => gravityOf(other) - gravityOf(one)).map(reportLine);
+  const message = [
+    `Pushed ${commitLabel(account, hash)} · ${counts.filter(Boolean).join(', ')}`,
+    ...linesThatFit(lines, 1500, 'See the rest in Brivora → Orders.'),
+  ].join('\n');
+  return { kind: 'pushed', utaId: account.id, message };
 }
+
+const kindsByGravity: OutcomeReport['kind'][] = ['done', 'waits', 'ended', 'notCancelled', 'refused', 'unknown'];
+const gravityOf = ({ kind, warning }: OutcomeReport): number => kindsByGravity.indexOf(kind) + (warning ? 3 : 0);
+
+const reportLine = ({ title, text, reason, warning }: OutcomeReport): string =>
+  plainInChat([`${title}.`, text, reason, warning].filter(Boolean).join(' '));

@@ -25,10 +25,10 @@ test('an account whose name nobody can see is shown by its id', async () => {
 });
 
 test.for([
-  ['an order', placing({ totalQuantity: '2147483647', lmtPrice: '5' }), 'Buy 2147483647 AAPL (share, USD) at 5 USD or less', 0],
+  ['an order', placing({ totalQuantity: '2147483647', lmtPrice: '5' }), 'Buy 2,147,483,647 AAPL (share, USD) at 5.00 USD or less', 0],
   ['one without an amount', placing({ lmtPrice: '5' }), 'Buy AAPL', 1],
   ['one that is too long for a line', placing({ totalQuantity: '1', lmtPrice: '5', ocaGroup: 'x'.repeat(400) }), 'Buy 1 AAPL', 1],
-  ['a cancellation', { action: 'cancelOrder', orderId: '17' }, 'Cancel: Sell 10 AAPL (share, USD) once the price falls to 80 USD', 0],
+  ['a cancellation', { action: 'cancelOrder', orderId: '17' }, 'Cancel: Sell 10 AAPL (share, USD) once the price falls to 80.00 USD', 0],
   ['one of an unknown order', { action: 'cancelOrder', orderId: '18' }, 'Cancel: order 18', 1],
   ['a sale while positions are unknown', placing({ action: 'SELL', totalQuantity: '10', lmtPrice: '5' }), 'Sell 10 AAPL', 1],
   ['a close while positions are unknown', { action: 'closePosition', contract }, 'Close all of AAPL (share, USD) at the market', 1],
@@ -41,7 +41,7 @@ test('a close names what would outlive its position', async () => {
   const held = [{ contract, side: 'long', quantity: '10' }];
   const { operations, remarks } = await reviewOf([{ action: 'closePosition', contract }], 'Paper', async () => held);
   expect(operations[0]?.summary).toBe('Sell all 10 AAPL (share, USD) at the market');
-  expect(remarks).toContainEqual(expect.stringContaining('Cancel it first: Sell 10 AAPL (share, USD) once the price falls to 80 USD'));
+  expect(remarks).toContainEqual(expect.stringContaining('Cancel it first: Sell 10 AAPL (share, USD) once the price falls to 80.00 USD'));
 });
 
 test('a way out of all positions is read whole, as far as a message goes', async () => {

@@ -1,7 +1,9 @@
 // What waits for the owner's approval, in the few lines that a chat can show. He decides by them, so they name everything that
 // an order would do, and nothing that an agent wrote can look like another line.
+import { systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { plainInChat } from '@corvask/base/plain-words.ts';
+import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import {
   MAX_CONNECTOR_UTA_ACCOUNTS,
@@ -12,16 +14,17 @@ import {
 } from '@corvask/connector-protocol/uta-review.ts';
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine as inPlainLine } from '@corvask/uta-protocol/one-line.ts';
-import { operationSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
+import { operationSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { moneyWords, failedReadingWords, preparedLongAgo, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { weighOperations, type WeighingAccount } from '../uta-client/worded-operations.ts';
 
-type ReviewedAccount = WeighingAccount & Pick<UTAAccountSDK, 'status' | 'show' | 'isReal'>;
+type ReviewedAccount = WeighingAccount & Pick<UTAAccountSDK, 'status' | 'show' | 'isReal' | 'getOrders'>;
 
 /** The trading accounts as a chat needs them. */
 export interface ReviewedAccounts {
@@ -84,11 +87,14 @@ const unavailable = (reason: string): ConnectorUtaReview => ({
 /** The longest line that is still read, how much of them one message of a chat shows, and how much of the remarks below them. */
 const [maxLine, maxReview, maxRemarks] = [400, 2000, 700];
 
-/** As many of the remarks as fit below the orders. */
-function remarksThatFit(remarks: string[]): string[] {
+/** How long a broker is asked for its orders: with others, the owner waits for the list of his accounts. */
+const ordersLimitMs = 3000;
+
+/** As many of the lines as fit, and at the end where the others are. */
+export function linesThatFit(lines: readonly string[], max: number, othersText: string): string[] {
   let length = 0;
-  const fit = remarks.map((remark) => shortLine(remark, maxLine)).filter((remark) => (length += remark.length) <= maxRemarks);
-  return fit.length === remarks.length ? fit : [...fit, 'There is more to mind: see it in Brivora → Orders.'];
+  const fit = lines.map((line) => shortLine(line, maxLine)).filter((line) => (length += line.length) <= max);
+  return fit.length === lines.length ? fit : [...fit, othersText];
 }
 
 const nothingWaiting: Pick<JsonForm<WalletStatus>, 'pendingMessage' | 'pendingHash' | 'staged'> = {
@@ -97,12 +103,14 @@ const nothingWaiting: Pick<JsonForm<WalletStatus>, 'pendingMessage' | 'pendingHa
   staged: [],
 };
 
+const formats = formatsOf('en');
+
 async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount) {
   const { sending, dropped, cutOff, refused = [] } = status;
   const lost = refused.find(({ hash }) => hash === cutOff?.hash); // the broker may have told of all of it since
   const { pendingMessage, pendingHash, staged } = sending && !awaitsDecision(status) ? nothingWaiting : status;
   const listed = staged.slice(0, maxUtaOperationsInChat(staged));
-  const weighed = await weighOperations(account, listed);
+  const weighed = await weighOperations(account, listed, { formats });
   let length = 0;
   let readableCount = 0;
   const operations = weighed.operations.map(({ operation, words }): ConnectorUtaOperation => {
@@ -120,16 +128,21 @@ async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount
   const remarks =
     listed.length === 0
       ? []
-      : remarksThatFit([
-          ...(preparedAt ? [`Prepared on ${preparedAt}`] : []),
-          ...moneyWords(weighed, formatsOf('en')),
-          ...warningLines(weighed),
-          ...(unread ? [unread] : []),
-        ]);
+      : linesThatFit(
+          [
+            ...(preparedAt ? [`Prepared on ${preparedAt}`] : []),
+            ...moneyWords(weighed, formats),
+            ...warningLines(weighed),
+            ...(unread ? [unread] : []),
+          ],
+          maxRemarks,
+          'There is more to mind: see it in Brivora → Orders.',
+        );
   const notes = [
     sending && `On its way to the broker: ${sending.message}.`,
     lost && `Trading stopped while this was being sent: ${lost.operations.join('; ')}.`,
     dropped && (await droppedText(dropped, account)),
+    staged.length === 0 && (await workingOrdersText(account)),
   ].filter(Boolean);
   return {
     // A message of nothing but control characters still waits for the owner.
@@ -143,6 +156,14 @@ async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount
     ...(remarks.length > 0 && { remarks }),
     ...(notes.length > 0 && { note: shortLine(notes.join(' '), maxLine) }),
   };
+}
+
+/** What is sent isn't carried out yet: a sale may wait for the exchange to open. */
+async function workingOrdersText(account: ReviewedAccount): Promise<string> {
+  const orders = await resultIfWithin(account.getOrders(), ordersLimitMs, systemClock);
+  if (orders === undefined) return 'Whether orders wait at the broker cannot be read now.';
+  const working = orders.filter(isWorking);
+  return working.length === 0 ? '' : `Waits at the broker: ${ordersSentence(working, formats)}.`;
 }
 
 async function droppedText({ hash, message }: NonNullable<WalletStatus['dropped']>, account: ReviewedAccount): Promise<string> {

@@ -3,7 +3,11 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type { GitCommit } from '@corvask/uta-protocol/ledger.ts';
+import { formatsOf, plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
+import { outcomeReport, waitsForNewYork, type OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { failedReading } from '@corvask/uta-protocol/reading.ts';
 import { Weighing, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { moneyWords, failedReadingWords } from '@corvask/uta-protocol/weighed-words.ts';
@@ -15,10 +19,10 @@ export type WeighingAccount = Pick<UTAAccountSDK, 'getOperationReadings' | 'simu
 export async function weighOperations(
   account: WeighingAccount,
   operations: readonly JsonOperation[],
-  weighedBefore?: number,
+  { weighedBefore, formats = plainFormats }: { weighedBefore?: number; formats?: NumberFormats } = {},
 ): Promise<Weighed> {
   const readings = await account.getOperationReadings(operations, weighedBefore).catch(() => unreadAccount(operations, failedReading));
-  const own = { limits: account.guards, isPaper: account.simulated, now: systemClock.now() };
+  const own = { limits: account.guards, isPaper: account.simulated, now: systemClock.now(), formats };
   const weighing = new Weighing(operations, { ...readings, ...own });
   for (const _ of operations) {
     weighing.weighNext();
@@ -32,7 +36,7 @@ const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isI
 
 /** One line for each operation, in words alone: older prices will do. */
 export const operationLines = async (account: WeighingAccount, operations: readonly JsonOperation[]): Promise<string[]> =>
-  (await weighOperations(account, operations, operations.length)).operations.map(({ words }) => lineOf(words));
+  (await weighOperations(account, operations, { weighedBefore: operations.length })).operations.map(({ words }) => lineOf(words));
 
 const closedWarning = 'The market is closed, and the broker may refuse a change. Cancel the order and place the new one, in one commit.';
 
@@ -50,7 +54,7 @@ export async function previewForAgent(
 ) {
   const changes = operations.some(({ action }) => action === 'modifyOrder');
   const [weighed, market] = await Promise.all([
-    weighOperations(account, operations, weighedBefore),
+    weighOperations(account, operations, { weighedBefore }),
     changes ? resultIfWithin(account.getMarketClock(), marketLimitMs, systemClock) : undefined,
   ]);
   const ownerReads = weighed.operations.map(({ operation, words, warnings, isCoin }) => {
@@ -60,4 +64,31 @@ export async function previewForAgent(
   });
   const comesTo = [...moneyWords(weighed), failedReadingWords(weighed)].filter((line) => line !== undefined);
   return { ownerReads, ...(comesTo.length > 0 && { comesTo }) };
+}
+
+export type ReportingAccount = Pick<UTAAccountSDK, 'simulated' | 'sync' | 'orderHistory' | 'getOrders' | 'getMarketClock'>;
+
+/** How long an account is asked what has become of orders: their owner waits for the answer in his chat. */
+const outcomeLimitMs = 10_000;
+const ifAnswered = <T>(answer: Promise<T>): Promise<T | undefined> => resultIfWithin(answer, outcomeLimitMs, systemClock);
+
+/** What has become of each operation of a commit, as its card on the owner's page tells it. */
+export async function readOutcomes(
+  account: ReportingAccount,
+  { operations, results }: Pick<JsonForm<GitCommit>, 'operations' | 'results'>,
+): Promise<OutcomeReport[]> {
+  const open = results.filter(({ status }) => status === 'submitted' || status === 'unknown');
+  if (open.length > 0) await ifAnswered(account.sync()); // most orders are filled within moments
+  const ids = [...open, ...operations].flatMap((one) => ('orderId' in one && one.orderId ? [one.orderId] : []));
+  const [history = [], orders = [], market] = await Promise.all([
+    ifAnswered(account.orderHistory(operations.length + 50)),
+    ids.length > 0 ? ifAnswered(account.getOrders(ids)) : undefined,
+    operations.some((operation, index) => waitsForNewYork(operation, results[index])) ? ifAnswered(account.getMarketClock()) : undefined,
+  ]);
+  const nextOpening =
+    market?.isOpen === false && market.nextOpen
+      ? new Date(market.nextOpen).toLocaleString('en-GB', { weekday: 'long', hour: '2-digit', minute: '2-digit', timeZoneName: 'short' })
+      : undefined;
+  const readings = { history, orders, isPaper: account.simulated, nextOpening, formats: formatsOf('en') };
+  return operations.map((operation, index) => outcomeReport(operation, { ...readings, result: results[index] }));
 }
