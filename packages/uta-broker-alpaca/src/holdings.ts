@@ -55,6 +55,7 @@ export async function readPositions(client: AlpacaClient, assets: AssetCatalog):
           unrealizedPnL: textOrZero(position.unrealizedPl),
           realizedPnL: '0',
           multiplier: contract.multiplier || '1',
+          ...(contract.secType === 'OPT' && { notTradedHere: true }),
         },
       ];
     }),

@@ -70,12 +70,14 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     if (status === 'rejected') throw new OrderRefused(reasonOf(new Error(JSON.stringify(info))));
   };
 
-  async function assertOneWayMode(market: MarketInterface): Promise<void> {
+  async function assertOneWayMode(market: MarketInterface, isClose: boolean): Promise<void> {
     const { symbol, spot } = market;
     if (spot === true || exchange.has['fetchPositionMode'] !== true) return;
     const mode = await client.read(`position mode ${symbol}`, (library) => library.fetchPositionMode(symbol));
     if ((mode as { hedged?: boolean }).hedged !== true) return;
-    throw new OrderRefused(`${name} keeps long and short apart (hedge mode): set one-way mode there to trade perpetuals`);
+    // While a position is open, the exchange doesn't let him change the mode.
+    const advice = isClose ? 'close the position there' : 'set one-way mode there to trade perpetuals';
+    throw new OrderRefused(`${name} keeps long and short apart (hedge mode): ${advice}`);
   }
 
   const lastPrice = async (symbol: string) =>
@@ -105,12 +107,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   };
 
   /** Throws where the order can't go out. Asks the exchange for what that depends on. */
-  async function formToSend(market: MarketInterface, order: Order, tpsl: Tpsl | undefined) {
+  async function formToSend(market: MarketInterface, order: Order, { tpsl, reduceOnly }: PlacingOptions) {
     const form = orderForm(client, market, order, { tpsl, returning: cancelledStops.get(stopNameOf(market.symbol, order)) });
     const needsPrice = form.type === 'market' && family.marketNeedsPrice === true;
     const [last] = await Promise.all([
       needsPrice || order.orderType.startsWith('STP') ? lastPrice(market.symbol) : undefined,
-      assertOneWayMode(market),
+      assertOneWayMode(market, reduceOnly === true),
     ]);
     assertStopAhead(order, last);
     return { form, needsPrice, last };
@@ -124,7 +126,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   async function place(symbol: string, order: Order, { tpsl, clientId, ...extra }: PlacingOptions = {}): Promise<PlaceOrderResult> {
     const market = await readMarket(symbol);
     const [{ form, needsPrice, last }, positions] = await Promise.all([
-      formToSend(market, order, tpsl),
+      formToSend(market, order, { tpsl, ...extra }),
       market.spot === true ? [] : positionsIn(symbol),
     ]);
     const { type, side, amount, cost, price: limit, isConditional, params } = form;
@@ -283,11 +285,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     // One that is only closed for the moment may take this order all the same.
     if (!client.mayTrade(market)) throw new OrderRefused(`${name} takes no orders for ${symbol} from this account`);
     if (request.action === 'placeOrder') {
-      await Promise.all([formToSend(market, request.order, request.tpsl), assertExitsPossible(request.tpsl, false)]);
+      await Promise.all([formToSend(market, request.order, request), assertExitsPossible(request.tpsl, false)]);
     } else {
       const { minQuantity, quantityStep } = stepsOf(client, market);
       const quantity = request.quantity ?? new Decimal(minQuantity ?? quantityStep ?? 1);
-      await formToSend(market, marketOrder('SELL', quantity), undefined);
+      await formToSend(market, marketOrder('SELL', quantity), { reduceOnly: true });
     }
   }
 

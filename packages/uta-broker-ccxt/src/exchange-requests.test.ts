@@ -438,7 +438,10 @@ test('perpetuals are refused at Bitget while long and short are kept apart', asy
     const answer = bitgetAnswer(request);
     return request.url.pathname.endsWith('mix/account/account') ? { ...answer, data: { posMode: 'hedge_mode' } } : answer;
   });
-  expect(await close(perpetual)(broker)).toMatchObject({ success: false, error: expect.stringMatching(/hedge mode/) });
+  expect(await close(perpetual)(broker)).toMatchObject({
+    success: false,
+    error: expect.stringMatching(/hedge mode.*close the position there/),
+  });
   expect(requests.filter(({ method }) => method === 'POST')).toEqual([]);
 });
 

@@ -134,7 +134,17 @@ test('a portfolio at Hyperliquid is one wallet, in which bets on outcomes have n
     wallet,
   );
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '500' });
-  expect((await broker.getPositions())[0]).toMatchObject({ contract: { localSymbol: '+10/USDT' }, priceStatus: 'unknown' });
+  const bet = { contract: { localSymbol: '+10/USDT' }, priceStatus: 'unknown', notTradedHere: true };
+  expect((await broker.getPositions())[0]).toMatchObject(bet);
+});
+
+test('euros can’t be sold where they are what coins are paid with', async () => {
+  const answer = bitvavoAnswers(bookWith({ 'SOL/EUR': '80', 'USDC/EUR': '0.8' }, { EUR: '80', SOL: '2' }));
+  const positions = await (await open('bitvavo', answer)).broker.getPositions();
+  expect(positions.map(({ contract, notTradedHere }) => [contract.symbol, notTradedHere])).toEqual([
+    ['EUR', true],
+    ['SOL', undefined],
+  ]);
 });
 
 test.for<[string, object, string | undefined]>([

@@ -81,6 +81,7 @@ export function positionsOf({ coins, perpetuals }: Holdings, exchange: string): 
       multiplier: '1',
       avgCostSource: 'wallet',
       ...(priceStatus && { priceStatus }),
+      ...(market === undefined && { notTradedHere: true }),
     })),
     ...perpetuals,
   ];
@@ -109,6 +110,7 @@ function perpetualPosition(exchange: Exchange, position: LibraryPosition): Posit
     unrealizedPnL: (decimalOf(position.unrealizedPnl) ?? zero).mul(rate).toFixed(),
     realizedPnL: (decimalOf(position.realizedPnl) ?? zero).mul(rate).toFixed(),
     multiplier: '1',
+    ...(!isTradeable(market) && { notTradedHere: true }),
     risk: { ...(leverage && { leverage }), ...(liquidationPrice && { liquidationPrice }), ...(marginMode && { marginMode }) },
   };
 }

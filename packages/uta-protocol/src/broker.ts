@@ -27,6 +27,8 @@ export interface Position {
   avgCostStatus?: 'estimate';
   /** Set while the broker tells no price: "old" is the last one that it told; with "unknown" there is none, and price and value are 0. */
   priceStatus?: 'old' | 'unknown';
+  /** It can't be closed from here: no market sells it, or its kind isn't traded. */
+  notTradedHere?: true;
   risk?: Record<string, unknown>;
 }
 

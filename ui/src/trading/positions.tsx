@@ -134,9 +134,12 @@ interface RowProps {
 }
 
 function Row({ position, base, currency, share, end }: RowProps) {
-  const { contract, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, priceStatus, avgCostStatus } = position;
+  const { contract, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, priceStatus, avgCostStatus, notTradedHere } =
+    position;
   const isShort = side === 'short';
-  const { name, detail } = instrumentWords(contract, wordFormats());
+  const words = instrumentWords(contract, wordFormats());
+  const { detail } = words;
+  const name = notTradedHere && contract.secType === 'CRYPTO' ? contract.symbol : words.name; // there is no market to name it by
   const isPlain = symbolOnlySecTypes.has(contract.secType) && (base === undefined || position.currency === base);
   const gain = gainShare(position);
   const endWords = isShort ? 'Buy back' : 'Sell all';
@@ -164,9 +167,11 @@ function Row({ position, base, currency, share, end }: RowProps) {
       </td>
       <td class="wide">{share}</td>
       <td>
-        <button type="button" aria-label={`${endWords} ${name}`} onClick={end}>
-          {endWords}
-        </button>
+        {!notTradedHere && (
+          <button type="button" aria-label={`${endWords} ${name}`} onClick={end}>
+            {endWords}
+          </button>
+        )}
       </td>
     </tr>
   );
