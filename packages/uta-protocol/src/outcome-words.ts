@@ -125,7 +125,8 @@ function fateReport(
   }
   if (!isTrade && success && status !== 'unknown') {
     const newest = orderOf(orderId) ?? order; // a change may have put another one in its place
-    return { kind: 'done', title: pastTense[verb] ?? 'Done', text: newest ? `${orderSentence(newest, formats)}.` : whole };
+    const text = newest ? orderSentence(newest, formats) : capitalize(words.order ?? sentenceOf(words));
+    return { kind: 'done', title: pastTense[verb] ?? 'Done', text: `${text}.` };
   }
   switch (status) {
     case 'filled': {

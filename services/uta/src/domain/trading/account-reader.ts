@@ -9,6 +9,7 @@ import type { BrokerConnection } from './broker-connection.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { toDecimal } from './position.ts';
+import { endedOrderOf } from './sent-terms.ts';
 import { WalletPositions } from './wallet-positions.ts';
 
 export interface AccountReaderOptions {
@@ -72,14 +73,20 @@ export class AccountReader {
     return positions;
   }
 
+  /** Whoever asks for an order by its id learns of one that has ended also where the broker tells nothing more of it. */
   async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
-    const { broker, connection } = this.#options;
+    const { broker, connection, git } = this.#options;
     const read = () => broker.getOrders(orderIds);
     // An engine answers for no ids without its broker, which says nothing for the connection.
     const ask = () =>
       orderIds.length === 0 ? connection.callThatMayStayLocal(read) : connection.callThatMayBeRefused(read, orderIds.join());
     const orders = await (connection.answersWithoutAccount ? read() : ask());
-    return orders.map(this.#stampOrder);
+    const toldIds = new Set(orders.map(({ orderId }) => orderId));
+    const ended = orderIds.flatMap((orderId) => {
+      const order = toldIds.has(orderId) ? undefined : git.orders.endedOrder(orderId);
+      return (order && endedOrderOf(order)) ?? [];
+    });
+    return [...orders, ...ended].map(this.#stampOrder);
   }
 
   /**

@@ -711,6 +711,21 @@ describe('orders that were placed', () => {
     }
   });
 
+  test('and were cancelled are told as they were, also by a broker that has forgotten them', async () => {
+    const { account, buyAt, push, broker } = await open();
+    buyAt(90, 2);
+    const [{ orderId = '' } = {}] = (await push()).submitted;
+    account.stageCancelOrder({ orderId });
+    broker.getOrders = async () => [];
+    expect(await account.reader.getOrders([orderId])).toEqual([]); // it may wait there all the same
+    await push();
+    const cancelled = { orderId, orderState: { status: 'Cancelled' } };
+    const order = { action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(2), lmtPrice: new Decimal(90) };
+    expect(await account.reader.getOrders([orderId, 'another'])).toMatchObject([{ ...cancelled, order }]);
+    broker.getOrders = async () => [{ ...cancelled, contract: new Contract(), order: copyOrder({}) }];
+    expect(await account.reader.getOrders([orderId])).toMatchObject([{ ...cancelled, order }]);
+  });
+
   test('are polled less often the longer they hang, where there is no listing', async () => {
     const { account, buyAt, push, broker, clock } = await open({ getOpenOrders: undefined } as object);
     buyAt(1);

@@ -74,10 +74,11 @@ export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.st
 export function endingOf(order: OrderRecord): OrderEnding {
   const { result, terms, wasCancelledHere, replacedBy } = order;
   if (replacedBy) return { isReplaced: true };
-  if (result?.status === 'cancelled' && ['IOC', 'FOK'].includes(terms?.order.tif ?? '')) return { isMissed: true };
+  if (result?.status !== 'cancelled' || wasCancelledHere) return {};
+  const tif = terms?.order.tif ?? '';
+  if (tif === 'IOC' || tif === 'FOK') return { isMissed: true };
   // The broker has ended an order that was valid for a day only. Whether that day was over isn't known.
-  const isExpired = result?.status === 'cancelled' && result.action === 'syncOrders' && terms?.order.tif === 'DAY' && !wasCancelledHere;
-  return isExpired ? { isExpired } : {};
+  return tif === 'DAY' && result.action === 'syncOrders' ? { isExpired: true } : {};
 }
 
 /** Whether news takes back what an order has filled. It stays so: a paper account knows nothing of orders from before its start. */
