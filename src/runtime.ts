@@ -8,7 +8,7 @@ import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-
 import { logBlockedProcess } from './core/tracked-work.ts';
 import { createCallerProofs } from './core/caller-proof.ts';
 import { loadConfig, readAgentSection, readToolsConfig } from './core/config.ts';
-import { readConnectorConfig } from './core/connector-config.ts';
+import { readApprovalChats, readConnectorConfig } from './core/connector-config.ts';
 import { createEntityStore } from './core/entity-store.ts';
 import { openInboxStore } from './core/inbox-store.ts';
 import { openLogger } from './core/logger.ts';
@@ -98,15 +98,15 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   stops.add('trade reports', () => restOfReports.stop());
   const toolGroups = {
     thinking: createThinkingTools(),
-    trading: createTradingTools(
-      trading.utaManager,
-      async () => (await readAgentSection(home, config.agent)).allowAiTrading,
-      tradeReports,
-      (author) => {
+    trading: createTradingTools(trading.utaManager, {
+      allowAiTrading: async () => (await readAgentSection(home, config.agent)).allowAiTrading,
+      reports: tradeReports,
+      isAtWork: (author) => {
         const resumeId = resumeIdOfAgent(author);
         return resumeId === undefined ? undefined : workspaces.executions.resumeIdsAtWork().includes(resumeId);
       },
-    ),
+      approvalChats: () => readApprovalChats(home).catch(() => []),
+    }),
     ...marketTools({ market, news: config.news.enabled ? news?.archive : undefined, vendors: roots, clock: systemClock }),
   };
   for (const [group, tools] of Object.entries(toolGroups)) toolCenter.register(tools, group);

@@ -28,6 +28,7 @@ export interface TradingAgentOptions {
   allowAiTrading?: () => boolean;
   /** Of the agents that `call` names. */
   isAtWork?: (author: string) => boolean;
+  approvalChats?: string[];
   tradingMode?: TradingMode;
   /** Runs before the service sees a request: its method and path. An answer takes the service's place. */
   onRequest?: (request: string) => unknown;
@@ -79,7 +80,12 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
   const tradeReports = createTradeReports({ dir: home.path('reports'), manager, tellOwner: async (body) => reports.push(body) });
   const tools = new ToolCenter(async () => []);
   tools.register(
-    createTradingTools(manager, async () => options.allowAiTrading?.() ?? false, tradeReports, options.isAtWork),
+    createTradingTools(manager, {
+      allowAiTrading: async () => options.allowAiTrading?.() ?? false,
+      reports: tradeReports,
+      ...(options.isAtWork && { isAtWork: options.isAtWork }),
+      approvalChats: async () => options.approvalChats ?? [],
+    }),
     'trading',
   );
 

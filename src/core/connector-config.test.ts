@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import {
   mutateConnectorServiceEnabled,
   mutatePublicConnectorAdapter,
+  readApprovalChats,
   readConnectorConfig,
   readConnectorServiceEnabled,
   readPublicConnectorConfig,
@@ -37,6 +38,16 @@ test('a home without connectors shows the whole catalogue, and the first change 
   expect(await readFile(home.path(connectors), 'utf8')).not.toContain('inboxPush');
   expect((await stat(home.path(connectors))).mode & 0o777).toBe(0o600);
   expect(await mutatePublicConnectorAdapter('telegram', change, home.root)).toMatchObject({ adapterChanged: false, serviceChanged: false });
+});
+
+test('agents name a chat to approve orders in only where it is linked and has buttons for that', async () => {
+  await using home = await tempHome();
+  const link = (id: string) => mutatePublicConnectorAdapter(id, { enabled: true, set: { ownerUserId: '7' } }, home.root);
+  await link('feishu');
+  await mutatePublicConnectorAdapter('telegram', { enabled: true }, home.root);
+  expect(await readApprovalChats(home.root)).toEqual([]);
+  await link('telegram');
+  expect(await readApprovalChats(home.root)).toEqual(['Telegram']);
 });
 
 test.for([

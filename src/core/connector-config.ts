@@ -6,7 +6,7 @@ import { DirectoryLockedError, withDirectoryLock } from '@corvask/base/directory
 import { diskReserve } from '@corvask/base/disk-reserve.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
-import { BUILTIN_CONNECTOR_DEFINITIONS, builtinConnector } from '@corvask/connector-protocol/connector-catalogue.ts';
+import { approvalChatIds, BUILTIN_CONNECTOR_DEFINITIONS, builtinConnector } from '@corvask/connector-protocol/connector-catalogue.ts';
 import {
   connectorAdapterMutationSchema,
   connectorConfigSchema,
@@ -131,6 +131,13 @@ export async function readPublicConnectorConfig(home: string): Promise<PublicCon
   const ids = new Set([...BUILTIN_CONNECTOR_DEFINITIONS.map(({ id }) => id), ...Object.keys(adapters)]);
   const shown = [...ids].map((id) => [id, publicAdapterConfig(adapterOf(adapters, id), builtinConnector(id))]);
   return { serviceEnabled, adapters: Object.fromEntries(shown) };
+}
+
+/** The names of the chats that are on and linked, and whose bots show orders to approve. */
+export async function readApprovalChats(home: string): Promise<string[]> {
+  const { serviceEnabled, adapters } = await readPublicConnectorConfig(home);
+  const isLinked = (id: string) => adapters[id]?.enabled === true && Boolean(adapters[id].settings['ownerUserId']);
+  return approvalChatIds.flatMap((id) => (serviceEnabled && isLinked(id) ? [builtinConnector(id)?.label ?? id] : []));
 }
 
 /**

@@ -25,7 +25,7 @@ import {
   pendingNotice,
   type AgentRights,
 } from './trading-authors.ts';
-import { compactPushResult, compactStatus, nextStepOf } from './trading-compact.ts';
+import { compactPushResult, compactStatus, nextStepOf, orInChat } from './trading-compact.ts';
 import { decidedLately } from './trading-lately.ts';
 import type { TradeReports } from './trade-report.ts';
 
@@ -107,7 +107,7 @@ export function createApprovalTools(manager: UTAManagerSDK, readRights: () => Pr
     tradingPush: defineTool({
       description: [
         'Push committed operations to the broker — the final, real execution step.',
-        'By DEFAULT this does NOT execute: it returns the pending operations and you must ask the user to approve them in the Web UI (Zivuzid uv Ivu page, called "Orders" there, or the account detail page), or in Telegram: /uta.',
+        'By DEFAULT this does NOT execute: it returns the pending operations and you must ask the user to approve them in the Web UI (Zivuzid uv Ivu page, called "Orders" there, or the account detail page).',
         'ONLY if the operator has enabled "Allow AI to push trades" in Settings → Agent Permissions does this execute directly — committed operations are sent to the broker as live orders. Use deliberately.',
       ].join('\n\n'),
       inputSchema: z
@@ -131,8 +131,7 @@ export function createApprovalTools(manager: UTAManagerSDK, readRights: () => Pr
         if (!rights.maySend) {
           return {
             ok: false,
-            message:
-              'Push requires manual approval (AI trading is disabled). Tell the user to review and approve the pending operations in the Web UI (Zivuzid uv Ivu page, called "Orders" there, or the account detail page), or in Telegram: /uta.',
+            message: `Push requires manual approval (AI trading is disabled). Tell the user to review and approve the pending operations in the Web UI (Zivuzid uv Ivu page, called "Orders" there, or the account detail page)${orInChat(rights.approvalChats)}.`,
             pending: pending.map(({ account, status }) => {
               const { staged, awaitingApproval } = compactStatus(status);
               return { source: account.id, ...pendingCommit(status, by), staged, awaitingApproval };

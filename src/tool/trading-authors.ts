@@ -10,6 +10,8 @@ export interface AgentRights {
   maySend: boolean;
   /** By the name that others are told of an agent. Undefined for one that is no Session. */
   isAtWork: (author: string) => boolean | undefined;
+  /** The chats in which the owner can approve orders, by the names of their platforms. */
+  approvalChats: readonly string[];
 }
 
 /**

@@ -121,12 +121,15 @@ export const compactStatus = recordView(({ staged, pendingMessage, pendingHash, 
 export const compactStageResult = recordView(({ staged, index, operation }) => ({ staged, index, operation: compactOperation(operation) }));
 
 /** What a commit leads to. */
-export function nextStepOf(operations: readonly { action: string }[], { maySend }: Pick<AgentRights, 'maySend'>): string {
+export function nextStepOf(operations: readonly { action: string }[], { maySend, approvalChats }: AgentRights): string {
   if (maySend) return 'Not sent yet. The owner lets agents send orders: `nerith-uta git push` sends this one.';
-  return operations.length <= maxUtaOperationsInChat(operations)
-    ? 'Awaiting user approval — they approve in the Web UI, or in Telegram: /uta (push executes there).'
-    : 'Awaiting user approval — they approve in the Web UI: these are too many orders for Telegram.';
+  const fitsChat = operations.length <= maxUtaOperationsInChat(operations);
+  return `Awaiting user approval — they approve in the Web UI${fitsChat ? orInChat(approvalChats) : ''} (push executes there).`;
 }
+
+/** Where else than on his page the owner can approve orders. */
+export const orInChat = (approvalChats: readonly string[]): string =>
+  approvalChats.length > 0 ? `, or in ${approvalChats.join(' or ')}: /uta` : '';
 
 export const compactPushResult = recordView(({ hash, message, operationCount, submitted, rejected }) => ({
   hash,

@@ -27,7 +27,7 @@ test('the tools are listed in order, each with its arguments and an example that
 });
 
 test('an agent prepares an order, the owner pushes it, the agent sees what became of it', async () => {
-  await using agent = await tradingAgent();
+  await using agent = await tradingAgent({ approvalChats: ['Telegram'] });
   const { call } = agent;
   expect(await call('searchContracts', { pattern: 'AAPL' })).toMatchObject([{ source: 'paper', contract: { nerithId: 'paper|AAPL' } }]);
   const dip = { ...buy, orderType: 'LMT', totalQuantity: '5', lmtPrice: '95' };

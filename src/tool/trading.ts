@@ -8,6 +8,13 @@ import { createHoldingTools } from './trading-holdings.ts';
 import type { AgentRights } from './trading-authors.ts';
 import { createOrderTools } from './trading-orders.ts';
 
+export interface TradingToolsOptions {
+  allowAiTrading?: () => Promise<boolean>;
+  reports?: TradeReports;
+  isAtWork?: AgentRights['isAtWork'];
+  approvalChats?: () => Promise<AgentRights['approvalChats']>;
+}
+
 /**
  * Everything that agents can do with the trading accounts, in the order in which it is listed to them. Only `tradingPush`
  * sends anything to a broker, and only while `allowAiTrading`, asked at each push, says so. The owner
@@ -15,11 +22,12 @@ import { createOrderTools } from './trading-orders.ts';
  */
 export function createTradingTools(
   manager: UTAManagerSDK,
-  allowAiTrading: () => Promise<boolean> = async () => false,
-  reports?: TradeReports,
-  isAtWork: AgentRights['isAtWork'] = () => undefined,
+  { allowAiTrading = async () => false, reports, isAtWork = () => undefined, approvalChats = async () => [] }: TradingToolsOptions = {},
 ): Record<string, Tool> {
-  const readRights = async (): Promise<AgentRights> => ({ maySend: await allowAiTrading(), isAtWork });
+  const readRights = async (): Promise<AgentRights> => {
+    const [maySend, chats] = await Promise.all([allowAiTrading(), approvalChats()]);
+    return { maySend, isAtWork, approvalChats: chats };
+  };
   const holdings = createHoldingTools(manager);
   const contracts = createContractTools(manager);
   const orders = createOrderTools(manager, readRights);

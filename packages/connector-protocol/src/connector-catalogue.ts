@@ -141,6 +141,9 @@ export const BUILTIN_CONNECTOR_DEFINITIONS: readonly ConnectorDefinition[] = [
   FEISHU_CONNECTOR_DEFINITION,
 ];
 
+/** Those whose bots show orders with buttons to approve them. The others lead to the page. */
+export const approvalChatIds: readonly string[] = ['telegram'];
+
 export const builtinConnector = (connectorId: string): ConnectorDefinition | undefined =>
   BUILTIN_CONNECTOR_DEFINITIONS.find(({ id }) => id === connectorId);
 

@@ -63,5 +63,5 @@ function utaSummary({ review, result }: ConnectorUtaPresentation): string {
   if (review.unavailable) return review.unavailable;
   const waiting = review.accounts.filter(({ pendingMessage }) => pendingMessage).length;
   if (waiting === 0) return 'UTA: nothing waiting for approval.';
-  return `UTA: ${waiting} account${waiting === 1 ? '' : 's'} waiting for approval. Open /uta in Telegram or Zivuzid uv Ivu (Orders) in Brivora.`;
+  return `UTA: ${waiting} account${waiting === 1 ? '' : 's'} waiting for approval. Open Zivuzid uv Ivu (Orders) in Brivora.`;
 }
