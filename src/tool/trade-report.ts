@@ -2,9 +2,10 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readJson, writeJson } from '@corvask/base/json-file.ts';
+import { plainInChat } from '@corvask/base/plain-words.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import { inOneLine, quoted } from '@corvask/uta-protocol/one-line.ts';
-import { outcomeWords } from '@corvask/uta-protocol/outcome-words.ts';
+import { outcomeWords, reasonWords } from '@corvask/uta-protocol/outcome-words.ts';
 import * as z from 'zod';
 import type { InboxAuthor } from '../core/inbox-store.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
@@ -71,7 +72,9 @@ async function reportText(manager: UTAManagerSDK, { accountId, hash, orders }: S
   if ((await account.status()).pendingHash === hash) throw new Error(`${hash} is not in the ledger yet`);
   const commit = await account.show(hash);
   if (!commit?.unasked || commit.results.every(({ status }) => status === 'rejected')) return undefined;
-  const outcome = commit.results.map((result) => outcomeWords(result)).join('; ');
+  const outcome = commit.results
+    .map(({ error = '', ...result }) => outcomeWords({ ...result, error: plainInChat(reasonWords(error)) }))
+    .join('; ');
   const about = [inOneLine(account.label), account.simulated && 'paper money', outcome].filter(Boolean).join(' · ');
   const text = `Sent without asking you: ${orders.map(inOneLine).join('; ')}\n\n${about}.\n\nThe agent’s reason: ${quoted(commit.message)}`;
   return text.replace(/[*[\]`<>]/g, ' '); // texts of agents and brokers must not act as Markdown

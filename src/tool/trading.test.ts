@@ -408,6 +408,19 @@ test.for([
   expect(agent.reports).toEqual(told === undefined ? [] : [expect.stringMatching(told)]);
 });
 
+test('where only a part of it was taken, the owner reads why in his own words', async () => {
+  const answers = [
+    { success: true, orderId: '1' },
+    { success: false, error: 'insufficient buying power' },
+  ];
+  const placeOrder = async () => answers.shift()!;
+  await using agent = await tradingAgent({ accounts: { a: { placeOrder } }, allowAiTrading: () => true });
+  for (const symbol of ['AAPL', 'MSFT']) await agent.call('placeOrder', { ...buy, nerithId: `a|${symbol}` }, 'an agent');
+  await agent.call('tradingCommit', { message: 'Entry' }, 'an agent');
+  await agent.call('tradingPush', {}, 'an agent');
+  expect(agent.reports).toEqual([expect.stringContaining('waits at the broker; refused: There is not enough cash for it.')]);
+});
+
 test('an order is reported that goes out with one push of an agent, while his other one finds no way', async () => {
   let pushes = 0;
   await using agent = await tradingAgent({

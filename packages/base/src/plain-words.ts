@@ -33,6 +33,31 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^Not sent: the owner has traded the same meanwhile\.(.*)$/s, 'Not sent: you have traded the same yourself meanwhile.$1'],
   // The ledger looks at an order before it goes out.
   [/^closePosition: no open position found for (.*)\. Refresh positions before retrying\.$/, 'Nothing was sent: you hold no $1 any more.'],
+  [
+    /^closePosition: quantity ([\d.]+) exceeds the open (.*) position size ([\d.]+)\. .*$/s,
+    'Nothing was sent: it was to close $1 $2, and the position is only $3 by now.',
+  ],
+  // What an account can't carry out, in the words of the owner's own form
+  [
+    /^placeOrder \(STP\): the order type STP is not possible here\b.*: use .*\bSTP LMT\b.*$/s,
+    'Nothing was sent: here a stop needs a limit, too. Choose “Stop limit” as its price.',
+  ],
+  [
+    /^placeOrder \([A-Z ]+\): the order type STP(?: LMT)? is not possible here\b.*$/s,
+    'Nothing was sent: no stop can be placed here from Brivora. Place it in the broker’s own app.',
+  ],
+  [
+    /^placeOrder \([A-Z ]+\): the amount totalQuantity is not possible here\b.*$/s,
+    'Nothing was sent: here a quantity can be bought with a limit only. Choose “Limit” as its price.',
+  ],
+  [
+    /^placeOrder \([A-Z ]+\): the time in force GTC is not possible here\b.*: use .*\bDAY\b.*$/s,
+    'Nothing was sent: such an order can be valid for one day only. Choose “Today”.',
+  ],
+  [
+    /^placeOrder \([A-Z ]+\): the quantity [\d.]+ is not possible here\b.*: use (a whole number.*)$/s,
+    'Nothing was sent: such an order takes no fractions. Enter $1',
+  ],
   // The ids at the end are for agents.
   [/^(?:placeOrder|closePosition): (.*\. Cancel that one first\b.*) \([^()]*\)$/s, 'Nothing was sent: $1.'],
   [/^(.*\. Cancel that one first\b.*) \([^()]*\)$/s, '$1.'],
@@ -100,6 +125,11 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^insufficient qty available for order \(requested: [\d.]+, available: ([\d.]+)\)$/,
     'Only $1 can be sold now. Other orders may hold the rest.',
   ],
+  [
+    /^Of [\d.]+ \S+ only ([\d.]+) can be sold: cancel the orders that tie up the rest$/,
+    'Only $1 can be sold now. Other orders hold the rest.',
+  ],
+  [/^No position in (\S+)$/, 'You hold no $1 any more.'],
   [
     /^(.*)Other orders to buy still wait, for more than this one leaves\. Cancel them, or they open a new position: .*$/s,
     '$1Another order to buy still waits at the broker, for more than you need. Cancel it {working}.',
