@@ -36,6 +36,7 @@ function account(staged: object[] = [{ action: 'cancelOrder', orderId: '17' }]) 
     ...silentAccount,
     sync: async (): Promise<unknown> => ({}),
     orderHistory: async (): Promise<never> => Promise.reject(new Error('silent')),
+    getMarketClock: async () => ({ isOpen: false, nextOpen: '2030-01-02T14:30:00Z' }),
     ledger,
     id: 'paper',
     label: 'Paper\u202e\naccount',
@@ -145,6 +146,13 @@ test('the broker is asked once more before he reads what came of his order', asy
   it.trading.sync = async () => (it.trading.orderHistory = async () => [order] as never);
   const message = 'Pushed Paper account · h1 · 1 submitted\nSold 5 AAPL at 101.00. 505.00 USD.';
   expect(await it.decide('push')).toMatchObject(result('pushed', message));
+});
+
+test('a sale while the exchange is closed does not read as if it were sold', async () => {
+  await using it = await bridge({ trading: account([close]) });
+  it.trading.ledger.answers = [{ success: true, status: 'submitted', orderId: '9', side: 'SELL' }];
+  const waits = /1 submitted\nThe order waits at the broker\. Sell all of AAPL .*closed until Wednesday, \d\d:30/;
+  expect(await it.decide('push')).toMatchObject([{ result: { message: expect.stringMatching(waits) } }]);
 });
 
 test('of many outcomes he reads those first that need him, and where the others are', async () => {

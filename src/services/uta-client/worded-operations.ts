@@ -1,6 +1,6 @@
 // What agents and the owner's chat read of operations: the same reading as on his page, of what the account's broker says.
 import { systemClock } from '@corvask/base/clock.ts';
-import { resultIfWithin } from '@corvask/base/time-limit.ts';
+import { endsWithin, resultIfWithin } from '@corvask/base/time-limit.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
@@ -68,9 +68,9 @@ export async function previewForAgent(
 
 export type ReportingAccount = Pick<UTAAccountSDK, 'simulated' | 'sync' | 'orderHistory' | 'getOrders' | 'getMarketClock'>;
 
-/** How long an account is asked what has become of orders: their owner waits for the answer in his chat. */
-const outcomeLimitMs = 10_000;
-const ifAnswered = <T>(answer: Promise<T>): Promise<T | undefined> => resultIfWithin(answer, outcomeLimitMs, systemClock);
+/** How long a broker is asked what has become of orders, and then for what else is told of them: the owner waits for it in his chat. */
+const [newsLimitMs, detailsLimitMs] = [10_000, 3000];
+const ifAnswered = <T>(answer: Promise<T>): Promise<T | undefined> => resultIfWithin(answer, detailsLimitMs, systemClock);
 
 /** What has become of each operation of a commit, as its card on the owner's page tells it. */
 export async function readOutcomes(
@@ -78,7 +78,7 @@ export async function readOutcomes(
   { operations, results }: Pick<JsonForm<GitCommit>, 'operations' | 'results'>,
 ): Promise<OutcomeReport[]> {
   const open = results.filter(({ status }) => status === 'submitted' || status === 'unknown');
-  if (open.length > 0) await ifAnswered(account.sync()); // most orders are filled within moments
+  if (open.length > 0) await endsWithin(account.sync(), newsLimitMs, systemClock); // most orders are filled within moments
   const ids = [...open, ...operations].flatMap((one) => ('orderId' in one && one.orderId ? [one.orderId] : []));
   const [history = [], orders = [], market] = await Promise.all([
     ifAnswered(account.orderHistory(operations.length + 50)),
