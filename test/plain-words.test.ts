@@ -134,7 +134,7 @@ test.each([
   ],
   [
     'Other orders to sell still wait, for more than this one leaves. Cancel them, or they open a new position: Sell 5 AAPL (7)',
-    'Another order to sell still waits at the broker, for more than you have left. Cancel it under “Working orders” in Brivora.',
+    'Another order to sell still waits at the broker, for more than you have left. Cancel it in Brivora, under “Working orders”.',
   ],
 ])('a chat names no button that only the page has: %s', (text, words) => {
   expect(plainInChat(text)).toBe(words);

@@ -1,5 +1,5 @@
 // What became of operations, in words.
-import { plain, plainWords } from '@corvask/base/plain-words.ts';
+import { plain, plainWords, type RemediesHere } from '@corvask/base/plain-words.ts';
 import type { JsonOperation } from './account-readings.ts';
 import type { OpenOrder } from './broker.ts';
 import { findOrderHistoryEntry, type OrderEnding, type OrderHistoryEntry } from './history.ts';
@@ -84,6 +84,8 @@ interface OutcomeReadings {
   /** When the exchanges in New York open, while they are closed. */
   nextOpening?: string | undefined;
   formats: NumberFormats;
+  /** Where it isn't read on the page. */
+  here?: RemediesHere;
 }
 
 export function outcomeReport(operation: JsonOperation, readings: OutcomeReadings): OutcomeReport {
@@ -100,7 +102,7 @@ export function outcomeReport(operation: JsonOperation, readings: OutcomeReading
     error: reasonWords(entry?.error ?? result?.error ?? ''),
   };
   const warning = fate.orderState?.warningText;
-  return { ...fateReport(operation, fate, readings), ...(warning && { warning: plain(warning) }) };
+  return { ...fateReport(operation, fate, readings), ...(warning && { warning: plain(warning, readings.here) }) };
 }
 
 type Fate = Outcome & OrderEnding & Pick<JsonForm<OperationResult>, 'orderId' | 'side' | 'legs'> & { error: string };
@@ -110,7 +112,7 @@ const pastTense: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 
 function fateReport(
   operation: JsonOperation,
   fate: Fate,
-  { orders, isPaper, nextOpening, formats }: Omit<OutcomeReadings, 'result' | 'history'>,
+  { orders, isPaper, nextOpening, formats, here }: Omit<OutcomeReadings, 'result' | 'history'>,
 ): OutcomeReport {
   const { status, success, side, orderId, filledQty: quantity, filledPrice: paid, error } = fate;
   const orderOf = (id: string | undefined) => orders.find((one) => one.orderId === id);
@@ -162,10 +164,10 @@ function fateReport(
       return { kind: 'ended', title: 'The agent has withdrawn it', text: `Nothing was sent. ${whole}` };
     case 'rejected': {
       if (isRefusedByLedger(error)) {
-        const text = capitalize(plain(error).replace(/^Not sent: /, ''));
+        const text = capitalize(plain(error, here).replace(/^Not sent: /, ''));
         return { kind: 'refused', title: `Not sent: ${shortOperationName(words)}`, text };
       }
-      const why = plainWords(error);
+      const why = plainWords(error, here);
       const consequence = isTrade ? 'Nothing was bought or sold.' : `Nothing was changed. ${whole}`;
       return {
         kind: 'refused',

@@ -1,6 +1,7 @@
 // What agents and the owner's chat read of operations: the same reading as on his page, of what the account's broker says.
 import { systemClock } from '@corvask/base/clock.ts';
 import { endsWithin, resultIfWithin } from '@corvask/base/time-limit.ts';
+import { remediesInChat } from '@corvask/base/plain-words.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
@@ -72,7 +73,7 @@ export type ReportingAccount = Pick<UTAAccountSDK, 'simulated' | 'sync' | 'order
 const [newsLimitMs, detailsLimitMs] = [10_000, 3000];
 const ifAnswered = <T>(answer: Promise<T>): Promise<T | undefined> => resultIfWithin(answer, detailsLimitMs, systemClock);
 
-/** What has become of each operation of a commit, as its card on the owner's page tells it. */
+/** What has become of each operation of a commit, for a chat, as its card on the owner's page tells it. */
 export async function readOutcomes(
   account: ReportingAccount,
   { operations, results }: Pick<JsonForm<GitCommit>, 'operations' | 'results'>,
@@ -89,6 +90,6 @@ export async function readOutcomes(
     market?.isOpen === false && market.nextOpen
       ? new Date(market.nextOpen).toLocaleString('en-GB', { weekday: 'long', hour: '2-digit', minute: '2-digit', timeZoneName: 'short' })
       : undefined;
-  const readings = { history, orders, isPaper: account.simulated, nextOpening, formats: formatsOf('en') };
+  const readings = { history, orders, isPaper: account.simulated, nextOpening, formats: formatsOf('en'), here: remediesInChat };
   return operations.map((operation, index) => outcomeReport(operation, { ...readings, result: results[index] }));
 }
