@@ -176,7 +176,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
 
   // Once an AI plan is used up. What agent programs print was seen there; that of Antigravity, Cursor and xAI is only remembered.
-  [/^You.(?:ve hit|re out of) [^·]+ · resets ([^·]+?)(?: · .*)?$/s, `${usedUp} until $1. {again} then.`],
+  [/^You.(?:ve hit|re out of) [^\u00b7]+ \u00b7 resets ([^\u00b7]+?)(?: \u00b7 .*)?$/s, `${usedUp} until $1. {again} then.`],
   [/^You.ve hit your usage limit\b.* try again at (.+?)\.?$/s, `${usedUp} until $1. {again} then.`],
   [
     /^(?:You(?:.ve| have)? (?:hit|reached) your (?:(?:free|weekly|ChatGPT|Grok Build) )*usage limit|(?:429 )?The usage limit has been reached|You have exhausted your (?:capacity|quota))\b.*$/s,
