@@ -222,7 +222,7 @@ test.for([
   ],
   [
     { ...review({ ...whole, pendingMessage: null, stagedCount: 3, operations: [] }), generatedAt: '2030-01-01T14:05:00Z', readonly: true },
-    'UTA · nothing waiting for approval\nUpdated 14:05 UTC\nReadonly mode: reject is available, push is not.\n\n1. A\nstaged · 3 not committed',
+    'UTA · nothing waiting\nUpdated 14:05 UTC\nReadonly mode: reject is available, push is not.\n\n1. A\nstaged · 3 not committed',
   ],
 ] as const)('the list of %o reads %s', ([shown, text]) => {
   expect(formatTelegramUtaListPage(shown as ConnectorUtaReview).text).toBe(text);

@@ -138,7 +138,7 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
     return { text: fitPageText(['UTA', '', text, ...last].join('\n')), actions: [refresh] };
   }
   const waiting = review.waitingCount ?? accounts.filter(({ pendingMessage }) => pendingMessage).length;
-  const lines = [waiting > 0 ? `UTA · ${waiting} waiting` : 'UTA · nothing waiting for approval', `Updated ${formatWhen(generatedAt)}`];
+  const lines = [waiting > 0 ? `UTA · ${waiting} waiting` : 'UTA · nothing waiting', `Updated ${formatWhen(generatedAt)}`];
   if (readonly) lines.push('Readonly mode: reject is available, push is not.');
   lines.push(...last, '');
   for (const [index, account] of accounts.entries()) {

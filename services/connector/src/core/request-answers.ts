@@ -1,5 +1,6 @@
 // The runtime's answers to what the owner asked for in chat, on their way to the bot that he asked.
 import { plainInChat } from '@corvask/base/plain-words.ts';
+import { approvalChatIds, builtinConnector } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { ConnectorArtifactDelivery, ConnectorArtifactFailure } from '@corvask/connector-protocol/inbox-file-request.ts';
 import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
 import type { AdapterHost } from './adapter-host.ts';
@@ -45,7 +46,10 @@ export const createRequestAnswers = ({ host, recorder }: { host: AdapterHost; re
         outcome: { kind: 'uta', requestId },
       },
       () =>
-        host.callAdapter(connectorId, (adapter) => adapter.presentUta?.(presentation) ?? adapter.sendOwnerText(utaSummary(presentation))),
+        host.callAdapter(
+          connectorId,
+          (adapter) => adapter.presentUta?.(presentation) ?? adapter.sendOwnerText(utaSummary(presentation, host.ids())),
+        ),
     );
   },
 
@@ -58,10 +62,11 @@ export const createRequestAnswers = ({ host, recorder }: { host: AdapterHost; re
   },
 });
 
-function utaSummary({ review, result }: ConnectorUtaPresentation): string {
+function utaSummary({ review, result }: ConnectorUtaPresentation, connectorIds: readonly string[]): string {
   if (result !== undefined) return result.message;
   if (review.unavailable) return review.unavailable;
   const waiting = review.accounts.filter(({ pendingMessage }) => pendingMessage).length;
   if (waiting === 0) return 'UTA: nothing waiting for approval.';
-  return `UTA: ${waiting} account${waiting === 1 ? '' : 's'} waiting for approval. Open Zivuzid uv Ivu (Orders) in Brivora.`;
+  const chats = connectorIds.flatMap((id) => (approvalChatIds.includes(id) ? `/uta in ${builtinConnector(id)?.label} or ` : []));
+  return `UTA: ${waiting} account${waiting === 1 ? '' : 's'} waiting for approval. Open ${chats.join('')}Zivuzid uv Ivu (Orders) in Brivora.`;
 }

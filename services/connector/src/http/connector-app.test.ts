@@ -224,7 +224,11 @@ test.for([
   ['/v1/uta/present', { review: review(), result: { kind: 'pushed', message: 'Pushed.' } }, 'Pushed.'],
   ['/v1/uta/present', { review: { ...review(), unavailable: 'Trading is off.' } }, 'Trading is off.'],
   ['/v1/uta/present', { review: review(null) }, 'UTA: nothing waiting for approval.'],
-  ['/v1/uta/present', { review: review('Buy') }, 'UTA: 1 account waiting for approval. Open Zivuzid uv Ivu (Orders) in Brivora.'],
+  [
+    '/v1/uta/present',
+    { review: review('Buy') },
+    'UTA: 1 account waiting for approval. Open /uta in Telegram or Zivuzid uv Ivu (Orders) in Brivora.',
+  ],
   ['/v1/uta/present', { review: review('Buy', null, 'Sell') }, expect.stringContaining('UTA: 2 accounts waiting for approval.')],
 ] as const)('%s %o tells the owner', async ([path, record, told]) => {
   await using service = await running();
