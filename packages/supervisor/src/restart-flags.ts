@@ -5,7 +5,10 @@ import { ifPossible } from '@corvask/base/error-code.ts';
 import { CONNECTOR_RESTART_FLAG } from '@corvask/connector-protocol/connector-service.ts';
 import { UTA_RESTART_FLAG } from '@corvask/uta-protocol/uta-service.ts';
 
-/** Changes that come together count as one. Not every disk tells of changes by itself, and the directory may be another one by then. */
+/**
+ * Changes that come together count as one: a flag counts at the first look that finds it as the look before did. Not every disk tells of
+ * changes by itself, and the directory may be another one by then.
+ */
 const LOOK_MS = 200;
 
 /** Calls a service's handler each time that its restart flag was written, until `signal`. */
@@ -13,13 +16,15 @@ export function watchRestartFlags(home: string, handlers: { uta: () => void; con
   const flags = [
     { path: resolve(home, UTA_RESTART_FLAG), handler: handlers.uta },
     { path: resolve(home, CONNECTOR_RESTART_FLAG), handler: handlers.connector },
-  ].map((flag) => ({ ...flag, request: latestRequest(flag.path) }));
+  ].map((flag) => ({ ...flag, request: latestRequest(flag.path), isNew: false }));
   const timer = setInterval(() => {
     for (const flag of flags) {
       const request = latestRequest(flag.path);
-      if (request === undefined || request === flag.request) continue;
+      if (request === undefined) continue;
+      const isSettled = request === flag.request;
+      if (isSettled && flag.isNew) flag.handler();
+      flag.isNew = !isSettled;
       flag.request = request;
-      flag.handler();
     }
   }, LOOK_MS);
   signal.addEventListener('abort', () => clearInterval(timer));

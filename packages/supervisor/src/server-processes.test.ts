@@ -145,8 +145,11 @@ test('restart flags settle before they count, each on its own, and other names d
   const uta = vi.fn<() => void>();
   const connector = vi.fn<() => void>();
   watchRestartFlags(home.root, { uta, connector }, end.signal);
-  for (let n = 0; n < 3; n += 1) writeFileSync(home.path('data/control/restart-uta.flag'), String(n));
   writeFileSync(home.path('data/control/restart-connector.flag.tmp'), '');
+  for (let n = 0; n < 10; n += 1) {
+    writeFileSync(home.path('data/control/restart-uta.flag'), String(n));
+    await delay(60);
+  }
   await eventually(() => expect(uta).toHaveBeenCalledTimes(1));
   await writeFile(home.path('data/control/restart-uta.flag'), 'late');
   end.abort();
