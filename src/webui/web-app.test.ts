@@ -99,22 +99,22 @@ test.for<[status: number, method: string, path: string, headers: object, peer?: 
 });
 
 test('a login opens the API, and its cookie changes nothing for other sites', async () => {
-  await using web = await openApp({ ...proxied, BRIVORA_CSRF_TRUSTED_ORIGINS: 'https://my.example' });
+  await using web = await openApp({ BRIVORA_TRUSTED_PROXIES: '10.0.0.1,10.0.0.2', BRIVORA_CSRF_TRUSTED_ORIGINS: 'https://my.example' });
   const token = await generateToken(web.home.root);
   const login = (body: unknown) => {
-    const headers = { host: 'brivora.example', 'x-forwarded-for': '1.2.3.4, 5.6.7.8', 'x-forwarded-proto': 'HTTPS, http' };
+    const headers = { host: 'brivora.example', 'x-forwarded-for': '1.2.3.4, 5.6.7.8, 10.0.0.2', 'x-forwarded-proto': 'HTTPS, http' };
     return web.call('POST', '/api/auth/login', headers, { from: '::ffff:10.0.0.1', body: JSON.stringify(body) });
   };
   expect((await login({ token: '' })).status).toBe(400);
   expect((await login({ token: 'wrong' })).status).toBe(401);
   expect((await login({ token, more: 'x'.repeat(10_000) })).status).toBe(413);
-  const guesses = await Promise.all(Array.from({ length: 20 }, async () => (await login({ token: 'guess' })).status));
-  expect(new Set(guesses)).toEqual(new Set([401, 429]));
+  const guesses = Array.from({ length: 200 }, async () => (await login({ token: 'guess' })).status);
   const answer = await login({ token });
+  expect(new Set(await Promise.all(guesses))).toEqual(new Set([401]));
   expect(await answer.json()).toEqual({ ok: true });
   const [cookie = '', ...attributes] = (answer.headers.get('set-cookie') ?? '').split('; ');
   expect(attributes.toSorted()).toEqual(['HttpOnly', expect.stringMatching(/^Max-Age=604\d{3}$/), 'Path=/', 'SameSite=Lax', 'Secure']);
-  expect(web.sessions.listSessions()).toMatchObject([{ ip: '1.2.3.4' }]);
+  expect(web.sessions.listSessions()).toMatchObject([{ ip: '5.6.7.8' }]);
 
   const post = async (headers: Record<string, string>) =>
     (await web.call('POST', '/api/secrets', { host: 'brivora.example', cookie: `a=b; ${cookie}`, ...headers }, away)).status;
