@@ -141,8 +141,10 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   expect(await stored('tools')).toEqual({ disabled: ['calculate'] });
 
   await open('Updates');
-  await page.getByLabel('Look for new versions of Brivora').click();
-  await expect.poll(async () => (await owner.system.get('/api/updates')).body.preferences.autoCheckApp).toBe(false);
+  await page.getByText('git pull').waitFor(); // nothing looks for a newer version of a checkout
+  expect(await page.getByLabel('Look for new versions of Brivora').count()).toBe(0);
+  await page.getByLabel('Keep Verdane workspaces on the newest release').click();
+  await expect.poll(async () => (await owner.system.get('/api/updates')).body.preferences.autoUpdateVerdane).toBe(false);
 
   // By the keyboard alone, up to the first place of all.
   await open('Pages');
@@ -235,6 +237,8 @@ browserTest('the desktop window looks for its next release by itself, and instal
       json: { manager: { id: 'manager', tag: 'manager', sessions: [{ id: 'one', wsId: 'manager', name: 'Ada', state: 'running' }] } },
     }),
   );
+  const installed = { current: '9.0.0', channel: 'stable', updateAuthority: 'desktop', latest: null, hasUpdate: false, error: null };
+  await page.route('**/api/version?currentOnly=1', (route) => route.fulfill({ json: installed }));
   let wallet: object | undefined = { pendingHash: 'a1', pendingMessage: 'Buy two', staged: [] };
   const answers: [path: string, answer: () => object | undefined][] = [
     ['status', () => ({})],
