@@ -88,6 +88,10 @@ test.each([
     'The other computer does not answer.',
   ],
   ['okx GET https://www.okx.com/api/v5/public/time fetch failed: other side closed', 'The exchange does not answer.'],
+  ['GET https://api.kraken.com/0/public/Time fetch failed: getaddrinfo ENOTFOUND api.kraken.com', 'The exchange does not answer.'],
+  ['Could not reach the endpoint: getaddrinfo ENOTFOUND api.anthropic.com', 'No answer came. Are you connected to the internet?'],
+  ["API Error: Can't reach the API server — check your internet or DNS (ENOTFOUND)", 'No answer came. Are you connected to the internet?'],
+  ['Reconnecting... waiting for network', 'No answer came. Are you connected to the internet?'],
 ])('%s', (text, words) => {
   expect(plain(text).slice(0, words.length)).toBe(words);
 });
@@ -98,6 +102,7 @@ describe('a text that says more than a phrase knows stays as it is', () => {
     'Error: the moon is full',
     'insufficient buying power for 2 of 3 orders',
     'You have reached your limit for open orders',
+    'getaddrinfo ENOTFOUND www.okx.com (orders were sent, see commit 1a2b3c4d)',
     '',
   ])('%s', (text) => {
     expect(plain(text)).toBe(text);

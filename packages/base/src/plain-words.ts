@@ -151,7 +151,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   // What does not answer
   [/^(?:No answer to \w+ within \d+s|No answer from the broker|\w+ timed out)$/, 'The broker gives no answer at the moment.'],
   [
-    /^\w+ [A-Z]+ https?:\S+.*\b(?:fetch failed|timed out|socket hang up)\b.*$/s,
+    /^(?:\w+ )?[A-Z]+ https?:\S+.*\b(?:fetch failed|timed out|socket hang up)\b.*$/s,
     'The exchange does not answer. Are you connected to the internet?',
   ],
   [
@@ -163,6 +163,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     'No answer came. Are you connected to the internet?',
   ],
   [/^(\w+) did not answer: .*$/s, '$1 does not answer. Are you connected to the internet?'],
+  [
+    /^(?!.*\bsent\b)(?:Could not reach the model API|Connection timed out after|.*\b(?:getaddrinfo E|check your internet|waiting for network)).*$/s,
+    'No answer came. Are you connected to the internet?',
+  ],
   [/^cannot reach (.*) \([^)]*\)$/i, '$1 does not answer. Are you connected to the internet?'],
 
   // Keys and logins

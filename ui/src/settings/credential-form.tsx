@@ -1,3 +1,4 @@
+import { plain } from '@corvask/base/plain-words.ts';
 import { useId, useRef, useState } from 'preact/hooks';
 import { vendorOf } from '../../../src/ai-providers/preset-vendor.ts';
 import type { CredentialVendor, CredentialWireShape, WireMap } from '../../../src/core/credential.ts';
@@ -81,7 +82,7 @@ function CredentialForm({ presets, start, trialKey, onClose, onSaved }: FormProp
     const entry = read();
     const trial = { ...endpointOf(entry), model: entry.lastModel };
     const { ok, error } = await post<{ ok: boolean; error?: string }>('/config/credentials/test', trial);
-    if (!ok) throw new Error(error ?? 'The vendor refused.');
+    if (!ok) throw new Error(plain(error ?? 'The vendor refused.'));
   }, []);
   const models = useAction(() => {
     const entry = read();
