@@ -78,7 +78,7 @@ export async function openRuntime(home: string, env: Record<string, string> = {}
   const [port] = await freePorts(1);
   // A collector would go on trying, and tell of its failures in the middle of a later test.
   await writeJson(join(home, 'data/config/news.json'), { enabled: false });
-  // The owner has a token already: hashing a new one takes long.
+  // The owner has a token already, so that no test shows him a new one.
   await writeJson(join(home, 'data/config/auth.json'), { version: 1, scheme: 'scrypt' });
   const settings = {
     ...within(home),

@@ -136,8 +136,8 @@ async function acquireHomeLocks(
     if (held.every(Boolean)) return true;
     if (watching) {
       stopWatching();
-      const why = 'It was moved, its drive was disconnected, or another Brivora has taken it over.';
-      onOwnershipLost(new Error(`${options.userDataHome} is no longer owned by this process. ${why}`));
+      const why = 'it was moved, its drive was disconnected, or another Brivora has taken it over';
+      onOwnershipLost(new Error(`Brivora ends, since it has lost its data in ${options.userDataHome}: ${why}.`));
     }
     return false;
   };

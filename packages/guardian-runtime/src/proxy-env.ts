@@ -23,7 +23,7 @@ export function proxyEnvFromRules(rules: string, env: Env, warn: (line: string) 
     const value = valueOf(name);
     if (value === undefined) continue;
     proxies[name] = proxyAddress(value);
-    if (proxies[name] === undefined) warn(`[guardian] ${name} is no address of a proxy that can be used: ${withoutLogin(value)}`);
+    if (proxies[name] === undefined) warn(`${name} is no address of a proxy that can be used: ${withoutLogin(value)}`);
   }
   if (Object.keys(proxies).length === 0) {
     const [kind = '', address = ''] = (rules.split(';')[0] ?? '').trim().split(/\s+/);

@@ -30,7 +30,7 @@ export async function buildInterface(appHome: string): Promise<void> {
       if (!(await isBuilt())) await bundleInterface(appHome, target, recordFile);
     });
   } catch (error) {
-    console.warn(`[guardian] the browser interface could not be made: ${errorMessage(error)}`);
+    console.warn(`The pages for the browser could not be made: ${errorMessage(error)}`);
   }
 }
 

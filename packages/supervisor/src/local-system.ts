@@ -46,7 +46,7 @@ export interface LocalSystemOptions extends Pick<RuntimeControlOptions, 'provide
   /** Whether a terminal looks at the system. */
   mode?: RuntimeControlOptions['mode'];
   web: PageConnectionOptions;
-  /** Logs what happens to the servers. */
+  /** Takes what happens to the servers: sentences for the owner, and lines that begin with "[guardian]" for the log. */
   note?: (line: string) => void;
   /** Called when another process has taken the home over, or its directory is gone. */
   onOwnershipLost: (error: Error) => void;
@@ -67,7 +67,7 @@ export class SystemStoppedError extends Error {
 const notReadyText = (url: string | undefined): string =>
   url === undefined
     ? `Nerith did not become ready over the desktop message channel within ${READY_TIMEOUT_MS}ms`
-    : `[guardian] Nerith did not answer at ${url} within ${READY_TIMEOUT_MS / 1000}s`;
+    : `Brivora has not answered at ${url} for ${READY_TIMEOUT_MS / 1000} s, so it was stopped. Start it again.`;
 
 export type LocalSystem = ReturnType<typeof localSystem>;
 
@@ -168,7 +168,10 @@ export function localSystem(options: LocalSystemOptions) {
       nerith: { baseUrl: url() ?? 'http://127.0.0.1', project: project.id, socket: sockets.tools },
       lastLines,
       log: note,
-      tellOwner: (text) => void ownerNotices(home).tell(text),
+      tellOwner(text) {
+        note(text);
+        void ownerNotices(home).tell(text);
+      },
       onRuntimeExit: () => void reportRuntimeExit(state === 'running'),
     });
     servers = started;

@@ -3,7 +3,7 @@
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { hasListener, isPortFree } from './probe-port.ts';
 
 /** After an outgoing connection that used a port, the system lets nothing listen there for a minute. */
@@ -31,7 +31,7 @@ export async function listenForPage(port: number, host: string): Promise<Server 
   if (!(await isPortFree(port))) return undefined;
   return openListener(port, host).catch((error: unknown) => {
     if (errorCode(error) === 'EADDRINUSE') return undefined;
-    throw error;
+    throw new Error(`The page can't be at port ${port} of the address ${host}: ${errorMessage(error)}`, { cause: error });
   });
 }
 

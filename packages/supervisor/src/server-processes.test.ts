@@ -77,7 +77,7 @@ test('a runtime that tells what it is doing is waited for beyond any limit, and 
   working.processes.start('nerith');
   await eventually(() => callLoopback(working.url));
   expect(await working.processes.waitFor('nerith', 3000)).toBe(true);
-  expect(working.lines).toEqual(['[guardian] Reading the runs']);
+  expect(working.lines).toEqual(['Reading the runs ...']);
   await using silent = await servers(busy('{}'));
   silent.processes.start('nerith');
   expect(await silent.processes.waitFor('nerith', 300)).toBe(false);
@@ -101,7 +101,7 @@ test('a runtime that answers nobody is told of, and told of again when it does',
   await eventually(() => expect(processes.states().nerith).toBe('silent'));
   expect(processes.detail()).toContain('brivora server stop');
   runtime.kill('SIGCONT');
-  await eventually(() => expect(lines.at(-1)).toMatch(/^\[guardian\] Brivora answers again/));
+  await eventually(() => expect(lines.at(-1)).toMatch(/^Brivora answers again/));
   expect([lines.length, processes.states().nerith]).toEqual([2, 'ready']);
 });
 

@@ -128,10 +128,10 @@ export class ServerProcesses {
       const outcome: unknown = await ask().catch((error: unknown) => error);
       if (errorCode(outcome) !== 'ABORT_ERR' || !isWatched()) continue; // one that refuses is not silent
       this.#isSilent = true;
-      this.#log(`[guardian] ${silenceAdvice}`);
+      this.#log(silenceAdvice);
       while (isWatched() && !(await succeeds(ask()))) await delay(100, undefined, { ref: false });
       this.#isSilent = false;
-      if (isWatched()) this.#log(`[guardian] Brivora answers again, after ${Math.round((performance.now() - askedAt) / 1000)} s`);
+      if (isWatched()) this.#log(`Brivora answers again, after ${Math.round((performance.now() - askedAt) / 1000)} s.`);
     }
   }
 
@@ -220,7 +220,7 @@ export class ServerProcesses {
       }
       const startupStep = startupStepIn(answer?.body);
       if (startupStep !== undefined) deadline = performance.now() + timeoutMs;
-      if (startupStep && startupStep !== loggedStep) this.#log(`[guardian] ${startupStep}`);
+      if (startupStep && startupStep !== loggedStep) this.#log(`${startupStep} ...`);
       loggedStep = startupStep ?? loggedStep;
       await delay(100);
     }

@@ -1,4 +1,6 @@
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { freePorts } from '@corvask/testing/free-ports.ts';
 import { startProgram } from '@corvask/testing/program.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -12,5 +14,19 @@ test('whoever starts a checkout that still holds its own data is told, and a por
   });
   expect(await system.ended).toEqual([1, null]);
   expect(system.output()).toContain(`mv "${root.path('checkout/data')}" "${root.path('.brivora/data')}"`);
-  expect(system.output()).toContain('invalid port');
+  expect(system.output()).toContain('Invalid port');
+});
+
+test('the terminal shows sentences for the owner, and the log has what the supervisor notes', async () => {
+  await using home = await tempHome();
+  const [port] = await freePorts(1);
+  await using system = await startProgram(join(import.meta.dirname, 'start.ts'), {
+    env: { HOME: home.root, BRIVORA_HOME: home.root, BRIVORA_WEB_PORT: String(port) },
+    readyLine: 'Brivora is running',
+  });
+  system.child.kill('SIGINT');
+  expect(await system.ended).toEqual([0, null]);
+  expect(system.output()).toContain('Brivora is stopping');
+  expect(system.output()).not.toContain('[guardian]');
+  expect(await readFile(home.path('logs/server.log'), 'utf8')).toContain('[guardian] shutting down');
 });
