@@ -77,7 +77,7 @@ function linkNode(directory) {
 
 /** Beside what is there, and put in its place when it is whole: without a network, what worked goes on working. */
 function install() {
-  process.stderr.write('Installing the packages named in package-lock.json. The first time, this takes about half a minute ...\n');
+  process.stderr.write('Installing the packages that Brivora needs. The first time, this takes about half a minute ...\n');
   const cache = join(root, '.cache');
   const place = join(cache, `install-${process.pid}`);
   mkdirSync(place, { recursive: true });
@@ -95,17 +95,20 @@ function install() {
   const made = join(place, 'node_modules');
   const omitted = omitsTools && !existsSync(join(modules, 'vitest')) ? ['--omit=dev'] : []; // who has them already goes on with them
   const quickly = ['--fetch-retries=1', '--fetch-retry-mintimeout=2000', '--fetch-timeout=60000'];
-  let status;
+  let [status, messages] = [0, ''];
+  const isOffline = () => /\b(ENOTFOUND|EAI_AGAIN|ENETUNREACH|ECONNREFUSED|ETIMEDOUT|ERR_SOCKET_TIMEOUT)\b/.test(messages);
   const npm = (...task) => {
     const ended = spawnSync('npm', [...task, ...omitted, ...quickly, '--no-audit', '--no-fund', '--loglevel=error'], {
       cwd: place,
       // Debian's npm has its parts where only the machine's own Node looks; the newer one warns of old code in them.
       env: Object.assign(withTools(made), { NODE_PATH: Module.globalPaths.join(delimiter), NODE_NO_WARNINGS: '1' }),
-      stdio: ['ignore', 'ignore', 2],
+      stdio: ['ignore', 'ignore', 'pipe'],
+      maxBuffer: Infinity,
       shell: windows,
     });
     if (ended.error) fail(`npm could not be started: ${ended.error.message}. Install it and try again.`);
     status = ended.status;
+    messages = String(ended.stderr);
     linkNode(made);
     // npm goes on without an optional package that it could not fetch.
     return status === 0 && hasNode(made);
@@ -120,15 +123,17 @@ function install() {
     copyFileSync(join(modules, record), join(made, record));
   }
   // npm leaves out optional packages that its Node is too old for; the second time it runs on the one that came with the first.
-  if (!(hasBegun && add() && isInstalled(made)) && !(npm('ci') && add())) {
+  if (!(hasBegun && add() && isInstalled(made)) && (isOffline() || !(npm('ci') && add()))) {
     remove(place);
     const before = existsSync(modules) ? ' Those of the version before are still there: go back to it, or' : ' Please';
     const why = isDiskSmall()
       ? `: ${freeMegabytes()} MB are free here, and they take 600.`
-      : status === 0
-        ? ': their Node is missing.'
-        : '; see the messages above.';
-    fail(`The packages could not be installed${why}${before} try again once the package registry can be reached.`, status);
+      : isOffline()
+        ? '. Are you connected to the internet?'
+        : status === 0
+          ? ': their Node is missing.'
+          : `. npm says:\n${messages.trim()}\n`;
+    fail(`The packages could not be installed${why}${before} try again.`, status);
   }
   const headers = join(made, `node-linux-${process.arch}`, 'include'); // 67 MB for those who write extensions of Node
   if (existsSync(headers)) renameSync(headers, join(place, 'include'));

@@ -33,6 +33,8 @@ test('the system starts without the tools of its developers, and anything else h
   expect((await run('node', home.path(start))).stdout).toBe('started\n');
   expect(await run()).toEqual({ stdout: '', stderr: '' });
   await expect(run('node', '--version')).rejects.toMatchObject({ code: 7, stderr: expect.stringContaining('could not be installed') });
+  await writeFile(home.path('bin/npm'), '#!/bin/sh\necho getaddrinfo ENOTFOUND x >&2; exit 1');
+  await expect(run('node', '--version')).rejects.toMatchObject({ stderr: expect.stringMatching(/Are you connected to the internet\?/) });
   await writeFile(home.path('bin/npm'), '#!/bin/sh\n[ "$1" = install ] && cp package-lock.json node_modules/.package-lock.json');
   await run('node', '--version');
   expect(await readdir(home.path('node_modules')), 'what was there is not installed again').toContain('there-before');
