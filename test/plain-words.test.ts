@@ -91,6 +91,7 @@ test.each([
   ['GET https://api.kraken.com/0/public/Time fetch failed: getaddrinfo ENOTFOUND api.kraken.com', 'The exchange does not answer.'],
   ['Could not reach the endpoint: getaddrinfo ENOTFOUND api.anthropic.com', 'No answer came. Are you connected to the internet?'],
   ["API Error: Can't reach the API server — check your internet or DNS (ENOTFOUND)", 'No answer came. Are you connected to the internet?'],
+  ['The runtime readiness probe failed. Connection error.', 'No answer came. Are you connected to the internet?'],
   ['Reconnecting... waiting for network', 'No answer came. Are you connected to the internet?'],
 ])('%s', (text, words) => {
   expect(plain(text).slice(0, words.length)).toBe(words);

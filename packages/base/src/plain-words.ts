@@ -164,7 +164,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [/^(\w+) did not answer: .*$/s, '$1 does not answer. Are you connected to the internet?'],
   [
-    /^(?!.*\bsent\b)(?:Could not reach the model API|Connection timed out after|.*\b(?:getaddrinfo E|check your internet|waiting for network)).*$/s,
+    /^(?!.*\bsent\b)(?:Could not reach the model API|Connection timed out after|.*\b(?:getaddrinfo E|check your internet|waiting for network|net::ERR_(?:INTERNET|NAME)_|Connection error\.$)).*$/s,
     'No answer came. Are you connected to the internet?',
   ],
   [/^cannot reach (.*) \([^)]*\)$/i, '$1 does not answer. Are you connected to the internet?'],

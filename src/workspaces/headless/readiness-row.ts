@@ -79,7 +79,8 @@ function failureOf(run: TrialRun): ReadinessFailure {
   // The words of a program that doesn't load, or that tells its options, are not about its login.
   if (run.misfit !== undefined) return run.misfit.problem === 'output' && run.exitCode === 0 ? 'output_unrecognized' : 'failed';
   const error = lastError(run);
-  const output = [error, run.stderrTail, run.stdoutTail].join('\n').toLowerCase();
+  // Beside the error, a program's structured output names its settings, such as where its key comes from.
+  const output = [error ?? run.stdoutTail, run.stderrTail].join('\n').toLowerCase();
   if (loginErrors.test(output)) return 'auth_required';
   if (providerErrors.test(output)) return 'provider_required';
   return run.exitCode === 0 && error === undefined ? 'output_unrecognized' : 'failed';

@@ -18,6 +18,7 @@ test.for<[string, Partial<TrialRun>, string, string | undefined, string]>([
   ['a login that is missing', { exitCode: 1, stderrTail: 'Please\n LOG IN  first' }, 'auth_required', 'cli-login', '. Please LOG IN first'],
   ['an authorization is no login', { exitCode: 1, stdoutTail: 'authorization' }, 'failed', 'retry', 'probe failed. authorization'],
   ['a missing key', { exitCode: 1, stderrTail: 'No API-Key' }, 'provider_required', 'cli-login', 'provider configuration. No API-Key'],
+  ['no connection', { exitCode: 1, stdoutTail: '{"apiKeySource":"x"}', ...error('No network') }, 'failed', 'retry', 'No network'],
   ['an error after all', { assistantText: ' ', ...error('Overloaded') }, 'failed', 'retry', 'The runtime reported an error: Overloaded'],
   [
     'a program that does not load, whatever its files are called',

@@ -1,3 +1,4 @@
+import { plain } from '@corvask/base/plain-words.ts';
 import type { RendererBridge, UpdaterStatus } from '../../../apps/desktop/src/renderer-bridge.ts';
 import { Action, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
@@ -22,7 +23,11 @@ export function WindowUpdate({ updater }: { updater: Updater }) {
   const isBusy = status?.phase === 'downloading' || status?.phase === 'installing';
   return (
     <>
-      {status?.phase === 'error' ? <Problem error={new Error(status.message)} /> : <p role="status">{status && statusInWords(status)}</p>}
+      {status?.phase === 'error' ? (
+        <Problem error={new Error(plain(status.message))} />
+      ) : (
+        <p role="status">{status && statusInWords(status)}</p>
+      )}
       {look.data && !status && (
         <p class="quiet">
           {look.data.supported ? 'Nothing newer was found.' : 'This window was not installed, so it does not update itself.'}
