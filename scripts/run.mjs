@@ -132,7 +132,8 @@ function install() {
         ? '. Are you connected to the internet?'
         : status === 0
           ? ': their Node is missing.'
-          : `. npm says:\n${messages.trim()}\n`;
+          : '; see the messages above.';
+    if (!isOffline()) process.stderr.write(messages);
     fail(`The packages could not be installed${why}${before} try again.`, status);
   }
   const headers = join(made, `node-linux-${process.arch}`, 'include'); // 67 MB for those who write extensions of Node
