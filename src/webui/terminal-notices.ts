@@ -10,7 +10,6 @@ export function firstTokenNotice(token: string, home: string): string {
     '',
     `      ${token}`,
     '',
-    '  You log in with it from other computers. Here you need none.',
     '  To rotate: delete data/config/auth.json and restart.',
     rule,
     `  Data home: ${home}`,

@@ -1,6 +1,4 @@
-import { scryptSync } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
@@ -19,17 +17,6 @@ test('the first start hands the token out once, and the file does not hold it', 
   expect(token).toMatch(/^[\w-]{43}$/);
   expect(await readFile(home.path(file), 'utf8')).not.toContain(token);
   expect(await Promise.all([token, `${token}x`, ''].map((candidate) => verifyToken(candidate, home.root)))).toEqual([true, false, false]);
-});
-
-test('the token of an earlier release counts, and is checked fast from then on', async () => {
-  const [salt, params] = [Buffer.from('salt'), { N: 16_384, r: 8, p: 1, keyLen: 64 }];
-  const hash = scryptSync('token', salt, params.keyLen, params).toString('base64');
-  const stored = { version: 1, scheme: 'scrypt', salt: salt.toString('base64'), hash, params, lastRotatedAt: 'then' };
-  await using home = await tempHome({ [file]: stored });
-  expect([await verifyToken('guess', home.root), await loadJsonFile(home.path(file))]).toEqual([false, stored]);
-  expect(await verifyToken('token', home.root)).toBe(true);
-  expect(await loadJsonFile(home.path(file))).toMatchObject({ params: { N: 2 }, lastRotatedAt: 'then' });
-  expect([await verifyToken('token', home.root), await verifyToken('guess', home.root)]).toEqual([true, false]);
 });
 
 test('a token that could not be handed out is none', async () => {

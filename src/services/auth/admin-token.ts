@@ -9,8 +9,7 @@ import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import { ownerNoticeLog } from '#src/core/stored-file.ts';
 
-/** Costly hashes are for passwords that can be guessed. This token can't, and strangers who try must not keep its owner waiting. */
-const params = { N: 2, r: 8, p: 1, keyLen: 64 };
+const params = { N: 16_384, r: 8, p: 1, keyLen: 64 };
 
 const authFileSchema = z.looseObject({
   version: z.literal(1),
@@ -38,17 +37,21 @@ async function readAuthFile(home: string) {
   return authFileSchema.safeParse(stored).data;
 }
 
-async function hashOf(token: string) {
-  const salt = randomBytes(16);
-  const hash = await deriveKey(token, salt, params.keyLen, params);
-  return { salt: salt.toString('base64'), hash: hash.toString('base64'), params };
-}
-
 /** Makes a new token in place of any old one. The logins made before it end with the next start. */
 export async function generateToken(home: string): Promise<string> {
   const token = randomBytes(32).toString('base64url');
+  const salt = randomBytes(16);
+  const hash = await deriveKey(token, salt, params.keyLen, params);
   const now = new Date().toISOString();
-  const file = { version: 1, scheme: 'scrypt', ...(await hashOf(token)), createdAt: now, lastRotatedAt: now };
+  const file = {
+    version: 1,
+    scheme: 'scrypt',
+    salt: salt.toString('base64'),
+    hash: hash.toString('base64'),
+    params,
+    createdAt: now,
+    lastRotatedAt: now,
+  };
   await writeJson(authPath(home), file, { mode: 0o600 });
   return token;
 }
@@ -60,10 +63,7 @@ export async function verifyToken(candidate: string, home: string): Promise<bool
   const { salt, hash, params: used } = hashSchema.parse(file);
   const expected = Buffer.from(hash, 'base64');
   const actual = await deriveKey(candidate, Buffer.from(salt, 'base64'), used.keyLen, used);
-  const isRight = actual.length === expected.length && timingSafeEqual(actual, expected);
-  // Earlier releases stored a costly one.
-  if (isRight && used.N > params.N) await writeJson(authPath(home), { ...file, ...(await hashOf(candidate)) }, { mode: 0o600 });
-  return isRight;
+  return actual.length === expected.length && timingSafeEqual(actual, expected);
 }
 
 export async function getTokenInfo(home: string): Promise<TokenInfo> {
