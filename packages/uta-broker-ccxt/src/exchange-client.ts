@@ -265,10 +265,10 @@ export class ExchangeClient {
     if (this.#isAddressRefused(error)) return new BrokerError('NETWORK', reason);
     if (isIncompleteSecretError(error)) return new BrokerError('CONFIG', reason);
     if (isKeyRefused(error)) {
-      return new BrokerError(
-        this.keyHealth.codeOfRefusal(error instanceof errors.AuthenticationError),
-        `The exchange refuses the key: ${reason}`,
-      );
+      const code = this.keyHealth.codeOfRefusal(error instanceof errors.AuthenticationError);
+      // A key that has worked may not be allowed to ask this one thing, which is no trouble on the way.
+      const isNotAllowed = code === 'NETWORK' && error instanceof errors.PermissionDenied;
+      return new BrokerError(isNotAllowed ? 'UNKNOWN' : code, `The exchange refuses the key: ${reason}`);
     }
     return new BrokerError(error instanceof errors.OperationFailed ? 'NETWORK' : 'UNKNOWN', reason, {
       retryAfterMs: this.retryAfterMs(error),

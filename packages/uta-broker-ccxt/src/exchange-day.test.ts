@@ -74,6 +74,7 @@ describe.for(exchangeRows)('$exchange', (row) => {
     expect(await broker.getOrder(orderId)).toMatchObject(waiting);
     expect(await broker.getOpenOrders!(contract)).toMatchObject([waiting]);
     expect(await broker.getOpenOrders!()).toEqual(row.listsByMarket ? undefined : [expect.objectContaining({ orderId })]);
+    book.orders[0]!.filled = '0.1';
     expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
     expect(await broker.getOpenOrders!(contract)).toEqual([]);
     expect(book.orders).toMatchObject([{ price: '90', status: 'cancelled' }]);
@@ -352,6 +353,12 @@ test.for<[exchange: string, words: object, order: object]>([
   ['bitget', { triggerPrice: '80' }, { orderType: 'STP', auxPrice: '80' }],
   ['bitstamp', { price: '80' }, { orderType: '', lmtPrice: '80' }],
   ['bitstamp', { price: '120' }, { orderType: 'LMT', lmtPrice: '120' }],
+  ['hyperliquid', { orderType: 'Stop Market', isTrigger: true, triggerPx: '80', limitPx: '76' }, { orderType: 'STP', auxPrice: '80' }],
+  [
+    'hyperliquid',
+    { orderType: 'Take Profit Market', isTrigger: true, triggerPx: '150', limitPx: '142' },
+    { orderType: 'MIT', auxPrice: '150' },
+  ],
   ['bitfinex', { 8: 'EXCHANGE STOP', 16: 80 }, { orderType: 'STP', auxPrice: '80' }],
   ['bitfinex', { 8: 'EXCHANGE TRAILING STOP', 16: 97.5, 18: 2.5 }, { orderType: 'TRAIL', auxPrice: '2.5' }],
   [
@@ -367,6 +374,18 @@ test.for<[exchange: string, words: object, order: object]>([
   const { action, orderType, ...amounts } = order!.order;
   const set = Object.entries(amounts).flatMap(([name, value]) => (isSetDecimal(value) ? [[name, value.toFixed()]] : []));
   expect({ action, orderType, ...Object.fromEntries(set) }).toEqual({ action: 'SELL', totalQuantity: '1', ...expected });
+});
+
+const krakenWithoutOrders = (book: ExchangeBook) => {
+  const answer = krakenAnswers(book);
+  return (request: PeerRequest) =>
+    request.url.pathname.endsWith('OpenOrders') ? { error: ['EGeneral:Permission denied'] } : answer(request);
+};
+
+test('a key that may only see balances at Kraken is refused the orders, which says nothing of the connection', async () => {
+  const { broker } = await open({ exchange: 'kraken', answers: krakenWithoutOrders, key: 'SOL/USD' });
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '1200' });
+  await expect(broker.getOpenOrders!()).rejects.toMatchObject({ code: 'UNKNOWN', message: expect.stringContaining('Permission denied') });
 });
 
 /** Fifty times as fast as the real one. */

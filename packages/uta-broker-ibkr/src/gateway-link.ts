@@ -62,10 +62,10 @@ export class GatewayLink {
    * Asks something about the account that others may be asking at the same time: they share the answer. Such answers don't say which
    * question they belong to, so equal ones take turns, and one that is never answered costs the connection, unless it has a number.
    */
-  askShared<T>(name: string, begin: BeginQuestion<T>, { isVital = true }: Pick<AskOptions, 'isVital'> = {}): Promise<T> {
+  askShared<T>(name: string, begin: BeginQuestion<T>, options: Pick<AskOptions, 'isVital' | 'listsOrders'> = {}): Promise<T> {
     const queue = this.#readQueues.get(name) ?? new WriteQueue();
     this.#readQueues.set(name, queue);
-    return this.#runningReads.share(name, () => queue.run(() => this.ask(begin, { isVital })));
+    return this.#runningReads.share(name, () => queue.run(() => this.ask(begin, { isVital: true, ...options })));
   }
 
   /** An order has gone out. */

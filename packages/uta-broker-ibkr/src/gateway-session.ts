@@ -52,6 +52,8 @@ export interface AskOptions {
   limitMs?: number;
   /** Questions about the account have no number, and are answered at once: silence means that the connection is dead. */
   isVital?: boolean;
+  /** The gateway refuses it while its settings let programs only read. */
+  listsOrders?: boolean;
 }
 
 /** Left to itself, the system holds a message back until the one before it is confirmed. The library has no option for that. */
@@ -72,7 +74,7 @@ export class GatewaySession {
   readonly #pace: ReturnType<typeof requestPace>;
   readonly #onEnd: (reason: string) => void;
   /** The questions without an answer, by the function that fails them. */
-  readonly #openQuestions = new Map<(error: Error) => void, { isVital: boolean }>();
+  readonly #openQuestions = new Map<(error: Error) => void, Pick<AskOptions, 'isVital' | 'listsOrders'>>();
   #nextRequestId = firstRequestId;
   #endReason: string | undefined;
 
@@ -142,9 +144,11 @@ export class GatewaySession {
     this.#onEnd(reason);
   }
 
-  /** Fails all open questions that have no number: the gateway has refused one of them, and doesn't say which. */
+  /** The gateway has refused a question that has no number, and doesn't say which: fails the lists of orders, or else all such questions. */
   #refuseUnnumberedQuestions(reason: string): void {
-    for (const [fail, { isVital }] of this.#openQuestions) if (isVital) fail(new GatewayRefusal(reason, invalidRequestCode));
+    const unnumbered = [...this.#openQuestions].filter(([, { isVital }]) => isVital);
+    const lists = unnumbered.filter(([, { listsOrders }]) => listsOrders);
+    for (const [fail] of lists.length > 0 ? lists : unnumbered) fail(new GatewayRefusal(reason, invalidRequestCode));
   }
 
   /** Hears of an event for as long as the connection lasts. */
@@ -156,7 +160,7 @@ export class GatewaySession {
   /** Asks one thing. Fails when the gateway refuses, breaks off or keeps silent. */
   async ask<T>(
     request: (question: Question<T>) => void,
-    { orderNumber, limitMs = answerLimitMs, isVital = false }: AskOptions = {},
+    { orderNumber, limitMs = answerLimitMs, isVital = false, listsOrders = false }: AskOptions = {},
   ): Promise<T> {
     const id = orderNumber ?? this.#nextRequestId++;
     await this.#pace(1, orderNumber !== undefined);
@@ -175,7 +179,7 @@ export class GatewaySession {
       fail(networkError(reason));
       if (isVital) this.end(reason);
     });
-    this.#openQuestions.set(fail, { isVital });
+    this.#openQuestions.set(fail, { isVital, listsOrders });
     on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
       if (about === id && !isNonFatalError(code, error)) fail(new GatewayRefusal(error.message, code));
     });

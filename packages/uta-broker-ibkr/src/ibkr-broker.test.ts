@@ -368,8 +368,9 @@ test('a gateway that lets programs only read is told as that, and stays connecte
   await using opened = await open();
   const { gateway, broker } = opened;
   gateway.fail({ request: 'open orders', act: { code: 321, message: 'The API interface is currently in Read-Only mode.' } });
-  await expect(broker.getOpenOrders?.()).rejects.toThrow('Read-Only mode');
-  expect(await broker.getPositions()).toEqual([]);
+  const [orders, ...account] = await Promise.allSettled([broker.getOpenOrders?.(), broker.getAccount(), broker.getPositions()]);
+  expect(orders).toMatchObject({ reason: { message: expect.stringContaining('Read-Only mode') } });
+  expect(account).toMatchObject([{ status: 'fulfilled' }, { value: [] }]);
   expect(gateway.requests.filter((request) => request === 'hello')).toHaveLength(1);
 });
 

@@ -43,13 +43,17 @@ export function orderCollector(link: GatewayLink) {
 }
 
 export const readOpenOrders = (link: GatewayLink): Promise<GatewayOrder[]> =>
-  link.askShared('open orders', ({ api, on, end }, { account }) => {
-    const { orders, noteOpenOrder, noteOrderStatus } = orderCollector(link);
-    on(EventName.openOrder, noteOpenOrder);
-    on(EventName.orderStatus, noteOrderStatus);
-    on(EventName.openOrderEnd, () => end([...orders.values()].filter(({ libraryOrder: given }) => given.account === account)));
-    api.reqAllOpenOrders();
-  });
+  link.askShared(
+    'open orders',
+    ({ api, on, end }, { account }) => {
+      const { orders, noteOpenOrder, noteOrderStatus } = orderCollector(link);
+      on(EventName.openOrder, noteOpenOrder);
+      on(EventName.orderStatus, noteOrderStatus);
+      on(EventName.openOrderEnd, () => end([...orders.values()].filter(({ libraryOrder: given }) => given.account === account)));
+      api.reqAllOpenOrders();
+    },
+    { listsOrders: true },
+  );
 
 /** By permanent id: what each order has filled today, all its parts together. Some gateways keep silent about it for an hour. */
 const readFills = (link: GatewayLink): Promise<Map<number, Execution>> =>
@@ -69,17 +73,21 @@ const readFills = (link: GatewayLink): Promise<Map<number, Execution>> =>
 
 /** Without what only the fills tell: the average price, and whether the order came from here. */
 const readCompletedOrders = (link: GatewayLink): Promise<GatewayOrder[]> =>
-  link.askShared('completed orders', ({ api, on, end }, { account }) => {
-    const found: GatewayOrder[] = [];
-    on(EventName.completedOrder, (contract: LibraryContract, libraryOrder: Order, { status }: OrderState) => {
-      if (libraryOrder.account !== account) return;
-      const { permId = 0, filledQuantity = 0 } = libraryOrder;
-      const facts = { libraryOrder, contract: contractOf(contract), status, isOpen: false, isOwn: false };
-      found.push({ permId, filled: new Decimal(filledQuantity), averagePrice: undefined, ...facts });
-    });
-    on(EventName.completedOrdersEnd, () => end(found));
-    api.reqCompletedOrders(false);
-  });
+  link.askShared(
+    'completed orders',
+    ({ api, on, end }, { account }) => {
+      const found: GatewayOrder[] = [];
+      on(EventName.completedOrder, (contract: LibraryContract, libraryOrder: Order, { status }: OrderState) => {
+        if (libraryOrder.account !== account) return;
+        const { permId = 0, filledQuantity = 0 } = libraryOrder;
+        const facts = { libraryOrder, contract: contractOf(contract), status, isOpen: false, isOwn: false };
+        found.push({ permId, filled: new Decimal(filledQuantity), averagePrice: undefined, ...facts });
+      });
+      on(EventName.completedOrdersEnd, () => end(found));
+      api.reqCompletedOrders(false);
+    },
+    { listsOrders: true },
+  );
 
 function withFill(link: GatewayLink, order: GatewayOrder, fills: ReadonlyMap<number, Execution>): GatewayOrder {
   const { orderId = 0, clientId, cumQty = 0, avgPrice } = fills.get(order.permId) ?? {};

@@ -52,6 +52,8 @@ export const hyperliquid: ExchangeFamily = {
     const library = exchange as FamilyLibrary;
     // On connecting, the library signs a fee for its makers with the owner's key.
     Object.assign(library, { initializeClient: () => Promise.resolve(true) });
+    // It knows the names of stops, and takes a take profit for an order with a limit.
+    Object.assign(library, { parseOrderType: (name = '') => (name.endsWith('market') ? 'market' : 'limit') });
     numberSharedNames(library);
     const isUnified = rememberAnswer(async () => {
       const kind = String(await library.publicPostInfo({ type: 'userAbstraction', user: library.walletAddress }));
@@ -67,6 +69,7 @@ export const hyperliquid: ExchangeFamily = {
       { id: 'derivatives', balanceParams: [{ type: 'swap' }], positionParams: [{}] },
     ];
   },
+  missingTerms: ({ takeProfitPrice }) => ({ takesProfit: takeProfitPrice !== undefined }),
   clientIdOf: (id) => `0x${id}`,
   fetchByClientId: (exchange, id, symbol) => exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id }),
   changeRequest: ({ endsWithPosition }, type, triggerPrice) => ({

@@ -1,7 +1,7 @@
 // In the forms that the library's source records of its answers. Only remembered: how long client ids may be, and the words of refusals.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { Decimal } from 'decimal.js';
-import { errorResponse, exchangeTime, isFilled, sideOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
+import { errorResponse, exchangeTime, hasFill, sideOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 const idOf = (market: string) => market.replace('/', '');
 
@@ -23,7 +23,7 @@ function rowOf(order: BookOrder): unknown[] {
     12: 0,
     13: status,
     16: Number(order.price ?? 100),
-    17: isFilled(order) ? 100 : 0,
+    17: hasFill(order) ? 100 : 0,
     ...order.words,
   });
 }

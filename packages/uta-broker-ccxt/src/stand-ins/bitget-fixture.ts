@@ -1,6 +1,6 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bitgetAnswer } from '../exchange-answers-fixture.ts';
-import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
+import { hasFill, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 /** The orders below an id, newest first. */
 export const ordersBelow = (orders: BookOrder[], id = 'Infinity') => orders.filter((order) => Number(order.id) < Number(id)).slice(0, 100);
@@ -21,7 +21,7 @@ const rowOf = (order: BookOrder) => ({
   size: order.money ?? order.quantity,
   baseVolume: order.filled,
   quoteVolume: worthOf(order),
-  priceAvg: isFilled(order) ? '100' : '0',
+  priceAvg: hasFill(order) ? '100' : '0',
   status: bitgetStatus[order.status],
   cTime: String(order.time),
 });

@@ -1,7 +1,7 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bitgetAnswer } from '../exchange-answers-fixture.ts';
 import { ordersBelow, bitgetSuccess, bitgetStatus, bitgetUnknownOrder } from './bitget-fixture.ts';
-import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
+import { hasFill, isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder) => ({
   orderId: order.id,
@@ -14,7 +14,7 @@ const rowOf = (order: BookOrder) => ({
   qty: order.quantity ?? order.filled,
   cumExecQty: order.filled,
   cumExecValue: worthOf(order),
-  avgPrice: isFilled(order) ? '100' : '0',
+  avgPrice: hasFill(order) ? '100' : '0',
   orderStatus: bitgetStatus[order.status],
   feeDetail: [],
   createdTime: String(order.time),

@@ -1,6 +1,6 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bybitAnswer } from '../exchange-answers-fixture.ts';
-import { isFilled, exchangeTime, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
+import { hasFill, exchangeTime, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 type Sent = Record<string, string | undefined>;
 
@@ -16,7 +16,7 @@ const rowOf = (order: BookOrder) => ({
   qty: order.quantity ?? order.filled,
   cumExecQty: order.filled,
   cumExecValue: worthOf(order),
-  avgPrice: isFilled(order) ? '100' : '',
+  avgPrice: hasFill(order) ? '100' : '',
   triggerPrice: order.triggerPrice ?? '',
   stopOrderType: order.triggerPrice === undefined ? '' : 'Stop',
   orderStatus: { open: order.triggerPrice === undefined ? 'New' : 'Untriggered', filled: 'Filled', cancelled: 'Cancelled' }[order.status],

@@ -1,7 +1,7 @@
 import {
   errorResponse,
   exchangeTime,
-  isFilled,
+  hasFill,
   rowIf,
   sideOf,
   standIn,
@@ -26,7 +26,7 @@ const rowOf = (order: BookOrder): Fields => ({
   time_in_force: order.price === undefined ? 'IMMEDIATE_OR_CANCEL' : 'GOOD_UNTIL_CANCELLED',
   created_time: new Date(order.time).toISOString(),
   filled_size: order.filled,
-  average_filled_price: isFilled(order) ? '100' : '0',
+  average_filled_price: hasFill(order) ? '100' : '0',
   filled_value: worthOf(order),
   total_fees: '0',
   order_type: order.price === undefined ? 'MARKET' : 'LIMIT',

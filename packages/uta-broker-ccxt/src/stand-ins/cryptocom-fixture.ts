@@ -1,7 +1,7 @@
 import {
   errorResponse,
   exchangeTime,
-  isFilled,
+  hasFill,
   rowIf,
   sideOf,
   standIn,
@@ -20,7 +20,7 @@ const rowOf = (order: BookOrder): Fields => ({
   exec_inst: [],
   quantity: order.quantity ?? order.filled,
   ...(order.price !== undefined && { limit_price: order.price }),
-  avg_price: isFilled(order) ? '100' : '0',
+  avg_price: hasFill(order) ? '100' : '0',
   trigger_price: '0',
   ref_price: '0',
   cumulative_quantity: order.filled,

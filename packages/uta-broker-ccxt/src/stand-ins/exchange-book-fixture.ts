@@ -117,6 +117,8 @@ export class ExchangeBook {
 }
 
 export const isFilled = ({ status }: BookOrder): boolean => status === 'filled';
+/** Then it has an average price. */
+export const hasFill = ({ filled }: BookOrder): boolean => Number(filled) > 0;
 /** In money. */
 export const worthOf = ({ filled }: BookOrder): string => new Decimal(filled).mul(100).toFixed();
 export const sideOf = (side = ''): BookOrder['side'] => (side.toLowerCase() === 'buy' ? 'buy' : 'sell');

@@ -2,6 +2,7 @@
 import {
   errorResponse,
   exchangeTime,
+  hasFill,
   isFilled,
   rowIf,
   sideOf,
@@ -30,7 +31,7 @@ const rowOf = (order: BookOrder): Fields => ({
   left: isFilled(order) ? '0' : order.quantity,
   filled_amount: order.filled,
   filled_total: worthOf(order),
-  avg_deal_price: isFilled(order) ? '100' : '0',
+  avg_deal_price: hasFill(order) ? '100' : '0',
   fee: '0',
   fee_currency: 'SOL',
 });

@@ -1,13 +1,13 @@
 // In the forms that the library's source records of its answers. Only remembered: that an order is told in a list when it is asked for by our id, and the words of refusals.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
-import { errorResponse, isFilled, sideOf, type BookOrder, type ExchangeBook, type Fields } from './exchange-book-fixture.ts';
+import { errorResponse, hasFill, isFilled, sideOf, type BookOrder, type ExchangeBook, type Fields } from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder): Fields => ({
   order_id: order.id,
   id: order.id,
   symbol: order.pair ?? 'solusd',
   exchange: 'gemini',
-  avg_execution_price: isFilled(order) ? '100.00' : '0.00',
+  avg_execution_price: hasFill(order) ? '100.00' : '0.00',
   side: order.side,
   type: 'exchange limit',
   timestampms: order.time,

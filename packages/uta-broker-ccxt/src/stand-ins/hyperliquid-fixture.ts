@@ -10,7 +10,7 @@ interface HyperliquidOrder {
   t: { limit?: { tif: string } };
 }
 
-const rowOf = ({ id, clientId, side, price, quantity, filled, time }: BookOrder) => ({
+const rowOf = ({ id, clientId, side, price, quantity, filled, time, words }: BookOrder) => ({
   coin: 'SOL',
   oid: Number(id),
   cloid: clientId,
@@ -21,6 +21,7 @@ const rowOf = ({ id, clientId, side, price, quantity, filled, time }: BookOrder)
   orderType: 'Limit',
   isTrigger: false,
   timestamp: time,
+  ...words,
 });
 
 /** Tells every open order at once. */

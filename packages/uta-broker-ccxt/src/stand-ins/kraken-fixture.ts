@@ -2,7 +2,7 @@ import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   exchangeTime,
   fieldsOf,
-  isFilled,
+  hasFill,
   rowIf,
   sideOf,
   standIn,
@@ -30,7 +30,7 @@ const rowOf = (order: BookOrder): Fields => ({
   vol_exec: order.filled,
   cost: worthOf(order),
   fee: '0',
-  price: isFilled(order) ? '100' : '0',
+  price: hasFill(order) ? '100' : '0',
   stopprice: '0',
   limitprice: '0',
   oflags: order.money === undefined ? 'fciq' : 'viqc,fciq',

@@ -1,7 +1,7 @@
 // Only remembered: that nothing is told of a stop that has ended, and that two exits in one ("oco") hold their coins and are in neither list.
 import {
   exchangeTime,
-  isFilled,
+  hasFill,
   rowIf,
   sideOf,
   standIn,
@@ -68,7 +68,7 @@ const unifiedRowOf = (order: BookOrder): Fields => ({
   price: order.price ?? '',
   timeInForce: 'GTC',
   filledSize: order.money === undefined ? order.filled : worthOf(order),
-  avgPrice: isFilled(order) ? '100' : '0',
+  avgPrice: hasFill(order) ? '100' : '0',
   triggerPrice: '',
   status: { open: 2, filled: 3, cancelled: 5 }[order.status],
   orderTime: order.time * 1_000_000,

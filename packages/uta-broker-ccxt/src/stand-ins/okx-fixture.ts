@@ -1,4 +1,4 @@
-import { exchangeTime, isFilled, rowIf, sideOf, standIn, type BookOrder, type Fields } from './exchange-book-fixture.ts';
+import { exchangeTime, hasFill, rowIf, sideOf, standIn, type BookOrder, type Fields } from './exchange-book-fixture.ts';
 
 const perPage = 100;
 
@@ -15,7 +15,7 @@ const rowOf = (order: BookOrder): Fields => ({
   tgtCcy: order.money === undefined ? 'base_ccy' : 'quote_ccy',
   px: order.price ?? '',
   accFillSz: order.filled,
-  avgPx: isFilled(order) ? '100' : '',
+  avgPx: hasFill(order) ? '100' : '',
   state: { open: 'live', filled: 'filled', cancelled: 'canceled' }[order.status],
   attachAlgoOrds: [],
   fee: '0',

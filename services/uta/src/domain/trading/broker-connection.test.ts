@@ -153,6 +153,7 @@ test('what an engine knows by itself does not hide that the broker refuses', asy
   for (let round = 0; round < 3; round += 1) {
     await read(link, broker);
     await link.callThatMayStayLocal(() => broker.searchContracts('AAPL'));
+    await link.callThatMayBeRefused(async () => undefined); // the orders of an exchange that lists one market at a time
   }
   expect(link.getHealthInfo()).toMatchObject({ status: 'degraded', lastError: 'The broker refuses the key' });
   await link.close();

@@ -187,7 +187,7 @@ export class BrokerConnection {
     const cancelQuestion = this.#clock.after(this.#lateAfterMs, () => this.#askSecondQuestionIfHealthy());
     try {
       const result = await run();
-      if (provesLife) this.#onSuccess();
+      if (provesLife && result !== undefined) this.#onSuccess(); // "not known" may be the engine's own word
       return result;
     } catch (error) {
       if (isFailure(error)) {
