@@ -57,6 +57,8 @@ export interface ExchangeFamily {
   nextPageParams?: (page: Order[], number: number, perPage?: number) => Params | undefined;
   /** Open orders are listed for one market at a time. */
   listsByMarket?: boolean;
+  /** All can be listed at once, which counts as twenty questions for the orders of one market. */
+  listsMarketsFaster?: true;
   /** The markets in which orders wait, where the exchange tells them. A single "undefined" asks for the orders of all at once. */
   marketsWithOrders?: (exchange: Exchange) => Promise<(string | undefined)[] | undefined>;
   /** Whether an order from a list of all kinds is a conditional one. */

@@ -169,7 +169,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
 
   /** The markets whose orders are asked for, one by one; a single "undefined" asks for all at once, and nothing means that none is known. */
   async function marketsToList(contract: Contract | undefined): Promise<(string | undefined)[] | undefined> {
-    if (!family.listsByMarket) return [undefined];
+    if (!family.listsByMarket && !(contract && family.listsMarketsFaster)) return [undefined];
     const markets = family.marketsWithOrders && (await client.read('markets with orders', family.marketsWithOrders));
     if (markets !== undefined || contract === undefined) return markets;
     const symbol = symbolOf(contract);

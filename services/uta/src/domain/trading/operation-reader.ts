@@ -50,6 +50,8 @@ const maxAgeAfterFailureMs = 60_000;
 /** How old a price may be, and one of what was weighed before. */
 const [maxPriceAgeMs, maxEarlierPriceAgeMs] = [5000, 120_000];
 const maxQuestions = 1000;
+/** Orders that are shown are asked for again every few seconds. After so long somebody opens them anew. */
+const shownForMs = 15_000;
 /** How long the slowest reading holds up the others. */
 const [maxWaitMs, maxOnlyWaitMs] = [1000, 3000];
 
@@ -63,6 +65,11 @@ export class OperationReader {
     this.#options = options;
   }
 
+  /** For when the account has turned out to be otherwise than was read: what was read before fills in no more for answers that are late. */
+  forget(): void {
+    this.#questions.clear();
+  }
+
   /** Reads only what the operations need: a commit that merely cancels orders doesn't wait for the positions. */
   async read(operations: readonly JsonOperation[], { once = false, weighedBefore = 0 }: ReadingOptions = {}): Promise<OperationReadings> {
     const { reader, market, guard, fx, clock } = this.#options;
@@ -74,9 +81,12 @@ export class OperationReader {
     const namedIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
     const trades = operations.some(({ action }) => action !== 'cancelOrder');
     const closedIds = operations.flatMap((one) => (one.action === 'closePosition' && one.contract.nerithId ? [one.contract.nerithId] : []));
+    const ordersQuestion = `open orders ${closedIds.join()}`;
+    const isShown = clock.elapsed() - (this.#questions.get(ordersQuestion)?.answer?.at ?? -Infinity) < shownForMs;
     const [namedOrders, allOpenOrders, allPositions] = await Promise.all([
       namedIds.length === 0 ? readingWith([]) : ask(`orders ${namedIds.join()}`, () => reader.getOrders(namedIds)),
-      ask(`open orders ${closedIds.join()}`, () => reader.getWaitingOrders(closedIds, { isFresh: closedIds.length > 0 })),
+      // Before a sale, a stop may have been placed at the broker itself a moment ago.
+      ask(ordersQuestion, () => reader.getWaitingOrders(closedIds, { isFresh: closedIds.length > 0 && !isShown })),
       trades ? ask('positions', () => reader.getPositions()) : failedReading,
     ]);
     const traded = operations.flatMap((operation) => contractOf(operation, { namedOrders, openOrders: allOpenOrders }) ?? []);

@@ -15,7 +15,7 @@ import { findUnansweredOrders, findableOrders } from './unanswered-orders.ts';
 export interface OrderSyncOptions {
   broker: IBroker;
   git: TradingGit;
-  reader: Pick<AccountReader, 'getState' | 'listOpenOrders' | 'wallet'>;
+  reader: Pick<AccountReader, 'getState' | 'listOpenOrders' | 'ordersElsewhere' | 'wallet'>;
   clock: Clock;
   connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'health'>;
   warn: (line: string) => void;
@@ -34,8 +34,6 @@ export class OrderSync {
   /** One pass at a time, so that each knows what the one before it has recorded. */
   readonly #passes = new WriteQueue();
   readonly #updateFinder: OrderUpdateFinder;
-  /** Open orders that the broker has told of and the ledger lacks, with their instruments. */
-  readonly #sightings = new Map<string, string>();
   readonly #polls = new Map<string, { firstPolledAt: number; lastPolledAt: number }>();
   /** How many commits there were when orders that the ledger has no id for were last looked for to the end. */
   #commitsLookedUp: number;
@@ -49,10 +47,10 @@ export class OrderSync {
 
   /** Asks the broker for orders whose answer was lost and for fills without a price, and again later: both may turn up late. */
   followUp(round = 0): void {
-    const { git, clock, connection } = this.#options;
+    const { git, reader, clock, connection } = this.#options;
     this.stop();
     if (git.closed || git.inflightWrite || connection.health !== 'healthy') return; // the end of a push and of an outage start it anew
-    const mayHoldUnnamedOrders = this.#hasSightings || this.#mayHoldUnnamedOrders();
+    const mayHoldUnnamedOrders = reader.ordersElsewhere.length > 0 || this.#mayHoldUnnamedOrders();
     if (!mayHoldUnnamedOrders && git.getUnpricedOrders().length === 0) return;
     const lost = mayHoldUnnamedOrders ? this.observeExternalOrders().catch(() => undefined) : Promise.resolve();
     void lost.then(() => this.sync()).catch(() => undefined); // asked again
@@ -72,15 +70,6 @@ export class OrderSync {
     return newCommits.some(({ results }) => results.some((result) => mayHaveUnnamedOrder(result) || mayHaveUnnamedExits(result)));
   }
 
-  /** Whoever asks the broker may be the first to see an order from elsewhere. It is recorded with the next pass. */
-  noteOpenOrder({ orderId, contract: { nerithId = '' } }: OpenOrder): void {
-    if (!this.#options.git.orders.orderIds.has(orderId)) this.#sightings.set(orderId, nerithId);
-  }
-
-  get #hasSightings(): boolean {
-    return [...this.#sightings.keys()].some((orderId) => !this.#options.git.orders.orderIds.has(orderId));
-  }
-
   /** Looks no more by itself. */
   stop(): void {
     this.#cancelFollowUp?.();
@@ -88,8 +77,8 @@ export class OrderSync {
 
   /** Records what became of the pending orders, and what the broker tells late of those that have ended. */
   async sync(delayMs = 0): Promise<SyncResult> {
-    const { git, clock } = this.#options;
-    if (this.#hasSightings) await this.observeExternalOrders().catch(() => undefined); // looked for again with the next pass
+    const { git, reader, clock } = this.#options;
+    if (reader.ordersElsewhere.length > 0) await this.observeExternalOrders().catch(() => undefined); // looked for again with the next pass
     if (git.getPendingOrderIds().length === 0 && git.orders.endedOrders.size === 0) return noUpdates();
     if (delayMs > 0) await pause(delayMs, clock);
     const result = await this.#passes.run(() => this.#sync());
@@ -186,9 +175,8 @@ export class OrderSync {
     const own = await findUnansweredOrders(this.#options);
     const ownIds = new Set(own.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
     const isForeign = ({ orderId }: OpenOrder) => !ownIds.has(orderId) && !git.orders.orderIds.has(orderId);
-    const openOrders = (await reader.listOpenOrders(this.#sightings.values())) ?? []; // where none are listed, only orders from here are followed
-    const openIds = new Set(openOrders.map(({ orderId }) => orderId));
-    for (const orderId of this.#sightings.keys()) if (!openIds.has(orderId)) this.#sightings.delete(orderId);
+    const seenIn = reader.ordersElsewhere.map(({ contract: { nerithId = '' } }) => nerithId);
+    const openOrders = (await reader.listOpenOrders(seenIn)) ?? []; // where none are listed, only orders from here are followed
     await this.#reopenOrders(openOrders);
     if (own.length === 0 && !openOrders.some(isForeign)) return { observed: 0 };
     const stateAfter = await reader.getState();

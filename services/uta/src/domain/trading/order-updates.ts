@@ -20,7 +20,7 @@ export interface OrderUpdatesOptions {
 const minute = 60_000;
 
 /** For so long a list may still hold an order that has ended. */
-const listLagMs = minute;
+export const listLagMs = minute;
 /** After the first look at an order that has ended, the pause is as long as its end lies back, within these limits. It doubles with each look. */
 const minPauseAfterFirstLookMs = 5000;
 const maxPauseAfterFirstLookMs = 60 * minute;

@@ -32,7 +32,7 @@ interface ObstacleContext {
 /** For what is good to know of an order, which is staged and sent all the same when its broker takes longer to tell. */
 const maxAnswerMs = 3000;
 /** For an order that the owner hasn't read of: it may open a new position when his is gone. A broker at its limit takes seconds for each answer. */
-const maxUnreadOrderMs = 15_000;
+const maxUnreadOrderMs = 20_000;
 
 /** Gives what the broker answers within `maxAnswerMs`, and undefined when it is late or fails. */
 export const timeLimiter =
@@ -58,13 +58,23 @@ async function orderInTheWay(trade: Trade, { broker, before, isRead }: Omit<Obst
   const { contract } = trade;
   const isCancelled = (open: OpenOrder) =>
     before.some((one) => one.action === 'cancelOrder' && (one.orderId === open.orderId || isCancelledWith(open, one.orderId)));
-  const openOrders = ((await broker.getOpenOrders?.(contract)) ?? []).filter((one) => isWorking(one) && !isCancelled(one));
-  const suspects = openOrders
-    .filter((one) => one.refusesOtherSide || one.reservesPosition || isAtMarket(one.order))
-    .filter((one) => one.contract.nerithId === contract.nerithId);
-  const unread = isRead ? openOrders.filter((one) => !one.notCancellableHere && holdingKey(one.contract) === holdingKey(contract)) : [];
-  if (suspects.length + unread.length === 0) return undefined;
-  const position = positionOf(await broker.getPositions(), contract);
+  // A broker may take seconds for each answer, and the owner waits for his sale: the position is asked for beside the orders.
+  const positionsAhead = isRead ? broker.getPositions() : undefined;
+  positionsAhead?.catch(() => undefined); // it fails below, if it is needed
+  const isSame = (one: OpenOrder) => one.contract.nerithId === contract.nerithId;
+  const isSuspect = (one: OpenOrder) => isSame(one) && (one.refusesOtherSide || one.reservesPosition || isAtMarket(one.order));
+  const isUnread = (one: OpenOrder) => isRead && !one.notCancellableHere && holdingKey(one.contract) === holdingKey(contract);
+  const listed = ((await broker.getOpenOrders?.(contract)) ?? []).filter(
+    (one) => isWorking(one) && !isCancelled(one) && (isSuspect(one) || isUnread(one)),
+  );
+  if (listed.length === 0) return undefined;
+  const [positions, now] = await Promise.all([
+    positionsAhead ?? broker.getPositions(),
+    broker.getOrders(listed.map(({ orderId }) => orderId)), // a list may lag behind a cancellation
+  ]);
+  const openOrders = listed.filter(({ orderId }) => now.some((one) => one.orderId === orderId && isWorking(one)));
+  const [suspects, unread] = [openOrders.filter(isSuspect), openOrders.filter(isUnread)];
+  const position = positionOf(positions, contract);
   const size = (trade.action === 'closePosition' && trade.quantity) || (position?.quantity ?? '0');
   const closing = { action: endingSide(position), totalQuantity: size };
   const isClose = trade.action === 'closePosition';
@@ -88,15 +98,10 @@ async function orderInTheWay(trade: Trade, { broker, before, isRead }: Omit<Obst
         position,
       ),
     ],
-    ['Another order is there by now, and nothing was sent.', isClose ? ordersInTheWayOfClose(unread, trade, position) : []],
+    ['Another order is there by now.', isClose ? ordersInTheWayOfClose(unread, trade, position) : []],
   ];
-  for (const [reason, orders] of obstacles) {
-    if (orders.length === 0) continue;
-    const now = await broker.getOrders(orders.map(({ orderId }) => orderId)); // a list may lag behind a cancellation
-    const left = orders.filter(({ orderId }) => now.some((one) => one.orderId === orderId && isWorking(one)));
-    if (left.length > 0) return `${reason} ${cancelAdvice(left)}`;
-  }
-  return undefined;
+  const [reason, orders = []] = obstacles.find(([, inTheWay]) => inTheWay.length > 0) ?? [];
+  return reason && `${reason} ${cancelAdvice(orders)}`;
 }
 
 const cancelAdvice = (orders: readonly OpenOrder[]): string =>

@@ -25,7 +25,6 @@ import type {
   PushResult,
   RejectResult,
 } from '@corvask/uta-protocol/ledger.ts';
-import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
 import { filledOf } from '@corvask/uta-protocol/replaced-orders.ts';
@@ -121,7 +120,7 @@ export class UnifiedTradingAccount {
     const broker = timeLimitedBroker(connection, clock, (record) => {
       const named = this.identity.stampRecord(record);
       if (!isOrder(named)) return named;
-      if (isWorking(named)) this.orderSync.noteOpenOrder(named);
+      this.reader.noteOrder(named);
       return withSentTerms(named, this.git.orders.find(named.orderId)?.terms);
     });
     this.id = broker.id;
@@ -147,7 +146,10 @@ export class UnifiedTradingAccount {
       clock,
       readPositions: () => this.connection.call(() => broker.getPositions()),
       isExit: (orderId) => this.git.orders.find(orderId)?.entry !== undefined,
-      mayHaveOrders: ({ nerithId }) => this.git.getPendingOrderIds().some((order) => order.nerithId === nerithId),
+      mayHaveOrders: ({ nerithId }) =>
+        [...this.git.getPendingOrderIds(), ...this.reader.ordersElsewhere.map(({ contract }) => contract)].some(
+          (order) => order.nerithId === nerithId,
+        ),
       assertMaySend: ({ action }) => {
         this.#assertMayMutate(action);
         if (this.git.hasGivenUpFile) throw new Error('Not sent: the account was closed before its turn.');
@@ -344,7 +346,10 @@ export class UnifiedTradingAccount {
     const { trade, subAccountId } = this.#tradeToClose(close);
     this.subAccounts.resolveAsRead(trade.contract, subAccountId);
     const cancellations = (cancelFirst ?? []).map((orderId) => ({ action: 'cancelOrder' as const, orderId }));
-    await this.#assertFeasible(trade, cancellations, cancelFirst !== undefined);
+    await this.#assertFeasible(trade, cancellations, cancelFirst !== undefined).catch((error: unknown) => {
+      this.operationReader.forget(); // he reads anew what is in the way
+      throw error;
+    });
     // A part is sold in the place of the orders before it, as far as those had not filled by now.
     const withFills = cancellations.map(async (cancellation) => {
       const order = trade.quantity === undefined ? undefined : await this.#readOrder(cancellation.orderId);
