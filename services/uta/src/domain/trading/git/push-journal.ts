@@ -56,8 +56,8 @@ interface BegunCommit {
   commit: UnsentCommit;
   /** How many commits came before it. */
   countBefore: number;
-  /** The last operation that may have gone out. */
-  lastSentIndex: number;
+  /** The operations that may have gone out. Some wait until later ones have. */
+  sentIndexes: Set<number>;
   results: OperationResult[];
 }
 
@@ -78,17 +78,19 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
     const line = value as JournalLine | OlderLine;
     if ('waiting' in line) waiting = line.waiting;
     else if ('aside' in line) {
-      begun.set(line.aside.hash, { commit: line.aside, countBefore: commits.length, lastSentIndex: Infinity, results: [] });
+      const sentIndexes = new Set(line.aside.operations.keys());
+      begun.set(line.aside.hash, { commit: line.aside, countBefore: commits.length, sentIndexes, results: [] });
     } else if ('push' in line) {
       const { push: commit, after: countBefore, sending = isSafeToRepeat(commit.operations) ? Infinity : 0 } = line;
-      begun.set(commit.hash, { commit, countBefore, lastSentIndex: sending, results: [] });
+      const sentIndexes = new Set(commit.operations.keys().filter((index) => index <= sending));
+      begun.set(commit.hash, { commit, countBefore, sentIndexes, results: [] });
       lastPush = commit.hash;
     } else if ('sending' in line || 'settled' in line) {
       const sent = begun.get(line.of ?? lastPush);
       if (!sent) continue; // the disk was full when it began
       if ('settled' in line) sent.results[line.settled] = line.result;
       else {
-        sent.lastSentIndex = Math.max(sent.lastSentIndex, line.sending);
+        sent.sentIndexes.add(line.sending);
         if (line.added && line.sending === sent.commit.operations.length) sent.commit.operations.push(line.added);
       }
     } else if ('commit' in line) {
@@ -154,7 +156,7 @@ export const wasCutOff = ({ results }: Pick<GitCommit, 'results'>): boolean =>
   results.some(({ error = '' }) => error.startsWith(unansweredText) || /^Not sent: .* before its turn\./.test(error));
 
 function interruptedCommit(
-  { commit: { operations, ...unsent }, countBefore, lastSentIndex, results }: BegunCommit,
+  { commit: { operations, ...unsent }, countBefore, sentIndexes, results }: BegunCommit,
   before: GitCommit<WireOrder>[],
 ): GitCommit<WireOrder> {
   let ledgerOrders: LedgerOrders | undefined;
@@ -166,7 +168,7 @@ function interruptedCommit(
     return ledgerOrders.find(orderId)?.terms;
   };
   const outcomes = operations.map(
-    ({ action }, index) => results[index] ?? failedResult(action, index > lastSentIndex ? unsentText : unansweredText),
+    ({ action }, index) => results[index] ?? failedResult(action, sentIndexes.has(index) ? unansweredText : unsentText),
   );
   const state = repeatedState(before);
   return {
