@@ -116,7 +116,7 @@ class CommitSending {
         const earlier = this.#results[index];
         const result = await this.#send(index, earlier);
         this.#results[index] = result;
-        if (this.#wasTurnedAway(index, result) && (!earlier || this.#mayGoOnceMore(index, result))) {
+        if (result !== earlier && this.#wasTurnedAway(index, result) && (!earlier || this.#mayGoOnceMore(index, result))) {
           later.push(index); // the journal hears of its last result only: after a crash before that, it may have been carried out
           continue;
         }
@@ -147,7 +147,10 @@ class CommitSending {
   async #send(index: number, earlier: OperationResult | undefined): Promise<OperationResult> {
     const operation = this.#operations[index]!;
     // Where a question was turned away and no stop is missing, it's asked again at once.
-    if (earlier && (mayHaveUnnamedOrder(earlier) || this.#isHalfDone(index))) await this.#waitForBroker(index);
+    if (earlier && (mayHaveUnnamedOrder(earlier) || this.#isHalfDone(index))) {
+      if (this.#busyUntil > this.#approved.clock.elapsed() + maxWaitMs) return earlier;
+      await this.#waitForBroker(index);
+    }
     const problem = await this.#problemOf(index);
     if (problem !== undefined) return earlier ?? failedResult(operation.action, problem);
     const result = await sendOperation(this.#config, operation, {
