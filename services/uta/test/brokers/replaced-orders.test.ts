@@ -1,5 +1,6 @@
 // Between the commit that replaces an order and the owner's approval the order may fill.
 import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
+import { refusedResult } from '@corvask/uta-protocol/order-sending.ts';
 import { describe, expect, test } from 'vitest';
 import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
 import { openAtAlpaca as openAlpaca } from './alpaca/alpaca-account-fixture.ts';
@@ -137,6 +138,28 @@ test('an order that another agent has changed into a new one meanwhile is not re
   const replaced = await account.push(account.commit('Ada', 'Ada').hash);
   expect(replaced.rejected.at(-1)?.error).toBe('Not sent: the order that it was to replace still waits.');
   expect(alpaca.orders.filter(({ status }) => status === 'new')).toMatchObject([{ limit: expect.anything() }]);
+});
+
+test.for([
+  ['when the new ones are there already', ['place', 'place', 'cancel', 'cancel'], /^No\. If that order still waits, cancel it/],
+  ['not when its own successor has yet to go out', ['cancel', 'place', 'cancel', 'place'], /^No$/],
+] as const)('the owner is told to cancel an old stop that stays, %s', async ([, steps, error]) => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { account, push } = opened;
+  const stop = { nerithId: 'ibkr|265598', action: 'SELL', orderType: 'STP', totalQuantity: '1', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ nerithId: stop.nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
+  for (const auxPrice of ['70', '80']) account.stagePlaceOrder({ ...stop, auxPrice });
+  const [, ...old] = (await push()).submitted.map(({ orderId = '' }) => orderId);
+  const [first, last] = old;
+  const cancel = account.broker.cancelOrder.bind(account.broker);
+  account.broker.cancelOrder = async (orderId) => (orderId === last ? refusedResult('No') : cancel(orderId));
+  for (const step of steps) {
+    if (step === 'cancel') account.stageCancelOrder({ orderId: old.shift() });
+    else account.stagePlaceOrder({ ...stop, auxPrice: '85' });
+  }
+  const { submitted, rejected } = await push();
+  expect(submitted).toContainEqual(expect.objectContaining({ orderId: first, status: 'cancelled' }));
+  expect(rejected[0]).toMatchObject({ action: 'cancelOrder', error: expect.stringMatching(error) });
 });
 
 test('a new stop that goes out before the old one is cancelled leaves nothing to warn of', async () => {

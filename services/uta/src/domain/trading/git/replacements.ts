@@ -103,7 +103,7 @@ export const isHalfDone = (index: number, results: readonly OperationResult[], r
 /**
  * Adds to the error of an order which the broker has not taken that the position may have lost its exit: the old one, which this order was to
  * replace, is cancelled by now, or may be. `returned` are the places of cancellations whose orders were placed again. And to the error of a
- * cancellation, that an order which was to take the place of that one went before and was taken.
+ * cancellation, that an order which was to take the place of that one, and of no other, went before and was taken.
  */
 export const withLostExitWarnings = (
   results: readonly OperationResult[],
@@ -119,7 +119,11 @@ export const withLostExitWarnings = (
     }
     const isLeft = replacements.some(
       ({ cancelledIndex, placedIndex, bothAreExits }) =>
-        bothAreExits && cancelledIndex === index && placedIndex < index && isAccepted(results[placedIndex]!),
+        bothAreExits &&
+        cancelledIndex === index &&
+        placedIndex < index &&
+        isAccepted(results[placedIndex]!) &&
+        !replacesCancelledExit(placedIndex, results, replacements),
     );
     return isLeft ? withWarning(oldOrderIsLeftText) : result;
   });
