@@ -88,6 +88,11 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await other.reload();
   await other.getByText('What agents want to trade appears here.').waitFor();
   expect(await other.locator('main').innerText()).toMatch(/^Orders\s+Working orders[^]+Buy 900 AAPL[^]+What agents want to trade/);
+  // A silent broker holds back nothing else of the page.
+  await other.route('**/api/trading/uta/*/orders', () => undefined);
+  await other.reload();
+  await other.getByText('no answer yet, so orders may wait there').waitFor({ timeout: 12_000 });
+  await other.unroute('**/api/trading/uta/*/orders');
 
   // Every warning is there, also that of the last operation.
   for (const lmtPrice of ['150', '200', '1000']) {

@@ -5,7 +5,9 @@ import { useQueries } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { Answer, LoadingOutline } from '../answer.tsx';
+import { isSettled } from '../api.ts';
 import { wordFormats } from '../format.ts';
+import { useReady } from '../late.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
 import { useAccounts, usePositions, useWallets, type Account } from '../trading-queries.ts';
@@ -72,17 +74,17 @@ function OrderText({ of: order }: { of: JsonOrder }) {
  * owner, and stand beside them.
  */
 export function OrdersAtBrokers({ children }: { children: ComponentChildren }) {
-  const { data: accounts = [] } = useAccounts();
+  const accountList = useAccounts();
+  const { data: accounts = [] } = accountList;
   const answers = useQueries({ queries: accounts.map(({ id }) => workingOrdersQuery(id)) });
   /** Accounts stay in the list while the owner cancels their last order. */
   const [listed] = useState(() => new Set<string>());
   // The orders that wait for the owner stand above: this list comes after them, and doesn't move.
   const { isPending: isAboveComing } = useWallets();
+  const isReady = useReady([accountList, ...answers].every(isSettled));
   if (isAboveComing) return null;
-  // A query without data forgets its failure whenever it asks again.
-  const hasFailed = answers.map(({ data, errorUpdateCount, isError }) => (data === undefined ? errorUpdateCount > 0 : isError));
-  if (answers.some(({ isPending }, index) => isPending && !hasFailed[index])) return <LoadingOutline />;
-  const silent = accounts.filter((_, index) => hasFailed[index]);
+  if (!isReady) return <LoadingOutline />;
+  const silent = accounts.filter((_, index) => !answers[index]?.isSuccess);
   accounts.forEach(({ id }, index) => (answers[index]?.data?.orders.length ?? 0) > 0 && listed.add(id));
   const shown = accounts.filter(({ id }) => listed.has(id));
   const mayWork = shown.length + silent.length > 0;
@@ -98,7 +100,7 @@ export function OrdersAtBrokers({ children }: { children: ComponentChildren }) {
         </section>
       ))}
       {silent.length > 0 && (
-        <p class="needs">{silent.map(({ label }) => label).join(', ')}: no answer, so orders may wait there that are not shown.</p>
+        <p class="needs">{silent.map(({ label }) => label).join(', ')}: no answer yet, so orders may wait there that are not shown.</p>
       )}
       {!mayWork && <p class="quiet">No order is known to wait at a broker.</p>}
     </section>
