@@ -35,7 +35,7 @@ when:
 
 Write a short report about **AAPL**.
 
-![The last curve](out/curve.gif)
+![The last curve](./out/last%20curve.gif)
 `;
 const onePixel = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64');
 
@@ -68,7 +68,9 @@ browserTest('the owner reads reports and Issues: their text shows, nothing of it
   await page.getByRole('button', { name: 'Cancel' }).click();
   await page.goto('/inbox?entry=gone');
   await page.getByText('This report is no longer there.').waitFor();
-  expect(await page.evaluate('document.documentElement.scrollHeight - innerHeight')).toBe(0); // the long list scrolls by itself
+  // The long list scrolls by itself, also below a notice.
+  await page.evaluate(`document.querySelector('main').prepend(Object.assign(document.createElement('p'), { textContent: 'Notice' }))`);
+  expect(await page.evaluate('document.documentElement.scrollHeight - innerHeight')).toBe(0);
 
   const { workspace } = (await system.post('/api/workspaces', { tag: 'research', template: 'chat' })).body as {
     workspace: { id: string; dir: string };
@@ -76,7 +78,7 @@ browserTest('the owner reads reports and Issues: their text shows, nothing of it
   await mkdir(join(workspace.dir, '.nerith/issues'), { recursive: true });
   await writeFile(join(workspace.dir, '.nerith/issues/look.md'), issue);
   await mkdir(join(workspace.dir, 'out'));
-  await writeFile(join(workspace.dir, 'out/curve.gif'), onePixel);
+  await writeFile(join(workspace.dir, 'out/last curve.gif'), onePixel);
   await page.goto('/issue');
   await page.getByRole('link', { name: 'Look at the market' }).click();
   await page.getByText('Every day').waitFor();
