@@ -158,7 +158,7 @@ function Table({ token, context }: { token: Tokens.Table; context: Context }): J
           {token.rows.map((row, line) => (
             <tr key={line}>
               {row.map((cell, index) => (
-                <td key={index} style={{ textAlign: cell.align }}>
+                <td key={index} class={cell.text.length > 60 ? 'long' : undefined} style={{ textAlign: cell.align }}>
                   {renderTokens(cell.tokens, context)}
                 </td>
               ))}
