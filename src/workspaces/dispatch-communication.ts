@@ -70,7 +70,7 @@ export interface IssueRunTrigger {
   kind: 'issue';
   workspaceId: string;
   issueId: string;
-  /** What has set the run off. Runs of older releases don't tell. */
+  /** What has set the run off. One that was first asked for by hand stays so, however often it is tried again. Runs of older releases don't tell. */
   fire?: 'schedule' | 'manual' | 'retry' | undefined;
   retryOfTaskId?: string | undefined;
   metadata?: { kind: 'connector-cron-issue'; connectorId: string } | undefined;

@@ -87,14 +87,14 @@ export function issueRunRequest({
     };
   }
   const by = fire.kind === 'schedule' ? undefined : fire.resumeId;
-  const isForSchedule = fire.kind === 'schedule' || (fire.kind === 'retry' && failedRun?.trigger?.fire !== 'manual');
+  const firstCause = fire.kind === 'retry' && failedRun?.trigger?.fire === 'manual' ? 'manual' : fire.kind;
   return {
     ...common,
-    when: isForSchedule ? issue.when : undefined,
+    when: firstCause === 'manual' ? undefined : issue.when,
     origin: { ...origin, ...(by !== undefined && { resumeId: by }), ...(connectorId && { connectorId }) },
     trigger: {
       kind: 'issue',
-      fire: fire.kind,
+      fire: firstCause,
       ...(fire.kind === 'retry' && { retryOfTaskId: fire.taskId }),
       workspaceId,
       issueId,

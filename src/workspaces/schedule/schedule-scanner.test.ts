@@ -454,9 +454,13 @@ test('a request says who runs what, where and why', async () => {
     when: { kind: 'every' },
     origin: { kind: 'issue' },
   });
-  home.failedRuns.set('a/fresh', { taskId: 'run-by-hand', startedAt: start, trigger: { fire: 'manual' } } as HeadlessTaskRecord);
-  await home.scanner.runIssueNow('a', 'fresh', { retryOfTaskId: 'run-by-hand' });
-  expect(home.requests[1]?.when).toBeUndefined();
+  let trigger: HeadlessTaskRecord['trigger'] = { kind: 'issue', workspaceId: 'a', issueId: 'fresh', fire: 'manual' };
+  for (const taskId of ['run-by-hand', 'its-second-try']) {
+    home.failedRuns.set('a/fresh', { taskId, startedAt: start, trigger } as HeadlessTaskRecord);
+    await home.scanner.runIssueNow('a', 'fresh', { retryOfTaskId: taskId });
+    expect(home.requests.at(-1)?.when).toBeUndefined();
+    trigger = home.requests.at(-1)?.trigger;
+  }
   expect(home.markers.marks('a', 'fresh')).toEqual({ fired: start });
 });
 
