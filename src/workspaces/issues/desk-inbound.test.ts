@@ -111,7 +111,7 @@ test('a message keeps the time at which it was written, also beside newer ones',
   const [comment] = await at.comments();
   expect(comment).toMatchObject({ at: evening });
   expect(comment?.markdown).toMatch(
-    /^> What you are told here was written on Tuesday, 1 January 2030 at \d\d:16, and reaches you only now\.\n>\n> Buy 9 AAPL now\n> Hello\?$/,
+    /^> What you are told here was written on Tuesday, 1 January 2030 at \d\d:16 \S+, and reaches you only now\.\n>\n> Buy 9 AAPL now\n> Hello\?$/,
   );
   await inbound.stop();
 });
