@@ -256,7 +256,11 @@ test('a run whose record cannot be completed at its start is over at once', asyn
 
 test.for([
   ['a moment ago', 1000, /^Buy 9 now$/],
-  ['on Friday', 3 * 86_400_000, /^What you are told here was written on \w+day, .* at \d\d:\d\d \S+, and reaches you only now\.\n\nBuy 9 now$/],
+  [
+    'on Friday',
+    3 * 86_400_000,
+    /^What you are told here was written on \w+day, .* at \d\d:\d\d \S+, and reaches you only now\.\n\nBuy 9 now$/,
+  ],
 ] as const)('an agent reads when a comment was written: %s', async ([, age, expected]) => {
   await using service = await openService();
   const readPrompt = promptReader(service);
