@@ -59,6 +59,10 @@ test.each([
     'Your plan with the AI vendor is used up until Dec 30th, 2026 5:00 PM. Try again then.',
   ],
   [
+    "You've hit your limit · resets tomorrow. To go on at once, enter your broker's key at https://a.example",
+    'Your plan with the AI vendor is used up for now. Try again later, or buy more there.',
+  ],
+  [
     'You’ve reached your free Grok Build usage limit for now. Get SuperGrok for much higher limits, or try again later: https://grok.com',
     'Your plan with the AI vendor is used up for now. Try again later',
   ],

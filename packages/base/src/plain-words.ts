@@ -11,6 +11,8 @@ const slept = 'The computer slept, or Brivora was stopped, before this was done.
 const atWork = 'The agent is still at work here. Wait for its answer{stop}.';
 const tooBusy = 'The agent’s AI provider is too busy. {again} in some minutes.';
 const usedUp = 'Your plan with the AI vendor is used up';
+/** Agent programs write it as they like, and an agent could write more than a time. */
+const time = String.raw`[\w\s,:+/()-]{1,40}`;
 const usedUpForNow = `${usedUp} for now. {again} later, or buy more there.`;
 const badKey = 'The vendor does not accept this key. Copy it again, all of it.';
 const makeRoom = 'Delete something you no longer need, and try again.';
@@ -180,10 +182,10 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
 
   // Once an AI plan is used up. What agent programs print was seen there; that of Antigravity, Cursor and xAI is only remembered.
-  [/^You.(?:ve hit|re out of) [^\u00b7]+ \u00b7 resets ([^\u00b7]+?)(?: \u00b7 .*)?$/s, `${usedUp} until $1. {again} then.`],
-  [/^You.ve hit your usage limit\b.* try again at (.+?)\.?$/s, `${usedUp} until $1. {again} then.`],
+  [new RegExp(`^You.(?:ve hit|re out of) [^\u00b7]+ \u00b7 resets (${time}?)(?: \u00b7 .*)?$`, 's'), `${usedUp} until $1. {again} then.`],
+  [new RegExp(`^You.ve hit your usage limit\\b.* try again at (${time})\\.?$`, 's'), `${usedUp} until $1. {again} then.`],
   [
-    /^(?:You(?:.ve| have)? (?:hit|reached) your (?:(?:free|weekly|ChatGPT|Grok Build) )*usage limit|(?:429 )?The usage limit has been reached|You have exhausted your (?:capacity|quota))\b.*$/s,
+    /^(?:You.(?:ve hit|re out of) [^\u00b7]+ \u00b7 resets|You(?:.ve| have)? (?:hit|reached) your (?:(?:free|weekly|ChatGPT|Grok Build) )*usage limit|(?:429 )?The usage limit has been reached|You have exhausted your (?:capacity|quota))\b.*$/s,
     usedUpForNow,
   ],
   [/^.{0,100}\bcheck your plan and billing\b.*\bretry in [\d.]+s\b.*$/is, tooBusy],
