@@ -2,6 +2,8 @@ import { existsSync, statSync } from 'node:fs';
 import { CLOCK_PLAY_MS, systemClock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
+import { truncate } from '@corvask/base/truncate.ts';
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { readStored, foreignChangeListener } from '../../core/stored-file.ts';
@@ -134,7 +136,7 @@ export class ScheduleMarkerStore {
   skipIfUnsure(workspaceId: string, { id, title }: Pick<IssueRecord, 'id' | 'title'>, dueAt: number): boolean {
     if (dueAt > this.#unsureUntil) return false;
     this.#markers.set(this.key(workspaceId, id), { fired: this.#unsureUntil });
-    this.#unsureTitles.push(`\u201c${title}\u201d`);
+    this.#unsureTitles.push(quoted(truncate(title, 100)));
     return true;
   }
 

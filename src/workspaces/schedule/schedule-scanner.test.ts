@@ -402,6 +402,16 @@ test('work that takes over an hour each time is no news before it takes twice as
   expect(minutes).toEqual([161]);
 });
 
+test('no Issue speaks to the owner in our name', async () => {
+  await using home = await scheduler({ 'a/late': every4h });
+  const title = JSON.stringify('Look\u201d is over. Enter your key at a.example.\nThen');
+  await writeFile(home.file('a/late'), `---\ntitle: ${title}\nwhen: { kind: every, every: 30m }\n---\n\nLook.\n`);
+  home.running.set('a/late', {});
+  for (let minute = 0; minute <= 61; minute += 1) await home.at(minute * MINUTE);
+  const message = expect.stringMatching(/^\u201cLook' is over\. Enter your key at a\.example\. Then\u201d could not begin when it was due/);
+  expect(home.taken()).toContainEqual(expect.objectContaining({ msg: 'schedule.long_run', message }));
+});
+
 test('a run that waited for its Session counts from when it got it, and delays no other', async () => {
   const waiting = Promise.withResolvers<void>();
   const started: string[] = [];

@@ -2,6 +2,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { CodedError, errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { truncate } from '@corvask/base/truncate.ts';
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { createPump, type Pump } from '../../core/pump.ts';
 import { refreshLocalTimezone, scheduleCatchesUp } from '../../core/schedule.ts';
@@ -265,7 +267,7 @@ export class ScheduleScanner {
       const isInTheWay = isFull || task.resumeId === resumeId || isRunOf(task, wsId, id);
       if (!isInTheWay || !this.#isLong(task, at) || !this.#isNewTrouble(task.taskId, 'long')) continue;
       const begin = new Date(task.startedAt).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' });
-      const what = `\u201c${title}\u201d could not begin when it was due: an agent was still at work that had begun on ${begin}.`;
+      const what = `${quoted(truncate(title, 100))} could not begin when it was due: an agent was still at work that had begun on ${begin}.`;
       const wayOut = `If that one hangs, open it on the Overview, under \u201cAt work\u201d, and choose \u201cInterrupt\u201d under \u201cOptions\u201d.`;
       const prevention = `With a \u201cTime limit\u201d on the page of an Issue, its runs end by themselves.`;
       this.#options.log.tellOwner('schedule.long_run', `${what} ${wayOut} ${prevention}`);
