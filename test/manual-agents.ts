@@ -97,7 +97,6 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     resolveResumeWorkspace: (resumeId) => registry.get(resumeRegistry.get(resumeId)!.wsId)!,
     claimFreshSession: async () => undefined,
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
-    lastDuration: () => 0,
     failedIssueRun: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 })[0],
     observeIssues: async () => undefined,
   });

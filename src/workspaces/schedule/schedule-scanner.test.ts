@@ -60,7 +60,6 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     },
     claimFreshSession: async (claim) => void claims.push(claim),
     runningTasks: () => [...running].map(taskOf),
-    lastDuration: () => 0,
     failedIssueRun: (workspaceId, issueId) => failedRuns.get(`${workspaceId}/${issueId}`),
     observeIssues: async () => undefined,
     ...options,
@@ -389,17 +388,6 @@ test.for<[blocker: string, running: Record<string, Partial<HeadlessTaskRecord>>]
   expect(await noticesUntil(0, 30)).toBe(0);
   expect(await noticesUntil(9 * 60, 10 * 60)).toBe(0); // it has slept until nine
   expect(await noticesUntil(10 * 60 + 1, 10 * 60 + 30)).toBe(Object.keys(running).length);
-});
-
-test('work that takes over an hour each time is no news before it takes twice as long', async () => {
-  await using home = await scheduler({ 'a/late': 'when: { kind: every, every: 30m }' }, { lastDuration: () => 80 * MINUTE });
-  home.running.set('a/late', {});
-  const minutes: number[] = [];
-  for (let minute = 0; minute <= 200; minute += 1) {
-    await home.at(minute * MINUTE);
-    if (home.taken().some(({ msg }) => msg === 'schedule.long_run')) minutes.push(minute);
-  }
-  expect(minutes).toEqual([161]);
 });
 
 test('no Issue speaks to the owner in our name', async () => {

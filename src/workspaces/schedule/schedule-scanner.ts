@@ -51,8 +51,6 @@ export interface ScheduleScannerOptions {
   claimFreshSession: (claim: StartedRun & { issueWorkspace: WorkspaceMeta; issueId: string; agent: string }) => Promise<void>;
   /** All background turns of agents that are under way. */
   runningTasks: () => HeadlessTaskRecord[];
-  /** How long the newest run of an Issue took that went well; 0 without one. */
-  lastDuration: (workspaceId: string, issueId: string) => number;
   /** The newest run of an Issue, if it failed or was interrupted. */
   failedIssueRun: (workspaceId: string, issueId: string) => HeadlessTaskRecord | undefined;
   /** Takes in the Issues as they were just read. */
@@ -265,19 +263,14 @@ export class ScheduleScanner {
     const resumeId = issueAssigneeResumeId(assignee);
     for (const task of running) {
       const isInTheWay = isFull || task.resumeId === resumeId || isRunOf(task, wsId, id);
-      if (!isInTheWay || !this.#isLong(task, at) || !this.#isNewTrouble(task.taskId, 'long')) continue;
+      const isLong = at - Math.max(task.startedAt, this.#awakeSince) > LONG_RUN_MS;
+      if (!isInTheWay || !isLong || !this.#isNewTrouble(task.taskId, 'long')) continue;
       const begin = new Date(task.startedAt).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' });
       const what = `${quoted(truncate(title, 100))} could not begin when it was due: an agent was still at work that had begun on ${begin}.`;
       const wayOut = `If that one hangs, open it on the Overview, under \u201cAt work\u201d, and choose \u201cInterrupt\u201d under \u201cOptions\u201d.`;
       const prevention = `With a \u201cTime limit\u201d on the page of an Issue, its runs end by themselves.`;
       this.#options.log.tellOwner('schedule.long_run', `${what} ${wayOut} ${prevention}`);
     }
-  }
-
-  /** Work that always takes over an hour is no news before it takes twice as long. */
-  #isLong({ startedAt, trigger }: HeadlessTaskRecord, at: number): boolean {
-    const ms = at - Math.max(startedAt, this.#awakeSince);
-    return ms > LONG_RUN_MS && (trigger === undefined || ms > 2 * this.#options.lastDuration(trigger.workspaceId, trigger.issueId));
   }
 
   #isNewTrouble(key: string, trouble: string): boolean {

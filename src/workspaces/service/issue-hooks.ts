@@ -35,9 +35,6 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
     observeIssues: (workspace, read) => issueObserver.observeIssueRecords(workspace, read),
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
 
-    lastDuration: (workspaceId, issueId) =>
-      headlessTasks.list({ issue: { workspaceId, issueId }, status: 'done', limit: 1 })[0]?.durationMs ?? 0,
-
     failedIssueRun(workspaceId, issueId) {
       const [latest] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });
       return latest && isFailedOrInterrupted(latest) ? latest : undefined;
