@@ -4,6 +4,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
 import type { OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
@@ -28,20 +29,27 @@ export const unansweredInstruments = (context: UnansweredContext): Contract[] =>
   );
 
 /**
- * The orders that the broker has after all, with their exits. One that can't be looked up now is looked up next time; one that the broker
- * still hasn't a day after it was sent is given up.
+ * The orders that the broker has after all, with their exits. One that can't be looked up now is looked up next time: until then, any order for
+ * one of the `untoldHoldings` may be it. One that the broker still hasn't a day after it was sent is given up.
  */
 export async function findUnansweredOrders({ broker, git, clock }: UnansweredContext) {
+  const untoldHoldings = new Set<string>();
   const orders = await Promise.all(
     findableOrders({ broker, git }).map(async ({ clientOrderId = '', timestamp, origin, terms }) => {
+      if (!origin) return [];
       const sentAt = Date.parse(timestamp);
-      const looked = origin && broker.findSentOrder?.(clientOrderId, origin.contract, terms && copyOrder(terms.order));
-      const ids = await looked?.catch(() => undefined);
-      if (ids?.length === 0 && clock.now() - sentAt > mayTurnUpMs) git.orders.unansweredOrders.delete(clientOrderId);
-      const [orderId, ...exitIds] = ids ?? [];
-      const open = orderId === undefined ? undefined : await broker.getOrder(orderId).catch(() => undefined);
-      return open ? [{ open, clientOrderId, sentAt, legs: exitIds.map((id) => ({ orderId: id })) }] : [];
+      try {
+        const ids = await broker.findSentOrder!(clientOrderId, origin.contract, terms && copyOrder(terms.order));
+        if (ids.length === 0 && clock.now() - sentAt > mayTurnUpMs) git.orders.unansweredOrders.delete(clientOrderId);
+        const [orderId, ...exitIds] = ids;
+        const open = orderId === undefined ? undefined : await broker.getOrder(orderId);
+        if (open) return [{ open, clientOrderId, sentAt, legs: exitIds.map((id) => ({ orderId: id })) }];
+        if (orderId !== undefined) untoldHoldings.add(holdingKey(origin.contract));
+      } catch {
+        untoldHoldings.add(holdingKey(origin.contract));
+      }
+      return [];
     }),
   );
-  return orders.flat();
+  return { orders: orders.flat(), untoldHoldings };
 }

@@ -850,6 +850,24 @@ describe('orders that were placed', () => {
     expect(account.git.log({ limit: 1 })[0]?.message).toBe('[observed] 1 external order(s) not placed through Nerith');
     expect(account.git.getPendingOrderIds().map(({ nerithId }) => nerithId)).toEqual(['acct|AAPL', 'acct|GME']);
   });
+
+  test('and lost their answer are never taken for foreign ones while the broker cannot tell of them by name', async () => {
+    const { account, buyAt, push, broker, clock } = await open({ findSentOrder: timeout });
+    const place = broker.placeOrder.bind(broker);
+    broker.placeOrder = async (...order: Parameters<IBroker['placeOrder']>) => {
+      await place(...order);
+      return timeout();
+    };
+    buyAt(90);
+    await push();
+    await account.reader.getWaitingOrders();
+    await clock.advance(60_000);
+    await account.orderSync.sync();
+    expect(await account.orderSync.observeExternalOrders()).toEqual({ observed: 0 });
+    broker.findSentOrder = async () => ['mock-ord-1'];
+    expect(await account.orderSync.observeExternalOrders()).toEqual({ observed: 1 });
+    expect(account.git.log().map(({ message }) => message)).toEqual(['[found] 1 order(s) whose answer was lost', 'test']);
+  });
 });
 
 describe('holdings without a known cost', () => {
