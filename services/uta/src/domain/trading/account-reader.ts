@@ -27,6 +27,8 @@ const sharedForMs = 5000;
 /** The same for its open orders, which some brokers take ten requests to list. While some wait, the ledger looks as often by itself. */
 const ordersSharedForMs = 10_000;
 const maxAnswers = 100;
+/** A program at the same account may move its orders every few seconds. One that was seen for so long is there to stay. */
+const lastingAfterMs = 60_000;
 
 /** What the broker has said, and the moment in the ledger at which it was asked. */
 interface SharedAnswer {
@@ -41,7 +43,7 @@ export class AccountReader {
   readonly wallet: WalletPositions;
   readonly #options: AccountReaderOptions;
   readonly #answers = new Map<string, SharedAnswer>();
-  readonly #ordersElsewhere = new Map<string, OpenOrder>();
+  readonly #ordersElsewhere = new Map<string, { order: OpenOrder; firstSeenAt: number }>();
 
   constructor(options: AccountReaderOptions) {
     this.#options = options;
@@ -158,14 +160,15 @@ export class AccountReader {
   noteOrder(order: OpenOrder): void {
     const { orderId } = order;
     const isElsewhere = isWorking(order) && !this.#options.git.orders.orderIds.has(orderId);
-    if (isElsewhere && !this.#ordersElsewhere.has(orderId)) this.#answers.clear(); // what was read before says nothing of it
-    if (isElsewhere) this.#ordersElsewhere.set(orderId, order);
+    const firstSeenAt = this.#ordersElsewhere.get(orderId)?.firstSeenAt;
+    if (isElsewhere && firstSeenAt === undefined) this.#answers.clear(); // what was read before says nothing of it
+    if (isElsewhere) this.#ordersElsewhere.set(orderId, { order, firstSeenAt: firstSeenAt ?? this.#options.clock.elapsed() });
     else this.#ordersElsewhere.delete(orderId);
   }
 
   #forgetUnlisted(openOrders: readonly OpenOrder[], isOfList: (order: OpenOrder) => boolean): void {
     const openIds = new Set(openOrders.map(({ orderId }) => orderId));
-    for (const [orderId, order] of this.#ordersElsewhere) {
+    for (const [orderId, { order }] of this.#ordersElsewhere) {
       if (!openIds.has(orderId) && isOfList(order)) this.#ordersElsewhere.delete(orderId);
     }
   }
@@ -173,8 +176,12 @@ export class AccountReader {
   /** Open orders that the broker has told of and the ledger lacks. */
   get ordersElsewhere(): OpenOrder[] {
     const { orderIds } = this.#options.git.orders;
-    return [...this.#ordersElsewhere.values()].filter(({ orderId }) => !orderIds.has(orderId));
+    return [...this.#ordersElsewhere.values()].flatMap(({ order }) => (orderIds.has(order.orderId) ? [] : [order]));
   }
+
+  /** Whether an open order that the ledger lacks has been there for a while. */
+  readonly isLasting = ({ orderId }: OpenOrder): boolean =>
+    this.#options.clock.elapsed() - (this.#ordersElsewhere.get(orderId)?.firstSeenAt ?? Infinity) >= lastingAfterMs;
 
   /** The ledger knows which entry an exit waits for. */
   readonly #stampOrder = (order: OpenOrder): OpenOrder => {

@@ -6,7 +6,7 @@ import { holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef, SyncResult } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
 import type { BrokerConnection } from './broker-connection.ts';
-import { observedOrdersCommit, type ObservedOrder } from './git/observation-commits.ts';
+import { foreignOrdersMessage, observedOrdersCommit, type ObservedOrder } from './git/observation-commits.ts';
 import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { OrderUpdateFinder } from './order-updates.ts';
@@ -15,7 +15,7 @@ import { findUnansweredOrders, findableOrders } from './unanswered-orders.ts';
 export interface OrderSyncOptions {
   broker: IBroker;
   git: TradingGit;
-  reader: Pick<AccountReader, 'getState' | 'listOpenOrders' | 'ordersElsewhere' | 'wallet'>;
+  reader: Pick<AccountReader, 'getState' | 'isLasting' | 'listOpenOrders' | 'ordersElsewhere' | 'wallet'>;
   clock: Clock;
   connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'health'>;
   warn: (line: string) => void;
@@ -47,10 +47,10 @@ export class OrderSync {
 
   /** Asks the broker for orders whose answer was lost and for fills without a price, and again later: both may turn up late. */
   followUp(round = 0): void {
-    const { git, reader, clock, connection } = this.#options;
+    const { git, clock, connection } = this.#options;
     this.stop();
     if (git.closed || git.inflightWrite || connection.health !== 'healthy') return; // the end of a push and of an outage start it anew
-    const mayHoldUnnamedOrders = reader.ordersElsewhere.length > 0 || this.#mayHoldUnnamedOrders();
+    const mayHoldUnnamedOrders = this.#mayHoldUnnamedOrders();
     if (!mayHoldUnnamedOrders && git.getUnpricedOrders().length === 0) return;
     const lost = mayHoldUnnamedOrders ? this.observeExternalOrders().catch(() => undefined) : Promise.resolve();
     void lost.then(() => this.sync()).catch(() => undefined); // asked again
@@ -78,7 +78,8 @@ export class OrderSync {
   /** Records what became of the pending orders, and what the broker tells late of those that have ended. */
   async sync(delayMs = 0): Promise<SyncResult> {
     const { git, reader, clock } = this.#options;
-    if (reader.ordersElsewhere.length > 0) await this.observeExternalOrders().catch(() => undefined); // looked for again with the next pass
+    // If that fails, they are looked for again with the next pass.
+    if (reader.ordersElsewhere.some(reader.isLasting)) await this.observeExternalOrders(reader.isLasting).catch(() => undefined);
     if (git.getPendingOrderIds().length === 0 && git.orders.endedOrders.size === 0) return noUpdates();
     if (delayMs > 0) await pause(delayMs, clock);
     const result = await this.#passes.run(() => this.#sync());
@@ -92,9 +93,9 @@ export class OrderSync {
     return this.sync(delayMs);
   }
 
-  /** Records the open orders at the broker that the ledger lacks: those from elsewhere, and its own whose answer was lost. */
-  observeExternalOrders(): Promise<{ observed: number }> {
-    return this.#passes.run(() => this.#observeExternalOrders());
+  /** Records the open orders at the broker that the ledger lacks: those from elsewhere that are due, and its own whose answer was lost. */
+  observeExternalOrders(isDue: (order: OpenOrder) => boolean = () => true): Promise<{ observed: number }> {
+    return this.#passes.run(() => this.#observeExternalOrders(isDue));
   }
 
   /** An order that cannot be read is left out, and fails the pass once the news of the others is recorded. */
@@ -169,15 +170,15 @@ export class OrderSync {
    * Records the orders that the ledger has no id for: its own whose answer was lost, and those from elsewhere. What a running push sends is at
    * the broker before the ledger tells of it, so nothing is taken for foreign meanwhile.
    */
-  async #observeExternalOrders(): Promise<{ observed: number }> {
+  async #observeExternalOrders(isDue: (order: OpenOrder) => boolean): Promise<{ observed: number }> {
     const { git, reader, warn } = this.#options;
     if (git.inflightWrite) return { observed: 0 };
     const seenIn = reader.ordersElsewhere.map(({ contract: { nerithId = '' } }) => nerithId);
     const openOrders = (await reader.listOpenOrders(seenIn)) ?? []; // where none are listed, only orders from here are followed
     const { orders: own, untoldHoldings } = await findUnansweredOrders(this.#options); // after the list, which may hold them
     const ownIds = new Set(own.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
-    const isForeign = ({ orderId, contract }: OpenOrder) =>
-      !ownIds.has(orderId) && !git.orders.orderIds.has(orderId) && !untoldHoldings.has(holdingKey(contract));
+    const isForeign = (open: OpenOrder) =>
+      !ownIds.has(open.orderId) && !git.orders.orderIds.has(open.orderId) && !untoldHoldings.has(holdingKey(open.contract)) && isDue(open);
     await this.#reopenOrders(openOrders);
     if (own.length === 0 && !openOrders.some(isForeign)) return { observed: 0 };
     const stateAfter = await reader.getState();
@@ -196,7 +197,7 @@ export class OrderSync {
       return { contract, order, orderId, bookedQty, clientOrderId, legs };
     });
     await record(`[found] ${answered.length} order(s) whose answer was lost`, answered);
-    await record(`[observed] ${foreign.length} external order(s) not placed through Nerith`, foreign);
+    await record(foreignOrdersMessage(foreign.length), foreign);
     return { observed: answered.length + foreign.length };
   }
 }

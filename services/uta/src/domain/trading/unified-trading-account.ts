@@ -166,6 +166,7 @@ export class UnifiedTradingAccount {
         pendingEntryOrderId: (orderId) => this.git.orders.pendingEntryOrderId(orderId),
       }),
       getGitState: () => this.reader.getState(),
+      orderElsewhere: (orderId: string) => this.reader.ordersElsewhere.find((open) => open.orderId === orderId),
       readOrder: (orderId: string) => {
         const order = this.git.orders.find(orderId); // a change may have made a new one of it
         return this.#readOrder(order ? newestOf(order).ref.orderId : orderId);

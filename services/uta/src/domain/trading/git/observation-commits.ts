@@ -50,6 +50,8 @@ export function balanceDifferenceCommit(difference: { nerithId: string; quantity
   };
 }
 
+export const foreignOrdersMessage = (count: number): string => `[observed] ${count} external order(s) not placed through Nerith`;
+
 /** Orders from elsewhere, or of this account whose answer was lost. From then on they are followed like any other. */
 export const observedOrdersCommit = (message: string, observed: ObservedOrder[]): CommitContent => ({
   message,
