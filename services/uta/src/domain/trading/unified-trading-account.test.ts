@@ -657,6 +657,15 @@ describe('orders that were placed', () => {
     expect(broker.callCount('getOpenOrders')).toBe(8); // two of them as the sale is shown first
   });
 
+  test('are there once, also when the broker lists them twice', async () => {
+    const { account, broker } = await open();
+    await broker.placeOrder(broker.resolveNativeKey('AAPL'), copyOrder({ action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(1) }));
+    const openOrders = await broker.getOpenOrders();
+    broker.getOpenOrders = async () => [...openOrders, ...openOrders];
+    expect(await account.reader.getWaitingOrders()).toHaveLength(1);
+    expect(await account.orderSync.observeExternalOrders()).toEqual({ observed: 1 });
+  });
+
   test('are known from the ledger where the broker gives no list of them', async () => {
     const { account, buyAt, push, broker } = await open({ getOpenOrders: () => Promise.reject(new Error('EGeneral:Permission denied')) });
     expect(await account.reader.getWaitingOrders()).toEqual([]);
