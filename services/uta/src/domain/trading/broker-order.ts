@@ -3,8 +3,13 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, Side } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 
+interface Fill {
+  filledQty?: string;
+  filledPrice?: string;
+}
+
 /** What an order has filled, as far as the broker says. */
-export const fillOf = ({ order, avgFillPrice }: OpenOrder): { filledQty?: string; filledPrice?: string } => ({
+export const fillOf = ({ order, avgFillPrice }: OpenOrder): Fill => ({
   ...(isSetDecimal(order.filledQuantity) && { filledQty: order.filledQuantity.toFixed() }),
   ...(avgFillPrice && { filledPrice: avgFillPrice }),
 });
@@ -16,9 +21,10 @@ export function sideOf({ order }: OpenOrder): { side?: Side } {
 }
 
 /** The whole fill of an order that has ended. Some venues end an order first and tell its fill a moment later: nothing until then. */
-export function finalFill(open: OpenOrder): { filledQty: string; filledPrice?: string } | undefined {
+export function finalFill(open: OpenOrder): (Fill & { filledQty: string }) | undefined {
   if (isWorking(open)) return undefined;
-  const { filledQty = '0', filledPrice } = fillOf(open);
-  if (Number(filledQty) > 0) return filledPrice === undefined ? undefined : { filledQty, filledPrice };
+  const fill = fillOf(open);
+  const { filledQty = '0', filledPrice } = fill;
+  if (Number(filledQty) > 0) return filledPrice === undefined ? undefined : { ...fill, filledQty };
   return open.orderState.status === 'Filled' ? undefined : { filledQty: '0' };
 }
