@@ -54,11 +54,11 @@ export class AccountReader {
   }
 
   /** The profit agrees with the positions, as far as they are in the account's own currency. */
-  getAccount(subAccountId?: string): Promise<AccountInfo> {
-    return this.#share(`account ${subAccountId}`, () => this.#readAccount(subAccountId));
+  getAccount(subAccountId?: string, { isFresh = false } = {}): Promise<AccountInfo> {
+    return this.#share(`account ${subAccountId}`, () => this.#readAccount(subAccountId), isFresh ? 0 : sharedForMs);
   }
 
-  /** `isFresh` is for a last look before something goes out. */
+  /** `isFresh` is for a last look before something goes out, and for what has to fit together. */
   getPositions(subAccountId?: string, { isFresh = false } = {}): Promise<Position[]> {
     return this.#share(`positions ${subAccountId}`, () => this.#readPositions(subAccountId), isFresh ? 0 : sharedForMs);
   }

@@ -390,11 +390,14 @@ export class UnifiedTradingAccount {
   }
 
   async simulatePriceChange(changes: PriceChange[]): Promise<PriceSimulationResult> {
-    const [state, { baseCurrency, unrealizedPnL }] = await Promise.all([this.reader.getState(), this.reader.getAccount()]);
+    const [positions, { baseCurrency, ...account }] = await Promise.all([
+      this.reader.getPositions(undefined, { isFresh: true }),
+      this.reader.getAccount(undefined, { isFresh: true }),
+    ]);
     const currency = baseCurrency || 'USD';
-    const held = [...new Set(state.positions.map((position) => position.currency))];
+    const held = [...new Set(positions.map((position) => position.currency))];
     const worths = held.map(async (code) => [code, await readCurrencyWorth(code, currency, this.#fx)] as const);
-    return simulatePriceChange({ ...state, unrealizedPnL }, changes, { currency, currencyWorths: new Map(await Promise.all(worths)) });
+    return simulatePriceChange({ ...account, positions }, changes, { currency, currencyWorths: new Map(await Promise.all(worths)) });
   }
 
   /** Undefined also when the broker fails to tell of it in time. */

@@ -36,13 +36,14 @@ interface AccountMoney {
 }
 
 export function simulatePriceChange(
-  state: GitState,
+  { positions, netLiquidation, totalCashValue }: Pick<GitState, 'positions' | 'netLiquidation' | 'totalCashValue'>,
   changes: PriceChange[],
   { currency, currencyWorths }: AccountMoney = { currency: 'USD', currencyWorths: new Map() },
 ): PriceSimulationResult {
-  const equity = new Decimal(state.netLiquidation);
-  const unrealized = new Decimal(state.unrealizedPnL);
-  const cash = new Decimal(state.totalCashValue);
+  const worthOf = (amount: string, { currency: code }: Position) => new Decimal(amount).times(currencyWorths.get(code) ?? 1);
+  const equity = new Decimal(netLiquidation);
+  const unrealized = Decimal.sum(0, ...positions.map((position) => worthOf(position.unrealizedPnL, position)));
+  const cash = new Decimal(totalCashValue);
   const totals = (equityThen: Decimal, unrealizedThen: Decimal) => ({
     equity: equityThen.toString(),
     unrealizedPnL: unrealizedThen.toString(),
@@ -53,7 +54,6 @@ export function simulatePriceChange(
     simulatedState: { ...totals(equity, unrealized), positions: [] },
     summary: { totalPnLChange: '0', equityChange: '0', equityChangePercent: '0.0%', worstCase: text },
   });
-  const { positions } = state;
   if (positions.length === 0) return { success: true, ...unchanged('No positions to simulate.') };
 
   const newPrices = new Map<Position, Decimal>();
@@ -79,9 +79,7 @@ export function simulatePriceChange(
   }
 
   const simulated = positions.map((position) => simulatedRow(position, newPrices.get(position)));
-  const differences = simulated.map(({ pnlChange }, index) =>
-    new Decimal(pnlChange).times(currencyWorths.get(positions[index]!.currency) ?? 1),
-  );
+  const differences = simulated.map(({ pnlChange }, index) => worthOf(pnlChange, positions[index]!));
   const difference = Decimal.sum(...differences);
   return {
     success: true,
