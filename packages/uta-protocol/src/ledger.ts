@@ -75,8 +75,13 @@ export interface GitCommit<O extends WireOrder = Order> {
   timestamp: string;
   /** The number of the round that the ledger was in then: only older releases counted rounds. */
   round?: number;
-  /** How many results other commits have recorded while it went out. They may have sold what it had bought. */
+  /**
+   * How many results other commits have recorded while it went out: they may have sold what it had bought. For a difference, since the holding
+   * was last found to be as the ledger tells.
+   */
   resultsMeanwhile?: number;
+  /** How many of these since the difference was first seen. */
+  resultsSinceSeen?: number;
   /** The agent that prepared it. */
   by?: string;
   /** The agent has sent it without asking the owner. */

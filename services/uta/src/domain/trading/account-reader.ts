@@ -50,7 +50,7 @@ export class AccountReader {
 
   constructor(options: AccountReaderOptions) {
     this.#options = options;
-    this.wallet = new WalletPositions({ ...options, readPendingOrders: () => this.#readPendingOrders() });
+    this.wallet = new WalletPositions({ ...options, readPendingOrders: (pending) => this.#readPendingOrders(pending) });
   }
 
   /** The profit agrees with the positions, as far as they are in the account's own currency. */
@@ -165,6 +165,7 @@ export class AccountReader {
   /** The broker has told of an order. */
   noteOrder(order: OpenOrder): void {
     const { orderId } = order;
+    this.wallet.noteOrder(order);
     const isElsewhere = isWorking(order) && !this.#options.git.orders.orderIds.has(orderId);
     const firstSeenAt = this.#ordersElsewhere.get(orderId)?.firstSeenAt;
     if (isElsewhere && firstSeenAt === undefined) this.#answers.clear(); // what was read before says nothing of it
@@ -216,9 +217,8 @@ export class AccountReader {
   }
 
   /** An order that the broker can't tell of must not keep the others, or a whole commit, out of the ledger. */
-  async #readPendingOrders(): Promise<OpenOrder[]> {
-    const { broker, git } = this.#options;
-    const pending = git.getPendingOrderIds();
+  async #readPendingOrders(pending = this.#options.git.getPendingOrderIds()): Promise<OpenOrder[]> {
+    const { broker } = this.#options;
     try {
       return await broker.getOrders(pending.map(({ orderId }) => orderId));
     } catch (error) {

@@ -8,16 +8,15 @@ export interface CostBasis {
   qty: Decimal;
   /** What was sold beyond the holding. The ledger may hear of the purchase later. */
   oversold: Decimal;
-  /** Purchases and sales that waited have filled between two looks at the account: which came first isn't known, and the cost depends on it. */
+  /** The cost depends on which of some purchases and sales came first, and that isn't known. */
   isEstimate: boolean;
 }
 
-/** A change of a holding, where it happened. */
+/** A change of a holding. Its places lie with a result of the ledger, or between two, such as 3.5. */
 export interface CostStep {
-  /** Where in the ledger: with that result, or between two, such as 3.5. */
-  readonly place: number;
-  /** It may have been as early as here. */
+  /** It happened between these. */
   readonly earliest: number;
+  readonly latest: number;
   readonly direction: 'buy' | 'sell';
   quantity: Decimal;
   /** What each has cost. */
@@ -26,76 +25,112 @@ export interface CostStep {
   readonly isDifference: boolean;
 }
 
-interface HoldingState extends CostBasis {
+interface HoldingState extends Omit<CostBasis, 'isEstimate'> {
   /** Where more was sold than was held last. */
   oversoldAt: number;
-  /** The last step. */
-  last: Pick<CostStep, 'place' | 'direction'>;
   /** What left the holding last without an order, such as coins that went to another wallet. */
   lastWithdrawal: Pick<CostBasis, 'qty' | 'avgCost'>;
 }
 
 const zero = new Decimal(0);
 const nothing = { qty: zero, avgCost: zero };
-const emptyHolding: HoldingState = {
-  ...nothing,
-  oversold: zero,
-  isEstimate: false,
-  oversoldAt: -1,
-  last: { place: 0, direction: 'buy' },
-  lastWithdrawal: nothing,
-};
+const emptyHolding: HoldingState = { ...nothing, oversold: zero, oversoldAt: -1, lastWithdrawal: nothing };
 
 /** So many steps of a holding can still be set right by late news; those before them are summed up. */
 const maxSteps = 1000;
 
-/** What was bought and sold of one instrument, each step where it happened. */
-class Holding {
+/** By so small a part of a cost its extremes may differ, as they do for a little interest that came while something was sold. */
+const maxDoubt = '0.0001';
+
+/** What was bought and sold of one instrument, in one of the orders in which it may have happened. */
+class CostCourse {
+  readonly #placeOf: (step: CostStep) => number;
   /** What the steps that are gone came to. */
   #start = emptyHolding;
   #steps: CostStep[] = [];
   /** Unknown after a change in the middle, until it is asked for. */
   #state: HoldingState | undefined = emptyHolding;
 
-  get state(): HoldingState {
-    return (this.#state ??= this.#steps.reduce(afterStep, this.#start));
+  constructor(placeOf: (step: CostStep) => number) {
+    this.#placeOf = placeOf;
+  }
+
+  /** With steps that the ledger doesn't hold yet. */
+  stateWith(steps: readonly CostStep[]): HoldingState {
+    this.#state ??= this.#steps.reduce(afterStep, this.#start);
+    if (steps.length === 0) return this.#state;
+    return [...this.#steps, ...steps].toSorted((a, b) => this.#placeOf(a) - this.#placeOf(b)).reduce(afterStep, this.#start);
+  }
+
+  has(step: CostStep): boolean {
+    return this.#steps.includes(step);
   }
 
   add(step: CostStep): void {
-    const index = this.#steps.findLastIndex(({ place }) => place <= step.place) + 1;
+    const place = this.#placeOf(step);
+    const index = this.#steps.findLastIndex((other) => this.#placeOf(other) <= place) + 1;
     this.#state = index === this.#steps.length ? this.#state && afterStep(this.#state, step) : undefined;
     this.#steps.splice(index, 0, step);
     if (this.#steps.length > 2 * maxSteps) this.#start = this.#steps.splice(0, maxSteps).reduce(afterStep, this.#start);
   }
 
+  /** After a change of its quantity. */
+  noteChange(step: CostStep): void {
+    if (step.quantity.isZero()) this.#steps.splice(this.#steps.indexOf(step), 1);
+    this.#state = undefined;
+  }
+}
+
+/** Between two results several steps may have happened, in any order. */
+const justBefore = (place: number): number => (Number.isInteger(place) ? place : place - 0.1);
+const justAfter = (place: number): number => (Number.isInteger(place) ? place : place + 0.1);
+
+/** What was bought and sold of one instrument. */
+class Holding {
+  /** Each purchase as early as it may have been and each sale as late, and the other way round: in between lies what has happened. */
+  readonly #courses = [
+    new CostCourse(({ direction, earliest, latest }) => (direction === 'buy' ? justBefore(earliest) : justAfter(latest))),
+    new CostCourse(({ direction, earliest, latest }) => (direction === 'buy' ? justAfter(latest) : justBefore(earliest))),
+  ] as const;
+
+  costWith(steps: readonly CostStep[]): CostBasis {
+    const state = this.#courses[0].stateWith(steps);
+    const difference = state.avgCost.minus(this.#courses[1].stateWith(steps).avgCost);
+    return { ...state, isEstimate: difference.abs().gt(state.avgCost.times(maxDoubt)) };
+  }
+
+  oversoldSince(place: number): Decimal {
+    const { oversold, oversoldAt } = this.#courses[0].stateWith([]);
+    return oversoldAt > place ? oversold : zero;
+  }
+
+  add(step: CostStep): void {
+    for (const course of this.#courses) course.add(step);
+  }
+
   /** Takes a part of a step away. False when it is summed up with others already. */
   reduce(step: CostStep, quantity: Decimal): boolean {
-    const index = this.#steps.indexOf(step);
-    if (index === -1) return false;
+    if (!this.#courses.every((course) => course.has(step))) return false;
     step.quantity = step.quantity.minus(quantity);
-    if (step.quantity.isZero()) this.#steps.splice(index, 1);
-    this.#state = undefined;
+    for (const course of this.#courses) course.noteChange(step);
     return true;
   }
 }
 
-function afterStep(before: HoldingState, step: CostStep): HoldingState {
-  const { place, earliest, direction, isDifference, quantity, cost } = step;
-  const isUnclear = place === before.last.place && direction !== before.last.direction && !Number.isInteger(place);
-  const holding = { ...before, last: step, isEstimate: before.isEstimate || isUnclear };
+function afterStep(holding: HoldingState, { earliest, latest, direction, isDifference, quantity, cost }: CostStep): HoldingState {
   if (direction === 'sell') {
     const qty = holding.qty.minus(quantity);
     const lastWithdrawal = isDifference ? { qty: quantity, avgCost: holding.avgCost } : holding.lastWithdrawal;
     if (qty.gt(0)) return { ...holding, qty, lastWithdrawal };
-    const oversoldAt = qty.isZero() ? holding.oversoldAt : place;
-    return { ...emptyHolding, last: step, oversold: holding.oversold.minus(qty), oversoldAt, lastWithdrawal };
+    const oversoldAt = qty.isZero() ? holding.oversoldAt : justAfter(latest);
+    return { ...emptyHolding, oversold: holding.oversold.minus(qty), oversoldAt, lastWithdrawal };
   }
   // Coins that return from a wallet that is not read bring their cost along. They are as many as before, or have borne interest.
   const { lastWithdrawal } = holding;
   const isBack = isDifference && quantity.gte(lastWithdrawal.qty) && quantity.lte(lastWithdrawal.qty.times('1.05'));
   const back = isBack ? lastWithdrawal : nothing;
   // What was sold already does not come back.
-  const sold = earliest < holding.oversoldAt ? Decimal.min(holding.oversold, quantity) : zero;
+  const sold = justBefore(earliest) < holding.oversoldAt ? Decimal.min(holding.oversold, quantity) : zero;
   const kept = quantity.minus(sold);
   const qty = holding.qty.plus(kept);
   const paid = kept.minus(back.qty).times(cost).plus(back.qty.times(back.avgCost));
@@ -136,8 +171,14 @@ export class CostBook {
     return this.#lastPurchases.get(this.holdingKey(holding));
   }
 
-  /** Null when no fill of the instrument is known. */
-  get(contract: Partial<Contract>): CostBasis | null {
-    return this.#holdings.get(this.holdingKey(contract))?.state ?? null;
+  /** What was sold behind this place and wasn't held, as far as the ledger knew. */
+  oversoldSince(contract: Partial<Contract>, place: number): Decimal {
+    return this.#holdings.get(this.holdingKey(contract))?.oversoldSince(place) ?? zero;
+  }
+
+  /** With steps that the ledger doesn't hold yet. Null when no fill of the instrument is known. */
+  get(contract: Partial<Contract>, steps: readonly CostStep[] = []): CostBasis | null {
+    const holding = this.#holdings.get(this.holdingKey(contract)) ?? (steps.length > 0 ? new Holding() : undefined);
+    return holding?.costWith(steps) ?? null;
   }
 }

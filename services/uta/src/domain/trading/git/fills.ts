@@ -41,17 +41,14 @@ export interface CountedFills {
   traded: Total;
   /** In the cost of its holding: also what it had filled while it waited. */
   counted: Total;
-  /** What has filled at a price that isn't known yet, where it happened. */
-  unpriced: Pick<CostStep, 'place' | 'earliest' | 'quantity'>[];
+  /** What has filled at a price that isn't known yet, and where. */
+  unpriced: Pick<CostStep, 'earliest' | 'latest' | 'quantity'>[];
   /** What the ledger had booked as a difference before it heard that this order has filled it. */
   booked: Decimal;
 }
 
 /** What an open order has filled that the cost of its holding doesn't count yet. */
-export interface UncountedFill {
-  contract: Contract;
-  action: string;
-  quantity: Decimal;
+export interface UncountedFill extends Pick<CostStep, 'earliest' | 'quantity'> {
   /** What each has cost, as far as the broker tells it. */
   cost: Decimal | undefined;
 }
@@ -70,6 +67,8 @@ export class LedgerFills {
   readonly list: Fill[] = [];
   /** A difference names its instrument by `nerithId` alone. */
   readonly #contracts = new Map<string, Contract>();
+  /** By holding, the place behind its newest difference: what its orders had filled by then was counted, so all else has filled later. */
+  readonly #settledAt = new Map<string, number>();
   #firstTime: number | undefined;
 
   /** Comes before the results of a commit. */
@@ -86,14 +85,19 @@ export class LedgerFills {
   ): void {
     const [quantity, cost] = [filledQty, filledPrice].map(decimalIfSet);
     if (!quantity?.gt(0) || cost === undefined) return;
-    const { timestamp } = commit;
+    const { timestamp, resultsMeanwhile = 0, resultsSinceSeen = 0 } = commit;
     const contract = this.#contracts.get(nerithId) ?? { nerithId };
     const side = new Decimal(quantityDelta).lt(0) ? 'SELL' : 'BUY';
     const isFirstReading = Date.parse(timestamp) - this.#firstTime! < firstReadingMs;
-    const step: CostStep = { place, earliest: place, direction: side === 'BUY' ? 'buy' : 'sell', quantity, cost, isDifference: true };
+    const [earliest, latest] = [place - 0.5 - resultsMeanwhile, place - 0.5 - resultsSinceSeen];
+    const direction = side === 'BUY' ? 'buy' : 'sell';
+    // What was sold of it before anybody had seen it has come, too.
+    const unseen = direction === 'buy' ? this.costBook.oversoldSince(contract, earliest) : zero;
+    const step: CostStep = { earliest, latest, direction, quantity: quantity.plus(unseen), cost, isDifference: true };
     const fill: Fill = { timestamp, commit, step, contract, side, quantity, price: filledPrice };
     insertByTime(this.list, isFirstReading ? { ...fill, isFirstReading } : fill);
     this.costBook.add(contract, step);
+    this.#settledAt.set(this.costBook.holdingKey(contract), place + 0.5);
   }
 
   /** How many were made after that time, without what the account held from the beginning. */
@@ -103,11 +107,11 @@ export class LedgerFills {
   }
 
   /** An answer about an order, or news of it. */
-  addResult(order: OrderRecord, { filledQty, filledPrice, bookedQty }: OperationResult, commit: GitCommit<WireOrder>): void {
+  addResult(order: OrderRecord, { filledQty, filledPrice, bookedQty }: OperationResult, commit: GitCommit<WireOrder>, place: number): void {
     const { origin } = order;
     const quantity = decimalIfSet(filledQty);
     if (bookedQty) order.fills = { ...noFills, ...order.fills, booked: toDecimal(bookedQty).plus(order.fills?.booked ?? 0) };
-    if (!origin?.side || !quantity?.gt(0) || !this.addFilled(order, quantity, filledPrice, commit)) return;
+    if (!origin?.side || !quantity?.gt(0) || !this.addFilled(order, quantity, filledPrice, commit, place)) return;
     const { fills = noFills } = order;
     const total = { quantity, value: quantity.times(filledPrice!) };
     if (quantity.gt(fills.traded.quantity)) {
@@ -127,27 +131,28 @@ export class LedgerFills {
     }
   }
 
-  uncountedFill(order: OrderRecord | undefined, { contract, order: { action, filledQuantity }, avgFillPrice }: OpenOrder): UncountedFill {
+  uncountedFill(order: OrderRecord | undefined, { order: { filledQuantity }, avgFillPrice }: OpenOrder): UncountedFill {
     const { counted, booked } = order?.fills ?? noFills;
     const [filled = zero, price] = [filledQuantity, avgFillPrice].map(decimalIfSet);
     const quantity = Decimal.max(0, filled.minus(counted.quantity).minus(booked));
     const cost = price && quantity.gt(0) ? restPrice({ quantity: filled, value: filled.times(price) }, counted) : undefined;
-    return { contract, action, quantity, cost };
+    return { quantity, cost, earliest: order ? this.#filledAfter(order) : 0 };
   }
 
-  /** What an order has filled by now, and since when at the earliest. False while the price isn't known. */
-  addFilled(
-    order: OrderRecord,
-    quantity: Decimal,
-    filledPrice: Amount | undefined,
-    commit: GitCommit<WireOrder>,
-    earliest = order.place,
-  ): boolean {
+  /** The place behind which an order has filled what isn't counted yet. */
+  #filledAfter({ origin, waitedUntil }: OrderRecord): number {
+    return Math.max(waitedUntil, (origin && this.#settledAt.get(this.costBook.holdingKey(origin.contract))) ?? 0);
+  }
+
+  /** What an order has filled by that place, and since when at the earliest. False while the price isn't known. */
+  addFilled(order: OrderRecord, quantity: Decimal, filledPrice: Amount | undefined, commit: GitCommit<WireOrder>, place: number): boolean {
     const { origin, fills = noFills } = order;
     const { counted, booked } = fills;
     const price = decimalIfSet(filledPrice);
     const added = quantity.minus(Decimal.sum(counted.quantity, ...fills.unpriced.map((part) => part.quantity)));
-    const parts = added.gt(0) ? [...fills.unpriced, { place: order.waitedUntil, earliest, quantity: added }] : fills.unpriced;
+    const earliest = this.#filledAfter(order);
+    const newest = { earliest, latest: Math.max(earliest, place), quantity: added };
+    const parts = added.gt(0) ? [...fills.unpriced, newest] : fills.unpriced;
     if (price === undefined || !origin?.side) {
       if (added.gt(0)) order.fills = { ...fills, unpriced: parts };
       return false;

@@ -184,6 +184,11 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
     { avgCost: '10', qty: '2', trades: ['SELL 1 @20', 'BUY 3 @10'] },
   ],
   [
+    'a sale that waited while others came, in a ledger that doesn’t say so',
+    [[[buy(10), filled('1', '10', '20')]], [[sell(10), submitted('2')]], [reconcile('10', '100')], sync(filled('2', '10', '89'))],
+    { avgCost: '60', qty: '10', trades: ['SELL 10 @89', 'BUY 10 @100', 'BUY 10 @20'] },
+  ],
+  [
     'coins that were in another wallet for a while, and bore interest',
     [[reconcile('10', '100')], [reconcile('-10', '300')], [reconcile('10.5', '310')], [reconcile('-0.5', '300')], [reconcile('10', '200')]],
     { avgCost: '155', qty: '20', trades: ['BUY 10 @200', 'SELL 0.5 @300', 'BUY 10.5 @310', 'SELL 10 @300', 'BUY 10 @100'] },

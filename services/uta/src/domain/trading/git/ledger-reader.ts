@@ -16,7 +16,7 @@ import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import { lastKnownState } from './commit-record.ts';
-import type { CostBasis } from './cost-basis.ts';
+import type { CostBasis, CostStep } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
@@ -64,9 +64,9 @@ export class LedgerReader {
     );
   }
 
-  /** Null when no fill of the instrument is known. */
-  costBasis(contract: Partial<Contract>): CostBasis | null {
-    return this.history.ledgerOrders.fills.costBook.get(contract);
+  /** With steps that the ledger doesn't hold yet. Null when no fill of the instrument is known. */
+  costBasis(contract: Partial<Contract>, steps?: readonly CostStep[]): CostBasis | null {
+    return this.history.ledgerOrders.fills.costBook.get(contract, steps);
   }
 
   /** In which market the holding was bought last, as far as it was bought by an order. */

@@ -6,7 +6,7 @@ import type { GitCommit, OrderStatusUpdate, WireOrder } from '@corvask/uta-proto
 import type { Decimal } from 'decimal.js';
 import { projectOperation, withdrawnPrefix } from './commit-record.ts';
 
-export type CommitContent = Pick<GitCommit<WireOrder>, 'message' | 'operations' | 'results'>;
+export type CommitContent = Pick<GitCommit<WireOrder>, 'message' | 'operations' | 'results' | 'resultsMeanwhile' | 'resultsSinceSeen'>;
 
 /** Whether the owner has decided on the commit: it is neither what the broker has told since, nor withdrawn by its agent. */
 export const isDecision = ({ message, operations }: CommitContent): boolean =>

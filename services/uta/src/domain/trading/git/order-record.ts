@@ -49,6 +49,8 @@ export interface OrderRecord {
   waitedUntil: number;
   /** The commit that told of its end. */
   endedIn: GitCommit<WireOrder> | undefined;
+  /** The place in the ledger by which it had ended. What is told of it later had filled by then. */
+  endedAt: number | undefined;
   /** The order that has taken its place. */
   replacedBy?: OrderRecord | undefined;
   /** For an exit: the order that it came with. */

@@ -287,10 +287,10 @@ export class TradingGit extends LedgerReader {
   }
 
   /** Appends a commit of the ledger's own making. */
-  async record({ message, operations, results }: CommitContent, stateAfter: GitState): Promise<string> {
+  async record(content: CommitContent, stateAfter: GitState): Promise<string> {
     this.#assertOpen();
-    const hash = this.#generateCommitHash(message, operations);
-    await this.#append({ hash, message, operations, results, stateAfter: stateThroughJson(stateAfter) });
+    const hash = this.#generateCommitHash(content.message, content.operations);
+    await this.#append({ hash, ...content, stateAfter: stateThroughJson(stateAfter) });
     return hash;
   }
 
