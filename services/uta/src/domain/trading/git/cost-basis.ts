@@ -48,8 +48,8 @@ class CostCourse {
   /** What the steps that are gone came to. */
   #start = emptyHolding;
   #steps: CostStep[] = [];
-  /** Unknown after a change in the middle, until it is asked for. */
-  #state: HoldingState | undefined = emptyHolding;
+  /** After each step, as far as somebody has asked and no change has come before it since. */
+  #states: HoldingState[] = [];
 
   constructor(placeOf: (step: CostStep) => number) {
     this.#placeOf = placeOf;
@@ -57,9 +57,9 @@ class CostCourse {
 
   /** With steps that the ledger doesn't hold yet. */
   stateWith(steps: readonly CostStep[]): HoldingState {
-    this.#state ??= this.#steps.reduce(afterStep, this.#start);
-    if (steps.length === 0) return this.#state;
-    return [...this.#steps, ...steps].toSorted((a, b) => this.#placeOf(a) - this.#placeOf(b)).reduce(afterStep, this.#start);
+    const index = Math.min(this.#steps.length, ...steps.map((step) => this.#indexFor(step)));
+    const later = [...this.#steps.slice(index), ...steps];
+    return later.toSorted((a, b) => this.#placeOf(a) - this.#placeOf(b)).reduce(afterStep, this.#stateBefore(index));
   }
 
   has(step: CostStep): boolean {
@@ -67,17 +67,31 @@ class CostCourse {
   }
 
   add(step: CostStep): void {
-    const place = this.#placeOf(step);
-    const index = this.#steps.findLastIndex((other) => this.#placeOf(other) <= place) + 1;
-    this.#state = index === this.#steps.length ? this.#state && afterStep(this.#state, step) : undefined;
+    const index = this.#indexFor(step);
     this.#steps.splice(index, 0, step);
-    if (this.#steps.length > 2 * maxSteps) this.#start = this.#steps.splice(0, maxSteps).reduce(afterStep, this.#start);
+    this.#states.splice(index);
+    if (this.#steps.length <= 2 * maxSteps) return;
+    this.#start = this.#stateBefore(maxSteps);
+    this.#steps.splice(0, maxSteps);
+    this.#states.splice(0, maxSteps);
   }
 
   /** After a change of its quantity. */
   noteChange(step: CostStep): void {
-    if (step.quantity.isZero()) this.#steps.splice(this.#steps.indexOf(step), 1);
-    this.#state = undefined;
+    const index = this.#steps.indexOf(step);
+    if (step.quantity.isZero()) this.#steps.splice(index, 1);
+    this.#states.splice(index);
+  }
+
+  #indexFor(step: CostStep): number {
+    const place = this.#placeOf(step);
+    return this.#steps.findLastIndex((other) => this.#placeOf(other) <= place) + 1;
+  }
+
+  #stateBefore(index: number): HoldingState {
+    for (const step of this.#steps.slice(this.#states.length, index))
+      this.#states.push(afterStep(this.#states.at(-1) ?? this.#start, step));
+    return this.#states[index - 1] ?? this.#start;
   }
 }
 
