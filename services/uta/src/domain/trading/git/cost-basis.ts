@@ -39,8 +39,8 @@ const emptyHolding: HoldingState = { ...nothing, oversold: zero, oversoldAt: -1,
 /** So many steps of a holding can still be set right by late news; those before them are summed up. */
 const maxSteps = 1000;
 
-/** By so small a part of a cost its extremes may differ, as they do for a little interest that came while something was sold. */
-const maxDoubt = '0.0001';
+/** By so small a part of a cost its extremes may differ, as they do where an exchange takes its fee from the coins that were bought. */
+const maxDoubt = '0.0005';
 
 /** What was bought and sold of one instrument, in one of the orders in which it may have happened. */
 class CostCourse {
