@@ -24,8 +24,6 @@ export interface UncountedFills {
   steps: CostStep[];
   /** Whether that is all, and none of it will be told to the ledger in a moment. */
   isWhole: boolean;
-  /** Whether an order waits to buy more. Some brokers tell of the coins first, and of the fill a moment later. */
-  mayBuy: boolean;
 }
 
 /** By holding. `markPrice` is what a coin has cost that was paid with another currency than dollars. */
@@ -42,12 +40,10 @@ export async function readUncountedFills(
   return new Map(
     coins.map(({ holding, contract, markPrice }) => {
       const isSame = (ordered: Contract) => ordered.nerithId === contract.nerithId || git.holdingKey(ordered) === holding;
-      const ordered = orders.filter((open) => isSame(open.contract));
-      const filled = ordered.filter((open) => git.orders.uncountedFill(open).quantity.gt(0));
+      const filled = orders.filter((open) => isSame(open.contract) && git.orders.uncountedFill(open).quantity.gt(0));
       const steps = filled.flatMap((open) => stepOf(open, git, markPrice));
       const isWhole = steps.length === filled.length && filled.every(isWorking) && !unread.some(({ symbol }) => symbol === contract.symbol);
-      const purchases = ordered.filter((open) => open.order.action === 'BUY' && isWorking(open));
-      return [holding, { orders: filled, steps, isWhole, mayBuy: purchases.length > 0 }];
+      return [holding, { orders: filled, steps, isWhole }];
     }),
   );
 }

@@ -1083,35 +1083,8 @@ describe('holdings without a known cost', () => {
     expect(account.git.log().map(({ message }) => message)).toEqual([expect.stringContaining('observed 0.5 acct|BTC')]);
   });
 
-  test.for([0, 4])(
-    'are taken for no deposit where the broker tells of them before the order that bought them; sold meanwhile: %i',
-    async (sold) => {
-      const { account, broker, buyAt, push, clock } = await open();
-      const [read, getOrders] = [broker.getPositions.bind(broker), broker.getOrders.bind(broker)];
-      broker.getPositions = async () => (await read()).map((position) => ({ ...position, avgCostSource: 'wallet' as const }));
-      buyAt(90, 7, 'SOL');
-      await push();
-      const waiting = await getOrders(['mock-ord-1']);
-      broker.getOrders = async () => waiting;
-      broker.fillOrder('mock-ord-1');
-      await account.reader.getPositions();
-      if (sold > 0) {
-        account.stagePlaceOrder({ nerithId: 'acct|SOL', action: 'SELL', orderType: 'MKT', totalQuantity: sold });
-        await push();
-      }
-      broker.getOrders = getOrders;
-      await account.orderSync.sync();
-      for (let looks = 0; looks < 20; looks += 1) {
-        await clock.advance(2 * 60_000);
-        await account.reader.getPositions();
-      }
-      const differences = account.git.tradeHistory().filter(({ source }) => source === 'reconcile');
-      expect(differences.map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(sold > 0 ? [`SELL ${sold}`] : []);
-    },
-  );
-
   test('are not compared while an order for them is under way', async () => {
-    const { account, buy, buyAt, push, broker, clock } = await open();
+    const { account, buy, buyAt, push, broker } = await open();
     broker.externalDeposit(deposit);
     const place = broker.placeOrder.bind(broker);
     broker.placeOrder = async (...order: Parameters<IBroker['placeOrder']>) => {
@@ -1137,11 +1110,10 @@ describe('holdings without a known cost', () => {
     buyAt(1, 1, 'BTC');
     await push();
     expect(await account.reader.getPositions()).toMatchObject([{ quantity: new Decimal('1.5') }]);
-    await readForMinutes(account, clock); // the order may have bought them
     expect(account.git.tradeHistory()).toMatchObject([{ quantity: '0.5', source: 'reconcile' }, { quantity: '1' }]);
     broker.fillOrder('mock-ord-2', { qty: '0.25' });
     broker.externalDeposit({ ...deposit, quantity: '2' });
-    await readForMinutes(account, clock);
+    await account.reader.getPositions();
     expect(account.git.tradeHistory()[0]).toMatchObject({ quantity: '2', source: 'reconcile' });
   });
 
