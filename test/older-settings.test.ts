@@ -31,7 +31,8 @@ test.for([
   await system.put('/api/config/trading', { mode: 'pro' });
   await system.put('/api/config/agent', { allowAiTrading: true });
   await system.patch('/api/connectors/telegram', { ...linked('1001'), setSecrets: { botToken: '123456789:a-secret-of-the-bot' } });
-  await cp(`${home}/${place}`, disk.path('yesterday'), { recursive: true });
+  // Trading starts anew at this moment, and gives up its lock.
+  await cp(`${home}/${place}`, disk.path('yesterday'), { recursive: true, filter: (path) => !path.endsWith('.lock') });
   await system.put('/api/config/trading', { mode: 'readonly' });
   await system.put('/api/config/agent', { allowAiTrading: false });
   await system.patch('/api/connectors/telegram', linked('2002'));
