@@ -72,7 +72,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     modifyOrder: orders.modify,
     cancelOrder: orders.cancel,
     closePosition: orders.close,
-    getOrders: async (orderIds) => (await Promise.all(orderIds.map(orders.read))).filter((order) => order !== undefined),
+    getOrders: orders.readAll,
     getOrder: orders.read,
     requestProblem: orders.requestProblem,
     findSentOrder: orders.findSentOrder,
