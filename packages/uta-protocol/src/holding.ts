@@ -175,7 +175,17 @@ export function crossingOrders<O extends OpenOrderWithPrices>(orders: readonly O
 /** A position as it arrives from the trading service. */
 export type HeldPosition = Pick<
   JsonForm<Position>,
-  'contract' | 'currency' | 'side' | 'quantity' | 'avgCost' | 'marketPrice' | 'marketValue' | 'multiplier' | 'avgCostSource' | 'priceStatus'
+  | 'contract'
+  | 'currency'
+  | 'side'
+  | 'quantity'
+  | 'avgCost'
+  | 'marketPrice'
+  | 'marketValue'
+  | 'multiplier'
+  | 'avgCostSource'
+  | 'priceStatus'
+  | 'risk'
 >;
 
 /** What is held and what waits at the broker; each is undefined where it isn't known. */
