@@ -79,6 +79,7 @@ test('a snapshot tells what the account holds and what is under way', async () =
     health: 'healthy',
     headCommit: hash,
     pendingCommits: [pending],
+    isReal: false,
   });
   expect(await service.getRecent('sim')).toEqual([taken]);
   expect(opened.events()).toEqual([['snapshot.taken', 'sim']]);
