@@ -98,8 +98,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   stops.add('trade reports', () => restOfReports.stop());
   const toolGroups = {
     thinking: createThinkingTools(),
-    trading: createTradingTools(trading.utaManager, {
-      allowAiTrading: async () => (await readAgentSection(home, config.agent)).allowAiTrading,
+    trading: createTradingTools(trading.utaManager, async () => (await readAgentSection(home, config.agent)).allowAiTrading, {
       reports: tradeReports,
       isAtWork: (author) => {
         const resumeId = resumeIdOfAgent(author);

@@ -11,7 +11,7 @@ import type { BarService } from '#src/domain/market-data/bars/bar.ts';
 import type { MarketData } from '#src/domain/market-data/market-data.ts';
 import type { NewsProvider } from '#src/domain/news/news-archive.ts';
 import type { VendorOptions } from '#src/domain/market-data/vendors.ts';
-import { CLI_EXPORTS, isWorkspaceTool, toolNamesOf, type CliExport } from '#src/server/cli-commands.ts';
+import { CLI_EXPORTS, isWorkspaceTool, mappedToolNames, type CliExport } from '#src/server/cli-commands.ts';
 import type { UTAManagerSDK } from '#src/services/uta-client/uta-manager-sdk.ts';
 import { marketTools } from '#src/tool/market.ts';
 import { createTradingTools } from '#src/tool/trading.ts';
@@ -72,7 +72,7 @@ const fieldNameOf = (tool: Tool, flag: string) =>
   Object.keys(fieldsOf(tool)).find((name) => [plain(name), `${plain(name)}file`].includes(plain(flag)));
 
 test('every command leads to a tool whose flags cannot be mixed up, and whose description names no others', () => {
-  for (const name of new Set(Object.values(CLI_EXPORTS).flatMap((cliExport) => [...toolNamesOf(cliExport)]))) {
+  for (const name of new Set(Object.values(CLI_EXPORTS).flatMap((cliExport) => [...mappedToolNames(cliExport)]))) {
     const tool = tools.get(name);
     if (tool === undefined) throw new Error(`there is no tool ${name}`);
     const flags = Object.keys(fieldsOf(tool)).map(plain);

@@ -80,8 +80,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
   const tradeReports = createTradeReports({ dir: home.path('reports'), manager, tellOwner: async (body) => reports.push(body) });
   const tools = new ToolCenter(async () => []);
   tools.register(
-    createTradingTools(manager, {
-      allowAiTrading: async () => options.allowAiTrading?.() ?? false,
+    createTradingTools(manager, async () => options.allowAiTrading?.() ?? false, {
       reports: tradeReports,
       ...(options.isAtWork && { isAtWork: options.isAtWork }),
       approvalChats: async () => options.approvalChats ?? [],

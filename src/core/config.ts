@@ -73,8 +73,8 @@ export async function readConfig(
   await applyGlobalProviderKeys(config.marketData, { home, sharedHome });
   config.trading = await effectiveTradingSettings(config.trading, home);
   config.agent = await effectiveAgentSettings(config.agent, home);
-  config.ports.web = portOf(env['BRIVORA_WEB_PORT']) ?? config.ports.web;
-  config.mcp.port = portOf(env['BRIVORA_MCP_PORT']) ?? config.mcp.port;
+  config.ports.web = parseEnvPort(env['BRIVORA_WEB_PORT']) ?? config.ports.web;
+  config.mcp.port = parseEnvPort(env['BRIVORA_MCP_PORT']) ?? config.mcp.port;
   return config;
 }
 
@@ -88,7 +88,7 @@ export async function readTradingSection(home: string, live: ConfigSections['tra
 export const readAgentSection = async (home: string, live: AgentSettings): Promise<AgentSettings> =>
   effectiveAgentSettings(await readSectionOr('agent', home, live), home);
 
-function portOf(text: string | undefined): number | undefined {
+function parseEnvPort(text: string | undefined): number | undefined {
   const port = Number.parseInt(text ?? '', 10);
   return port >= 1 && port <= 65_535 ? port : undefined;
 }

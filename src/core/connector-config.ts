@@ -30,9 +30,9 @@ const servicePath = (home: string) => join(home, CONNECTOR_SWITCH_FILE);
 const lockPath = (home: string) => join(home, 'data/state/connector-config-mutation.lock');
 const restartFlagPath = (home: string) => join(home, CONNECTOR_RESTART_FLAG);
 
-const lockWaitMs = 5000;
-const minSecretLength = 20;
-const serviceSchema = z.object({ enabled: z.boolean().default(false) });
+const MUTATION_LOCK_TIMEOUT_MS = 5000;
+const MIN_CONNECTOR_SECRET_LENGTH = 20;
+const serviceConfigSchema = z.object({ enabled: z.boolean().default(false) });
 
 /**
  * The connectors as they count, their secrets in the clear. A file that lacks its key counts as empty and stays, so that all is back with
@@ -123,7 +123,7 @@ async function writeConnectorConfig(config: ConnectorConfig, home: string): Prom
 
 /** Whether the owner wants the connector service to run. */
 export const readConnectorServiceEnabled = async (home: string): Promise<boolean> =>
-  (await readStored(servicePath(home), (stored) => serviceSchema.parse(stored), ownerNoticeLog(home)))?.enabled ?? false;
+  (await readStored(servicePath(home), (stored) => serviceConfigSchema.parse(stored), ownerNoticeLog(home)))?.enabled ?? false;
 
 /** What the settings page may know: every connector of the catalogue, and of secrets only which are there. */
 export async function readPublicConnectorConfig(home: string): Promise<PublicConnectorConfig> {
@@ -187,7 +187,7 @@ export function mutatePublicConnectorAdapter(id: string, input: unknown, home: s
     }
     if (mutation.enabled === true) await ownerNotices(home).withdraw((text) => text.startsWith(differsFromDecisionText(home)));
     const serviceChanged = mutation.enabled === true && !serviceEnabled;
-    if (serviceChanged) await writeServiceEnabled(true, home);
+    if (serviceChanged) await writeConnectorServiceEnabled(true, home);
     return {
       serviceEnabled: serviceEnabled || serviceChanged,
       serviceChanged,
@@ -208,7 +208,7 @@ export const mutateConnectorServiceEnabled = (
 ): Promise<{ serviceEnabled: boolean; serviceChanged: boolean }> =>
   withConnectorConfigMutation(home, async () => {
     const serviceChanged = (await readConnectorServiceEnabled(home)) !== enabled;
-    if (serviceChanged) await writeServiceEnabled(enabled, home);
+    if (serviceChanged) await writeConnectorServiceEnabled(enabled, home);
     return { serviceEnabled: enabled, serviceChanged };
   });
 
@@ -217,11 +217,11 @@ export async function triggerConnectorRestart(home: string): Promise<void> {
   await writeFileAtomic(restartFlagPath(home), `${new Date().toISOString()}\n`);
 }
 
-const writeServiceEnabled = (enabled: boolean, home: string) => writeJson(servicePath(home), { enabled }, { mode: 0o600 });
+const writeConnectorServiceEnabled = (enabled: boolean, home: string) => writeJson(servicePath(home), { enabled }, { mode: 0o600 });
 
 async function withConnectorConfigMutation<T>(home: string, change: () => Promise<T>): Promise<T> {
   try {
-    return await diskReserve(home).use(() => withDirectoryLock(lockPath(home), change, { waitMs: lockWaitMs }));
+    return await diskReserve(home).use(() => withDirectoryLock(lockPath(home), change, { waitMs: MUTATION_LOCK_TIMEOUT_MS }));
   } catch (error) {
     if (!(error instanceof DirectoryLockedError)) throw error;
     throw new Error('Connector configuration is busy. Try again.', { cause: error });
@@ -250,6 +250,6 @@ function publicAdapterConfig(
 
 function plausibleSecret(key: string, value: string): string {
   const secret = value.trim();
-  if (secret.length >= minSecretLength && !/\s/.test(secret)) return secret;
+  if (secret.length >= MIN_CONNECTOR_SECRET_LENGTH && !/\s/.test(secret)) return secret;
   throw new Error(`Connector secret ${key} is too short or malformed to store.`);
 }

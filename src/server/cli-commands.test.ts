@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CLI_EXPORTS, getExport, withCommandNames, isWorkspaceTool, policyCommands, toolNamesOf } from './cli-commands.ts';
+import { CLI_EXPORTS, getExport, withCommandNames, isWorkspaceTool, policyCommands, mappedToolNames } from './cli-commands.ts';
 
 test('every program has all of its commands', () => {
   const verbs = Object.values(CLI_EXPORTS).map(({ groups }) =>
@@ -7,7 +7,7 @@ test('every program has all of its commands', () => {
   );
   // The first has those of the workspace besides its own, and none of them twice.
   expect(verbs).toEqual([12 + 26, 37, 26, 26]);
-  expect(new Set(Object.values(CLI_EXPORTS).flatMap((cliExport) => [...toolNamesOf(cliExport)])).size).toBe(100);
+  expect(new Set(Object.values(CLI_EXPORTS).flatMap((cliExport) => [...mappedToolNames(cliExport)])).size).toBe(100);
   expect(Object.keys(policyCommands)).toEqual(['nerith', 'helmspar', 'nerith-uta']);
   expect(policyCommands['nerith']).toMatchObject({ rss: ['glob', 'grep', 'window', 'read'], track: ['add', 'search'] });
 });

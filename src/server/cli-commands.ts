@@ -234,7 +234,7 @@ export const CLI_EXPORTS = {
 export const getExport = (key: string): CliExport | undefined =>
   Object.hasOwn(CLI_EXPORTS, key) ? CLI_EXPORTS[key as keyof typeof CLI_EXPORTS] : undefined;
 
-export const toolNamesOf = ({ groups }: CliExport): Set<string> =>
+export const mappedToolNames = ({ groups }: CliExport): Set<string> =>
   new Set(Object.values(groups).flatMap(({ commands }) => Object.values(commands)));
 
 /** The command of each tool; of those in two programs, that of the first. */
@@ -252,7 +252,7 @@ const toolName = new RegExp(`\\b(?:${[...commandOf.keys()].join('|')})\\b`, 'g')
 /** Tools' texts name other tools. Here those names become commands, for agents that work with commands. */
 export const withCommandNames = (text: string): string => text.replace(toolName, (name) => commandOf.get(name) ?? name);
 
-const workspaceTools = toolNamesOf(CLI_EXPORTS.workspace);
+const workspaceTools = mappedToolNames(CLI_EXPORTS.workspace);
 
 /** Whether a command works on a workspace; all others work without one. */
 export const isWorkspaceTool = (name: string): boolean => workspaceTools.has(name);

@@ -7,7 +7,7 @@ import { sessionOriginFromInboxOrigin } from '../core/provenance.ts';
 import type { Tool, ToolCenter } from '../core/tool-center.ts';
 import { isCliGroupEnabled, readNerithHarnessConfig, type NerithHarnessConfig } from '../workspaces/harness/harness-policy.ts';
 import { agentName } from '../workspaces/tool-caller.ts';
-import { CLI_EXPORTS, getExport, isWorkspaceTool, policyCommands, toolNamesOf, type CliExport } from './cli-commands.ts';
+import { CLI_EXPORTS, getExport, isWorkspaceTool, policyCommands, mappedToolNames, type CliExport } from './cli-commands.ts';
 import { cliManifest, type CliManifest } from './cli-manifest.ts';
 import { readToolCall, runToolCall, commandAnswer } from './tool-call.ts';
 import { recordTradeDecisions, type TradeCommit } from './trade-provenance.ts';
@@ -20,7 +20,7 @@ export interface WorkspaceCliOptions {
   log: Pick<StructuredLogger, 'warn'>;
 }
 
-const commandTools = new Set(Object.values(CLI_EXPORTS).flatMap((cliExport) => [...toolNamesOf(cliExport)]));
+const commandTools = new Set(Object.values(CLI_EXPORTS).flatMap((cliExport) => [...mappedToolNames(cliExport)]));
 
 /** Whether a workspace's policy allows a group of a program's commands. */
 const groupFilter =
@@ -49,7 +49,7 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
     const { workspaceTools: tools, workspace, cliExport } = resolve(workspaceId, key);
     const policy = await readPolicy(workspace.dir);
     const own = tools.build(workspace);
-    const kinds = new Set([...toolNamesOf(cliExport)].map(isWorkspaceTool));
+    const kinds = new Set([...mappedToolNames(cliExport)].map(isWorkspaceTool));
     const unmapped = [...(kinds.has(false) ? toolCenter.list() : []), ...(kinds.has(true) ? own.keys() : [])].filter(
       (name) => !commandTools.has(name),
     );

@@ -65,7 +65,7 @@ export const provenanceShowFactory = workspaceTool({
   }),
   execute({ kind, resumeId, action, limit, ...keys }, { workspaceId: ownId, service }) {
     if (kind === undefined && resumeId === undefined) throw new ToolRefusal('provide an artifact kind or resumeId');
-    const artifact = kind && artifactOf(kind, { ...keys, workspaceId: keys.workspaceId ?? ownId });
+    const artifact = kind && artifactFromArgs(kind, { ...keys, workspaceId: keys.workspaceId ?? ownId });
     const newest = service.provenanceStore.list({ artifact, resumeId, action, limit: limit + 1 });
     const records = newest.slice(0, limit);
     const note = 'Only what went through Brivora is recorded. A file names its author in its line "Signed-by", or in git log.';
@@ -81,7 +81,7 @@ export const provenanceShowFactory = workspaceTool({
 /** What names an artifact of each kind. */
 const keysOf = { inbox: 'inboxEntryId', issue: 'issueId', report: 'path', 'trade-decision': 'accountId and decisionId' } as const;
 
-function artifactOf(kind: keyof typeof keysOf, keys: Record<string, string | undefined>): ArtifactRef {
+function artifactFromArgs(kind: keyof typeof keysOf, keys: Record<string, string | undefined>): ArtifactRef {
   const { data } = artifactRefSchema.safeParse({ kind, ...keys });
   if (data === undefined) throw new ToolRefusal(`kind ${kind} requires ${keysOf[kind]}`);
   return data;

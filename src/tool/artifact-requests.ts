@@ -1,7 +1,7 @@
 // How agents ask the Session that answers for a report or an Issue, without knowing which one that is.
 import * as z from 'zod';
 import { issueInquiryTarget } from '../workspaces/issues/issue-inquiry.ts';
-import { askAboutInboxEntry, askAgent, askFields } from './conversations.ts';
+import { askAboutInboxEntry, askAgent, conversationAskCommonShape } from './conversations.ts';
 import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
@@ -15,7 +15,7 @@ export const inboxAskFactory = workspaceTool({
     'Add --await when you need the reply now. Leave it out to go on meanwhile, or to ask several at once.',
     'Add --reconstruct only when such a fresh worker should be guided to find out what was meant.',
   ].join('\n\n'),
-  inputSchema: z.object({ id: text.describe('Inbox entry id returned by inbox read.'), ...askFields }),
+  inputSchema: z.object({ id: text.describe('Inbox entry id returned by inbox read.'), ...conversationAskCommonShape }),
   execute: ({ id, ...question }, context, options) => askAboutInboxEntry(id, question, context, options),
 });
 
@@ -33,7 +33,7 @@ export const issueAskFactory = workspaceTool({
     creator: z.boolean().default(false).describe('Ask the Issue creator (the default when no selector is passed).'),
     owner: z.boolean().default(false).describe('Ask the declared stable resume owner.'),
     runId: text.optional().describe('Optional; ask the product Session behind one Issue run task id.'),
-    ...askFields,
+    ...conversationAskCommonShape,
   }),
   async execute({ id, wsId, creator, owner, runId, ...question }, context, options) {
     if ([creator, owner, runId !== undefined].filter(Boolean).length > 1) {

@@ -24,7 +24,7 @@ const text = z.string().min(1).max(MAX_NAME);
 const timeoutMs = z.int().positive().max(MAX_TIMEOUT_MS).optional();
 
 /** The arguments of every tool that asks an agent. */
-export const askFields = {
+export const conversationAskCommonShape = {
   prompt: z
     .string()
     .trim()
@@ -42,9 +42,9 @@ export const askFields = {
     .default(false)
     .describe('Explicitly add artifact-reconstruction guidance if Brivora must recruit a fallback worker.'),
 };
-type AskArguments = z.output<z.ZodObject<typeof askFields>>;
+type AskArguments = z.output<z.ZodObject<typeof conversationAskCommonShape>>;
 
-const selectionFields = {
+const conversationSelectionShape = {
   credential: text
     .optional()
     .describe('Brivora vault credential slug, never an API key. Omit to retain the Session or Workspace selection.'),
@@ -60,8 +60,8 @@ export const conversationCreateFactory = workspaceTool({
   description:
     'Create a new Session and deliver its first prompt. Choose exactly one Workspace or Harness. Retain resumeId and use conversation ask for follow-ups; taskId identifies only this turn.',
   inputSchema: z.object({
-    ...askFields,
-    ...selectionFields,
+    ...conversationAskCommonShape,
+    ...conversationSelectionShape,
     wsId: text.optional().describe('Workspace in which to create a new Session.'),
     harness: harnesses.describe('Create in this Harness default Workspace.'),
   }),
@@ -97,11 +97,13 @@ export const conversationAskFactory = workspaceTool({
     'Use --await when you need the reply in this turn. Otherwise the call returns a short taskId at once, and conversation read, await or collect get the reply later. A Session that is in use is waited for; a command that is ended before then has asked nothing.',
     'Prompts arrive unchanged. --reconstruct is only for a fresh worker who is to find out what the absent author of an artifact meant.',
   ].join('\n\n'),
-  inputSchema: z.object({ ...askFields, ...selectionFields, ...targetFields }),
+  inputSchema: z.object({ ...conversationAskCommonShape, ...conversationSelectionShape, ...targetFields }),
   execute: (args, context, options) => askAndAwait(args, context, options),
 });
 
-type ConverseArguments = AskArguments & z.output<z.ZodObject<typeof selectionFields>> & Partial<z.output<z.ZodObject<typeof targetFields>>>;
+type ConverseArguments = AskArguments &
+  z.output<z.ZodObject<typeof conversationSelectionShape>> &
+  Partial<z.output<z.ZodObject<typeof targetFields>>>;
 
 async function askAndAwait(args: ConverseArguments, context: WorkspaceToolContext, options: ToolCallOptions): Promise<object> {
   const { inboxId, credential, credentialSource, model, effort } = args;

@@ -26,7 +26,7 @@ const text = z.string().min(1);
 const isMe = (value: string): boolean => value.trim().toLowerCase() === '@me';
 
 /** Also accepts deprecated values, so that the refusal can name their replacements. */
-const assignee = text.refine(
+const issueAssigneeInputSchema = text.refine(
   (value) =>
     isMe(value) ||
     deprecatedIssueAssigneeReplacement(value) !== undefined ||
@@ -47,7 +47,7 @@ function ownWorkspace({ workspaceId, resolveWorkspace }: WorkspaceToolContext) {
   return workspace;
 }
 
-function resolveAssignee(requested: string, context: WorkspaceToolContext): string {
+function resolveIssueAssignee(requested: string, context: WorkspaceToolContext): string {
   const replacement = deprecatedIssueAssigneeReplacement(requested);
   if (replacement !== undefined) throw new ToolRefusal(`${requested} is deprecated; use ${replacement}`);
   const caller = callingSession(context);
@@ -62,7 +62,7 @@ function resolveAssignee(requested: string, context: WorkspaceToolContext): stri
 }
 
 /** Agents do what they plan themselves, once they can be found again. */
-function defaultAssignee(isScheduled: boolean, context: WorkspaceToolContext): string {
+function defaultIssueAssignee(isScheduled: boolean, context: WorkspaceToolContext): string {
   const caller = callingSession(context);
   const canGoOn = caller !== null && resumeObstacle(context.service.resumeRegistry.get(caller.resumeId)) === undefined;
   if (canGoOn) return sessionSignature(caller.resumeId);
@@ -98,7 +98,9 @@ export const issueUpdateFactory = workspaceTool({
     id: text.describe('The issue id (the filename stem of `.nerith/issues/<id>.md`).'),
     status: z.enum(ISSUE_STATUSES).optional().describe('New status.'),
     priority: z.enum(ISSUE_PRIORITIES).optional().describe('New priority.'),
-    assignee: assignee.optional().describe('@new-each-run, @new-then-resume, @human, @unassigned, @me, or an exact @resumeId.'),
+    assignee: issueAssigneeInputSchema
+      .optional()
+      .describe('@new-each-run, @new-then-resume, @human, @unassigned, @me, or an exact @resumeId.'),
     agent: nullable(text).describe('Runtime id for @new-each-run/@new-then-resume; null inherits the Workspace default.'),
     credential: nullable(text).describe('Brivora vault slug for the fresh Session; null inherits Workspace/native auth.'),
     credentialSource: nullable(z.literal('native')).describe(
@@ -116,7 +118,7 @@ export const issueUpdateFactory = workspaceTool({
   }),
   async execute({ id, ...fields }, context) {
     const workspace = ownWorkspace(context);
-    const patch = { ...fields, ...(fields.assignee !== undefined && { assignee: resolveAssignee(fields.assignee, context) }) };
+    const patch = { ...fields, ...(fields.assignee !== undefined && { assignee: resolveIssueAssignee(fields.assignee, context) }) };
     if (Object.values(patch).every((value) => value === undefined)) {
       throw new ToolRefusal(
         'no fields to update (pass status/priority/assignee/agent/credential/credentialSource/model/effort/timeout/what/commentPrompt)',
@@ -185,7 +187,7 @@ export const issueCreateFactory = workspaceTool({
     id: text.optional().describe('Explicit id (filename stem). Omit to derive a kebab slug from the title.'),
     status: z.enum(ISSUE_STATUSES).optional().describe('Initial status (default todo).'),
     priority: z.enum(ISSUE_PRIORITIES).optional().describe('Initial priority (default none).'),
-    assignee: assignee
+    assignee: issueAssigneeInputSchema
       .optional()
       .describe(
         'Initial owner. Omitted scheduled work defaults to @new-then-resume; an attributable resumable caller defaults to @me. @new-each-run explicitly recruits a fresh Session each fire.',
@@ -215,7 +217,8 @@ export const issueCreateFactory = workspaceTool({
     // Otherwise the work would never be done, without a word.
     if (when && due === null) throw new ToolRefusal(`this schedule never comes due: ${JSON.stringify(when)}; ${scheduleForms[when.kind]}`);
     if (when?.kind === 'at' && due && due < now - MAX_TIME_PAST_MS) throw new ToolRefusal(`${when.at} has passed: it is ${localTime(now)}`);
-    const owner = input.assignee === undefined ? defaultAssignee(when !== undefined, context) : resolveAssignee(input.assignee, context);
+    const owner =
+      input.assignee === undefined ? defaultIssueAssignee(when !== undefined, context) : resolveIssueAssignee(input.assignee, context);
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
     const created = await context.service.issueTracker.change(by, () => createIssue(workspace.dir, { ...input, assignee: owner }));
     const waitsForOwner = when !== undefined && input.assignee === undefined && issueAssigneeResumeId(owner) !== undefined;

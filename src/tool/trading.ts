@@ -9,7 +9,6 @@ import type { AgentRights } from './trading-authors.ts';
 import { createOrderTools } from './trading-orders.ts';
 
 export interface TradingToolsOptions {
-  allowAiTrading?: () => Promise<boolean>;
   reports?: TradeReports;
   isAtWork?: AgentRights['isAtWork'];
   approvalChats?: () => Promise<AgentRights['approvalChats']>;
@@ -22,7 +21,8 @@ export interface TradingToolsOptions {
  */
 export function createTradingTools(
   manager: UTAManagerSDK,
-  { allowAiTrading = async () => false, reports, isAtWork = () => undefined, approvalChats = async () => [] }: TradingToolsOptions = {},
+  allowAiTrading = async (): Promise<boolean> => false,
+  { reports, isAtWork = () => undefined, approvalChats = async () => [] }: TradingToolsOptions = {},
 ): Record<string, Tool> {
   const readRights = async (): Promise<AgentRights> => {
     const [maySend, chats] = await Promise.all([allowAiTrading(), approvalChats()]);

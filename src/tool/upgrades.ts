@@ -102,7 +102,7 @@ async function upgrade(input: UpgradeInput, { workspaceId, origin }: WorkspaceTo
   const projection = skill && { skill, action: action ?? 'update' };
   try {
     const plan = await upgrades.plan(id, projection);
-    const preview = previewOf(plan, input, projection);
+    const preview = previewPayload(plan, input, projection);
     if (!apply) return { action: 'preview', preview };
     if (preview.status === 'blocked') throw refusal('blocked', 'Prepare this Workspace before applying the upgrade.', preview);
     if (preview.status === 'template_version_not_bumped') {
@@ -131,7 +131,7 @@ async function upgrade(input: UpgradeInput, { workspaceId, origin }: WorkspaceTo
   } catch (error) {
     if (error instanceof ToolRefusal) throw error;
     const plan = error instanceof TemplateUpgradeError ? error.plan : undefined;
-    throw refusal(errorCode(error) ?? 'upgrade_failed', errorMessage(error), plan && previewOf(plan, input));
+    throw refusal(errorCode(error) ?? 'upgrade_failed', errorMessage(error), plan && previewPayload(plan, input));
   }
 }
 
@@ -149,7 +149,7 @@ const CONFLICT_ADVICE =
   'Run with --mode detailed to compare Base, Workspace and incoming content. Edit conflicting files to retain user intent and adopt current CLI instructions, then re-run the preview. Use --keep-workspace <path> for your resolved file or --use-template <path> to replace it; add --apply to finish.';
 
 /** The form in which agents see a plan. */
-function previewOf(plan: TemplateUpgradePlan, { id, mode }: UpgradeInput, projection?: SkillProjectionRequest) {
+function previewPayload(plan: TemplateUpgradePlan, { id, mode }: UpgradeInput, projection?: SkillProjectionRequest) {
   const { workspaceId, template, fromVersion, toVersion, source, summary, blockers, activity, files } = plan;
   const status = statusOf(plan);
   const group = template === HARNESS_NAME ? 'harness' : 'template';

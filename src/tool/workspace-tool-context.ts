@@ -8,7 +8,7 @@ import type { WorkspaceMeta, WorkspaceRegistry } from '../workspaces/lifecycle/w
 import type { WorkspaceService } from '../workspaces/service/workspace-service.ts';
 import type { ResumeIdentityRecord, ResumeRegistry } from '../workspaces/sessions/resume-registry.ts';
 import type { HarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
-import type { SourceUpgrades } from '../workspaces/upgrades/source-upgrades.ts';
+import type { HarnessSourceUpgradeManager } from '../workspaces/upgrades/source-upgrades.ts';
 
 export type WorkspaceUpgrades = Pick<HarnessUpgrades, 'plan' | 'apply'>;
 
@@ -41,7 +41,7 @@ export interface ToolWorkspaceService extends Pick<
     upgradeNotice(workspaceId: string): Promise<string | undefined>;
   };
   /** For workspaces that come from releases. */
-  sourceUpgrades: Pick<SourceUpgrades, 'plan'>;
+  sourceUpgrades: Pick<HarnessSourceUpgradeManager, 'plan'>;
 }
 
 /** Whom the tools of one request serve, and what they may use. */

@@ -28,7 +28,7 @@ import { createMarketDataQueryRoutes } from './routes/market-data-queries.ts';
 import { createMarketDataRoutes } from './routes/market-data.ts';
 import { createMarketRoutes } from './routes/market.ts';
 import { createMediaRoutes } from './routes/media.ts';
-import { nerithProjectRoutes } from './routes/nerith-project.ts';
+import { createNerithProjectRoutes } from './routes/nerith-project.ts';
 import { createNewsRoutes } from './routes/news.ts';
 import { noticeRoutes } from './routes/notices.ts';
 import { createOfficeRoutes } from './routes/office.ts';
@@ -40,7 +40,7 @@ import { createTradingConfigRoutes } from './routes/trading-config.ts';
 import { createTradingProxyRoutes } from './routes/trading-proxy.ts';
 import { createUiLayoutRoutes } from './routes/ui-layout.ts';
 import { createUpdateRoutes } from './routes/updates.ts';
-import { versionRoutes } from './routes/version.ts';
+import { createVersionRoutes } from './routes/version.ts';
 import { createWorkspaceRoutes } from './routes/workspace-routes.ts';
 
 /** The parts of the system that routers use. */
@@ -96,8 +96,8 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
     ['/api/market-data-v1', 'agents too', createMarketDataQueryRoutes({ config, executor: market.executor })],
     ['/api/ui-layout', 'owner', createUiLayoutRoutes(uiLayoutPath(home))],
     // Asking the process for each variable takes longer than the rest of the answer.
-    ['/api/version', 'agents too', versionRoutes({ ...env })],
-    ['/api/nerith-project', 'agents too', nerithProjectRoutes(project)],
+    ['/api/version', 'agents too', createVersionRoutes({ ...env })],
+    ['/api/nerith-project', 'agents too', createNerithProjectRoutes(project)],
     ['/api/agent-status', 'agents too', createAgentStatusRoutes(context.toolCallLog)],
     ['/api/workspaces', 'agents too', tools.manifestRoutes],
     ...workspaceRoutes(inputs, modelCatalog),

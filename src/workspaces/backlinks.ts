@@ -2,7 +2,7 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { foreignWork } from '#src/core/foreign-work.ts';
 import type { WorkspaceRegistry } from './lifecycle/workspace-registry.ts';
-import { linkKey, type Backlink, type LinkIndex } from './link-scan.ts';
+import { linkKey, type EntityBacklink, type LinkIndex } from './link-scan.ts';
 
 const FRESH_MS = 30_000;
 /** Scans take at most this part of the time: the result of a slow one is used for longer. */
@@ -21,7 +21,7 @@ export class Backlinks {
   }
 
   /** The notes that mention a name, at most so many of them. */
-  of(name: string, maxNotes = Infinity): Backlink[] {
+  of(name: string, maxNotes = Infinity): EntityBacklink[] {
     const { notes, places } = this.#links;
     return Array.from(places.get(linkKey(name))?.subarray(0, Math.min(maxNotes, notes.length)) ?? []).flatMap(
       (place) => notes[place] ?? [],

@@ -6,7 +6,7 @@ import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
 import { isAgentRuntime, type AdapterRegistry } from './adapter-registry.ts';
 import { conversationCause, type ProductActivityJournal } from './activity-journal.ts';
 import type { CliAdapter } from './cli-adapter.ts';
-import { resolveConversationTarget, whyWorkspaceIsGone, type ConversationRecords } from './conversation-resolution.ts';
+import { resolveWorkspaceConversationTarget, whyWorkspaceIsGone, type ConversationRecords } from './conversation-resolution.ts';
 import type { ConversationDispatch, ConversationResolution, ConversationTarget } from './conversation.ts';
 import type { ConversationSource, InquirySubject } from './dispatch-communication.ts';
 import { headlessFailureSummary, readHeadlessStderr } from './headless/run-failure.ts';
@@ -93,7 +93,7 @@ export function createWorkspaceConversationControl({
   const { registry, headlessTasks } = service;
 
   /** The default workspaces. Only that for chats is made when there is none. */
-  async function resolveHarness(harness: 'chat' | 'verdane' | 'prediction'): Promise<ConversationResolution> {
+  async function resolveHarnessConversationTarget(harness: 'chat' | 'verdane' | 'prediction'): Promise<ConversationResolution> {
     const preferencesFile = preferencesPath(home);
     const preferences = await readPreferences(preferencesFile);
     if (harness === 'chat') {
@@ -143,7 +143,10 @@ export function createWorkspaceConversationControl({
   /** Throws when the target has no agent that can answer. */
   async function ask(input: ConversationAskInput): Promise<ConversationAskResult> {
     const { prompt, target, subject, source = { kind: 'human' } } = input;
-    const resolution = target.kind === 'harness' ? await resolveHarness(target.harness) : resolveConversationTarget(service, target);
+    const resolution =
+      target.kind === 'harness'
+        ? await resolveHarnessConversationTarget(target.harness)
+        : resolveWorkspaceConversationTarget(service, target);
     if (resolution.mode === 'unavailable') return answerUnavailable(resolution, source);
     const { origin: session, artifact } = resolution;
     const workspaceId = resolution.mode === 'exact' ? resolution.origin.workspaceId : resolution.workspaceId;
@@ -176,7 +179,7 @@ export function createWorkspaceConversationControl({
       ...(subject && { inquiry: { subject, question: prompt, resolution: inquiryResolution(resolution) } }),
       selection: input.selection,
       conversation,
-      ...(session === undefined && { createdBy: createdByOf(conversation) }),
+      ...(session === undefined && { createdBy: conversationSessionCreatedBy(conversation) }),
     });
     const started = { status: 'dispatched', ...run, workspaceId, workspace: workspace.tag, agent: adapter.id } as const;
     if (resolution.mode === 'exact' || artifact === undefined || session !== undefined) return { ...started, resolution };
@@ -254,7 +257,7 @@ function executionOrigin(source: ConversationSource): ExecutionOrigin {
 const inquiryResolution = (resolution: ConversationDispatch['resolution']) =>
   resolution.mode === 'exact' ? { mode: resolution.mode } : { mode: resolution.mode, reason: resolution.reason };
 
-function createdByOf({ source, requestedTarget, resolution, subject }: ConversationDispatch): SessionCreatedBy {
+function conversationSessionCreatedBy({ source, requestedTarget, resolution, subject }: ConversationDispatch): SessionCreatedBy {
   const caller =
     source.kind === 'session'
       ? ({ kind: 'agent', resumeId: source.resumeId, workspaceId: source.workspaceId } as const)

@@ -16,10 +16,10 @@ export interface ConversationRecords {
 /** Every target but the default workspaces, which the conversation control looks up. */
 type NonHarnessTarget = Exclude<ConversationTarget, { kind: 'harness' }>;
 
-export function resolveConversationTarget(records: ConversationRecords, target: NonHarnessTarget): ConversationResolution {
+export function resolveWorkspaceConversationTarget(records: ConversationRecords, target: NonHarnessTarget): ConversationResolution {
   if (target.kind === 'resume') {
     const identity = records.resumeRegistry.get(target.resumeId);
-    return identity ? exactResolution(records, originOf(identity)) : { mode: 'unavailable', reason: 'missing-session' };
+    return identity ? exactResolution(records, sessionOrigin(identity)) : { mode: 'unavailable', reason: 'missing-session' };
   }
   if (target.kind === 'workspace') return freshWorker(records, target.workspaceId, { reason: 'explicit-workspace' });
   const { artifact, action, workspaceId } = authorship(target);
@@ -71,7 +71,7 @@ function freshWorker(
   return { mode: 'reconstructed', workspaceId, ...why };
 }
 
-const originOf = ({ wsId: workspaceId, resumeId, agent }: ResumeIdentityRecord): SessionOrigin => ({
+const sessionOrigin = ({ wsId: workspaceId, resumeId, agent }: ResumeIdentityRecord): SessionOrigin => ({
   kind: 'session',
   workspaceId,
   resumeId,
@@ -87,7 +87,7 @@ function exactResolution(records: ConversationRecords, session: SessionOrigin, a
     return { mode: 'unavailable', reason: reason ?? 'missing-session', attributedOrigin: session, ...about };
   }
   const { execution } = session;
-  return { mode: 'exact', origin: { ...originOf(identity), ...(execution && { execution }) }, ...about };
+  return { mode: 'exact', origin: { ...sessionOrigin(identity), ...(execution && { execution }) }, ...about };
 }
 
 type UnavailableReason = (typeof unavailableReasons)[number];

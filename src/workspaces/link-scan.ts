@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readWorkspaceFile } from './workspace-files.ts';
 
-const LINK = /\[\[([^[\]\n]+)\]\]/g;
+const WIKILINK_RE = /\[\[([^[\]\n]+)\]\]/g;
 /** Written for agents by the system. */
 const SKIPPED_FILES = new Set(['CLAUDE.md', 'AGENTS.md', 'README.md']);
 const ISSUES = '.nerith/issues';
@@ -11,7 +11,7 @@ const ISSUES = '.nerith/issues';
 const MAX_NOTE_BYTES = 1 << 20;
 
 /** A file that mentions a name. */
-export interface Backlink {
+export interface EntityBacklink {
   workspaceId: string;
   workspaceTag: string;
   /** In the workspace, with slashes on every system. */
@@ -20,7 +20,7 @@ export interface Backlink {
 
 /** Each name has the indexes of its notes: there are millions of mentions where every note mentions every name. */
 export interface LinkIndex {
-  notes: readonly Backlink[];
+  notes: readonly EntityBacklink[];
   places: ReadonlyMap<string, Uint32Array>;
 }
 
@@ -33,7 +33,7 @@ export interface LinkScan {
 /** Names that differ only in case or in the blanks around them are the same. */
 export const linkKey = (name: string): string => name.trim().toLowerCase();
 
-async function markdownIn(root: string, directory = ''): Promise<string[]> {
+async function listMarkdown(root: string, directory = ''): Promise<string[]> {
   const entries = await readdir(join(root, directory), { withFileTypes: true }).catch(() => []);
   const files: string[] = [];
   for (const entry of entries) {
@@ -42,20 +42,20 @@ async function markdownIn(root: string, directory = ''): Promise<string[]> {
     if (!entry.isDirectory() || directory === ISSUES) continue;
     const inner = path === '.nerith' ? ISSUES : entry.name.startsWith('.') || entry.name === 'node_modules' ? undefined : path;
     // One by one: there may be more than a call takes arguments.
-    if (inner !== undefined) for (const deeper of await markdownIn(root, inner)) files.push(deeper);
+    if (inner !== undefined) for (const deeper of await listMarkdown(root, inner)) files.push(deeper);
   }
   return files;
 }
 
 /** The files that mention each of the names. */
 export async function scanLinks({ workspaces, names }: LinkScan): Promise<LinkIndex> {
-  const notes: Backlink[] = [];
+  const notes: EntityBacklink[] = [];
   const places = new Map(Array.from(names, (name): [string, number[]] => [name, []]));
   for (const { id: workspaceId, tag: workspaceTag, dir } of workspaces) {
-    for (const path of await markdownIn(dir)) {
+    for (const path of await listMarkdown(dir)) {
       const text = (await readWorkspaceFile(dir, path, { maxBytes: MAX_NOTE_BYTES }).catch(() => undefined)) ?? '';
       const mentioned = new Set<number[]>();
-      for (const [, name = ''] of text.matchAll(LINK)) {
+      for (const [, name = ''] of text.matchAll(WIKILINK_RE)) {
         const noteIndexes = places.get(linkKey(name));
         if (noteIndexes !== undefined) mentioned.add(noteIndexes);
       }

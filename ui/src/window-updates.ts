@@ -1,12 +1,12 @@
 import { useQuery } from '@tanstack/preact-query';
 import type { UpdatePreferences } from '../../src/core/update-preferences.ts';
-import type { WorkspaceUpdateState } from '../../src/workspaces/upgrades/workspace-updates.ts';
+import type { WorkspaceAutoUpdateState } from '../../src/workspaces/upgrades/workspace-updates.ts';
 import { get } from './api.ts';
 import { desktop } from './desktop-bridge.ts';
 
 interface Updates {
   preferences: UpdatePreferences;
-  workspaces: WorkspaceUpdateState[];
+  workspaces: WorkspaceAutoUpdateState[];
 }
 
 export const updates = { queryKey: ['updates'], queryFn: () => get<Updates>('/updates') };

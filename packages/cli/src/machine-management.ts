@@ -35,7 +35,7 @@ const planInputSchema = z.discriminatedUnion('mode', [
 export type MachinePlanInput = z.input<typeof planInputSchema>;
 
 /** What was asked for, with what the registry says of it now. */
-type MachineRequest =
+type ResolvedMachineRequest =
   | { mode: 'add'; profile: MachineProfile }
   | {
       mode: 'upgrade';
@@ -46,7 +46,7 @@ type MachineRequest =
 
 export interface MachinePlanSummary {
   id: string;
-  mode: MachineRequest['mode'];
+  mode: ResolvedMachineRequest['mode'];
   machine: { key: string | null; label: string; sshTarget: string };
   project: { key: string; displayName: string } | null;
   platform: string;
@@ -62,7 +62,7 @@ export interface MachinePlanSummary {
 export interface MachineOperation {
   id: string;
   planId: string;
-  mode: MachineRequest['mode'];
+  mode: ResolvedMachineRequest['mode'];
   phase: 'running' | 'succeeded' | 'failed';
   stage: RemoteStage | 'checking';
   startedAt: string;
@@ -85,7 +85,7 @@ export type MachineManagement = ReturnType<typeof createMachineManagement>;
 
 type FlowHooks = Pick<RemoteConnectionContext, 'onPlan' | 'onProgress' | 'confirmPlan'>;
 
-const planLastsMs = 5 * 60_000;
+const PLAN_TTL_MS = 5 * 60_000;
 const maxPlans = 32;
 
 const planError = (message: string) => new LauncherError('EMACHINEPLAN', message);
@@ -97,11 +97,11 @@ export function createMachineManagement({
   connect = connectRemote,
   inspect = (machine) => inspectRegisteredMachine(machine, { signal }),
 }: MachineManagementOptions) {
-  const plans = new Map<string, { request: MachineRequest; fingerprint: string; expiresAt: number }>();
+  const plans = new Map<string, { request: ResolvedMachineRequest; fingerprint: string; expiresAt: number }>();
   let operation: MachineOperation | null = null;
   const isBusy = (): boolean => operation?.phase === 'running';
 
-  async function resolveRequest(input: MachinePlanInput): Promise<MachineRequest> {
+  async function resolveRequest(input: MachinePlanInput): Promise<ResolvedMachineRequest> {
     const summary = await readMachineRegistrySummary(registry);
     if (input.mode === 'add') {
       const { mode, ...profile } = input;
@@ -123,7 +123,10 @@ export function createMachineManagement({
   }
 
   /** The request comes from a page, not a terminal: nothing is printed or asked, and no tunnel is opened. */
-  async function runRequest(request: MachineRequest, { planOnly = false, ...hooks }: FlowHooks & { planOnly?: boolean }): Promise<void> {
+  async function runRequest(
+    request: ResolvedMachineRequest,
+    { planOnly = false, ...hooks }: FlowHooks & { planOnly?: boolean },
+  ): Promise<void> {
     const silent = { print: () => undefined, warn: () => undefined, tunnel: null };
     try {
       await connect({ ...remoteOptions(request), planOnly }, { env: registry.env, signal, ...silent, ...hooks });
@@ -133,9 +136,9 @@ export function createMachineManagement({
     }
   }
 
-  function storePlan(request: MachineRequest, plan: RemotePlan): MachinePlanSummary {
+  function storePlan(request: ResolvedMachineRequest, plan: RemotePlan): MachinePlanSummary {
     const id = randomUUID();
-    const expiresAt = now() + planLastsMs;
+    const expiresAt = now() + PLAN_TTL_MS;
     plans.set(id, { request, fingerprint: JSON.stringify(plan), expiresAt });
     for (const [other, { expiresAt: end }] of plans) if (end < now()) plans.delete(other);
     forgetOldest(plans, maxPlans);
@@ -158,7 +161,7 @@ export function createMachineManagement({
   }
 
   async function applyRequest(
-    before: MachineRequest,
+    before: ResolvedMachineRequest,
     fingerprint: string,
     current: MachineOperation,
     afterApply: (applied: AppliedMachine) => unknown,
@@ -242,12 +245,12 @@ export function createMachineManagement({
   };
 }
 
-const inputOf = (request: MachineRequest): MachinePlanInput =>
+const inputOf = (request: ResolvedMachineRequest): MachinePlanInput =>
   request.mode === 'add'
     ? { mode: 'add', ...request.profile }
     : { mode: 'upgrade', machineKey: request.machine.key, projectKey: request.project?.key };
 
-function remoteOptions(request: MachineRequest): RemoteOptions {
+function remoteOptions(request: ResolvedMachineRequest): RemoteOptions {
   const { sshTarget, sshPort, identityFile } = request.profile;
   const home = request.mode === 'upgrade' ? request.project?.home : undefined;
   const args = [

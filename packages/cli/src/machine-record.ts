@@ -27,8 +27,8 @@ export const machineFault = (message: string, { code = 'EMACHINECONFIG', cause }
 export const isMachineRegistryError = (error: unknown): boolean =>
   errorCode(error) === 'EMACHINECONFIG' || errorCode(error) === 'ENEWERMACHINECONFIG';
 
-const MACHINE_KEY = /^[a-z][a-z0-9_-]{0,31}$/;
-export const MACHINE_ID = /^[a-f0-9]{32}$/;
+const MACHINE_KEY_PATTERN = /^[a-z][a-z0-9_-]{0,31}$/;
+export const MACHINE_ID_PATTERN = /^[a-f0-9]{32}$/;
 // oxlint-disable-next-line no-control-regex
 const control = /[\u0000-\u001f\u007f]/;
 
@@ -44,7 +44,7 @@ export function requireText(value: unknown, label: string): string {
 }
 
 function checkKey(key: string): string {
-  if (MACHINE_KEY.test(key)) return key;
+  if (MACHINE_KEY_PATTERN.test(key)) return key;
   throw machineFault('Machine key must begin with a lowercase letter and use only letters, numbers, "_", or "-".');
 }
 
@@ -54,7 +54,7 @@ export const requireKey = (value: unknown): string => checkKey(requireText(value
 export const machineChecks = {
   id(value: unknown, label: string): string {
     const id = requireText(value, label);
-    if (MACHINE_ID.test(id)) return id;
+    if (MACHINE_ID_PATTERN.test(id)) return id;
     throw machineFault(`${label} must be 32 lowercase hexadecimal characters.`);
   },
   displayName(value: unknown, label: string): string {

@@ -11,7 +11,7 @@ import { resolveSupervisorRootPath, userPathResolver, type LaunchContextOptions 
 import { readLauncherFile } from './launcher-file.ts';
 import {
   LOCAL_MACHINE,
-  MACHINE_ID,
+  MACHINE_ID_PATTERN,
   machineFault,
   machineChecks,
   parseMachineRegistry,
@@ -159,7 +159,7 @@ export function validateMachineProfile({ label, sshTarget, sshPort }: MachinePro
 
 function requireLabel(value: string): string {
   const label = machineChecks.displayName(value, 'label');
-  if (label !== LOCAL_MACHINE && !MACHINE_ID.test(label)) return label;
+  if (label !== LOCAL_MACHINE && !MACHINE_ID_PATTERN.test(label)) return label;
   throw machineFault('Machine label cannot be "local" or a 32-character profile id.');
 }
 

@@ -27,7 +27,7 @@ const namespaceCookie = (cookie: string, target: SystemKeys): string =>
 
 const withheldHeaders = ['connection', 'proxy-connection', 'cookie'];
 
-function headersFor({ headers }: IncomingMessage, target: ReachableTarget, isSurface: boolean): OutgoingHttpHeaders {
+function upstreamHeaders({ headers }: IncomingMessage, target: ReachableTarget, isSurface: boolean): OutgoingHttpHeaders {
   const passedHeaders = Object.fromEntries(Object.entries(headers).filter(([name]) => !withheldHeaders.includes(name)));
   const prefix = cookiePrefix(target);
   const cookies = (headers.cookie ?? '')
@@ -49,7 +49,7 @@ function headersFor({ headers }: IncomingMessage, target: ReachableTarget, isSur
 /** The pages that agents serve go by their host names, which the system there knows. */
 export const destinationOf = (target: ReachableTarget, isSurface: boolean): Destination => ({
   endpoint: target.endpoint,
-  headers: (incoming) => headersFor(incoming, target, isSurface),
+  headers: (incoming) => upstreamHeaders(incoming, target, isSurface),
   setCookie: (cookie) => namespaceCookie(cookie, target),
   // All systems answer under one address. A script from one of them could trade in the others, and install on every machine.
   ...(!isSurface && { policy: 'sandbox' }),

@@ -6,8 +6,8 @@ import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { inFileQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 
-const VERSION = 1 as const;
-const maxTargets = 32;
+const REMOTE_STATE_VERSION = 1 as const;
+const MAX_REMEMBERED_TARGETS = 32;
 
 export interface RemoteTarget {
   destination: string;
@@ -19,15 +19,15 @@ export interface RemoteTarget {
 const entrySchema = z.looseObject({ localPort: z.unknown(), updatedAt: z.string().catch('') });
 /** A damaged file, or one of another version, counts as empty. */
 const fileSchema = z
-  .object({ version: z.literal(VERSION), targets: z.record(z.string(), entrySchema) })
-  .catch({ version: VERSION, targets: {} });
+  .object({ version: z.literal(REMOTE_STATE_VERSION), targets: z.record(z.string(), entrySchema) })
+  .catch({ version: REMOTE_STATE_VERSION, targets: {} });
 
 const isPort = (value: unknown): value is number => typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= 65_535;
 
 export const remotePortsFile = (env: Record<string, string | undefined>, homeDir: string): string =>
   env['BRIVORA_REMOTE_STATE_FILE'] || join(homeDir, '.brivora/state/remote-targets.json');
 
-const keyOf = ({ destination, sshPort, remoteHome }: RemoteTarget): string =>
+const remoteTargetKey = ({ destination, sshPort, remoteHome }: RemoteTarget): string =>
   createHash('sha256')
     .update(JSON.stringify([destination, sshPort ?? 22, remoteHome || '~/.brivora']))
     .digest('hex');
@@ -36,7 +36,7 @@ const keyOf = ({ destination, sshPort, remoteHome }: RemoteTarget): string =>
 const readTargets = async (file: string) => fileSchema.parse(await loadJsonFile(file).catch(() => undefined));
 
 export async function readRememberedRemotePort(file: string, target: RemoteTarget): Promise<number | null> {
-  const entry = (await readTargets(file)).targets[keyOf(target)];
+  const entry = (await readTargets(file)).targets[remoteTargetKey(target)];
   return isRecord(entry) && isPort(entry.localPort) ? entry.localPort : null;
 }
 
@@ -44,8 +44,12 @@ export async function rememberRemotePort(file: string, target: RemoteTarget, loc
   if (!isPort(localPort)) return;
   await inFileQueue(file, async () => {
     const { targets } = await readTargets(file);
-    const all = Object.entries({ ...targets, [keyOf(target)]: { localPort, updatedAt: now.toISOString() } });
+    const all = Object.entries({ ...targets, [remoteTargetKey(target)]: { localPort, updatedAt: now.toISOString() } });
     const newest = all.toSorted(([, a], [, b]) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
-    await writeJson(file, { version: VERSION, targets: Object.fromEntries(newest.slice(0, maxTargets)) }, { mode: 0o600 });
+    await writeJson(
+      file,
+      { version: REMOTE_STATE_VERSION, targets: Object.fromEntries(newest.slice(0, MAX_REMEMBERED_TARGETS)) },
+      { mode: 0o600 },
+    );
   });
 }

@@ -71,7 +71,7 @@ const routeTexts = {
   unavailable: 'reuse only; update cannot be activated safely',
 };
 const toolNames: Record<BuildTool, string> = { git: 'Git', python3: 'Python 3', make: 'make', cxx: 'a C++ compiler' };
-const formatMissingTools = (tools: readonly BuildTool[]): string => tools.map((tool) => toolNames[tool]).join(', ');
+const formatMissingRuntimeBuildTools = (tools: readonly BuildTool[]): string => tools.map((tool) => toolNames[tool]).join(', ');
 
 /** What a plan may do on the other machine; pages say it in their own words. */
 export const machineSteps = {
@@ -185,7 +185,7 @@ export function createRemotePlan(options: RemoteOptions, probe: RemoteProbe, fac
       probe.platform.os === 'darwin'
         ? 'Run "xcode-select --install" in a local macOS session before reconnecting.'
         : 'Install those source-development prerequisites on the remote host before reconnecting.';
-    return `The explicit remote source Runtime is missing ${formatMissingTools(probe.runtimeBuildToolsMissing)}. ${advice}`;
+    return `The explicit remote source Runtime is missing ${formatMissingRuntimeBuildTools(probe.runtimeBuildToolsMissing)}. ${advice}`;
   };
   const checkInstaller = (): string => {
     if (!installCli) return '';
@@ -265,7 +265,7 @@ export function formatRemotePlan(plan: RemotePlan): string {
       : plan.sourceArtifactsReady
         ? 'Not needed (built artifacts present)'
         : missing.length > 0
-          ? `Missing: ${formatMissingTools(missing)}`
+          ? `Missing: ${formatMissingRuntimeBuildTools(missing)}`
           : 'Ready';
   const rows = {
     Target: plan.target,

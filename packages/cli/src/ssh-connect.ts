@@ -75,7 +75,7 @@ export interface SshCommandOptions {
   retryDelay?: (ms: number) => Promise<unknown>;
 }
 
-const transientFailures = [
+const TRANSIENT_SSH_PATTERNS = [
   /can't verify your ssh key right now/i,
   /temporary service issue/i,
   /connection (?:reset|timed out|closed)/i,
@@ -86,7 +86,7 @@ const transientFailures = [
 
 export function isTransientSshError(error: unknown): boolean {
   const text = `${errorMessage(error)}\n${error instanceof SshCommandError ? error.stderr : ''}`;
-  return transientFailures.some((pattern) => pattern.test(text));
+  return TRANSIENT_SSH_PATTERNS.some((pattern) => pattern.test(text));
 }
 
 /** Gives what the command printed. The whole command is run again when the connection was only disturbed. */

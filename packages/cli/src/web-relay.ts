@@ -139,10 +139,10 @@ export class WebRelay {
 
   async connect(machine: string, project: string): Promise<RelayStatus> {
     if (this.machineOperationBusy()) throw new Error('Wait for the Machine operation to finish before switching locations.');
-    return this.#select(machine, project);
+    return this.#connectTarget(machine, project);
   }
 
-  async #select(machineKey: string, projectKey: string): Promise<RelayStatus> {
+  async #connectTarget(machineKey: string, projectKey: string): Promise<RelayStatus> {
     if (this.#closed.signal.aborted) throw new Error('The relay is closed.'); // a tunnel opened now would never be closed
     if (this.#switching) throw new Error('Another connection switch is in progress.');
     this.#switching = true;
@@ -181,7 +181,7 @@ export class WebRelay {
   };
 
   async #openTarget(machineKey: string, projectKey: string, abort: AbortController): Promise<RelayTarget> {
-    const machine = await this.#inspectMachine(machineKey, abort.signal);
+    const machine = await this.#inspectSelection(machineKey, abort.signal);
     const project = machine.projects.find(({ key }) => key === projectKey);
     if (project === undefined) throw new Error(`NerithProject "${projectKey}" is not registered on ${machine.displayName}.`);
     const port = webPortOf(project);
@@ -201,7 +201,7 @@ export class WebRelay {
     };
   }
 
-  async #inspectMachine(key: string, signal: AbortSignal): Promise<MachineInventory> {
+  async #inspectSelection(key: string, signal: AbortSignal): Promise<MachineInventory> {
     const { env, inspectLocal = inspectLocalMachine, inspectRegistered = inspectRegisteredMachine } = this.#options;
     if (key === LOCAL_MACHINE) return (await inspectLocal({ env })).machine;
     const machine = await inspectRegistered(await this.#enabledMachine(key, `Machine "${key}" is not registered.`), { signal });
@@ -264,7 +264,7 @@ export class WebRelay {
       let failure: unknown;
       for (let attempt = 0; attempt < 2; attempt += 1) {
         try {
-          await this.#select(before.machine, before.project);
+          await this.#connectTarget(before.machine, before.project);
           return;
         } catch (error) {
           failure = error;

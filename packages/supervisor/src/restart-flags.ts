@@ -12,7 +12,7 @@ import { UTA_RESTART_FLAG } from '@corvask/uta-protocol/uta-service.ts';
 const LOOK_MS = 200;
 
 /** Calls a service's handler each time that its restart flag was written, until `signal`. */
-export function watchRestartFlags(home: string, handlers: { uta: () => void; connector: () => void }, signal: AbortSignal): void {
+export function startFlagWatcher(home: string, handlers: { uta: () => void; connector: () => void }, signal: AbortSignal): void {
   const flags = [
     { path: resolve(home, UTA_RESTART_FLAG), handler: handlers.uta },
     { path: resolve(home, CONNECTOR_RESTART_FLAG), handler: handlers.connector },

@@ -8,7 +8,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
-import { watchRestartFlags } from './restart-flags.ts';
+import { startFlagWatcher } from './restart-flags.ts';
 import { ServerProcesses } from './server-processes.ts';
 
 const healthy = `require('node:http').createServer((q, r) => r.end('{"project":"own"}')).listen(+process.argv[1], '127.0.0.1')`;
@@ -144,7 +144,7 @@ test('restart flags settle before they count, each on its own, and other names d
   const end = new AbortController();
   const uta = vi.fn<() => void>();
   const connector = vi.fn<() => void>();
-  watchRestartFlags(home.root, { uta, connector }, end.signal);
+  startFlagWatcher(home.root, { uta, connector }, end.signal);
   writeFileSync(home.path('data/control/restart-connector.flag.tmp'), '');
   for (let n = 0; n < 10; n += 1) {
     writeFileSync(home.path('data/control/restart-uta.flag'), String(n));
@@ -162,7 +162,7 @@ test('a restart flag that is written twice within one step of the disk’s clock
   await using home = await tempHome({ 'data/control/x': '' });
   const end = new AbortController();
   const uta = vi.fn<() => void>();
-  watchRestartFlags(home.root, { uta, connector: () => undefined }, end.signal);
+  startFlagWatcher(home.root, { uta, connector: () => undefined }, end.signal);
   const [written, flag] = [home.path('data/control/written'), home.path('data/control/restart-uta.flag')];
   for (let call = 1; call <= 2; call += 1) {
     await writeFile(written, String(call));
@@ -180,7 +180,7 @@ test.for<[what: string, take: (data: string) => Promise<void>]>([
   await using home = await tempHome({ 'data/control/x': '' });
   const end = new AbortController();
   const uta = vi.fn<() => void>();
-  watchRestartFlags(home.root, { uta, connector: () => undefined }, end.signal);
+  startFlagWatcher(home.root, { uta, connector: () => undefined }, end.signal);
   await take(home.path('data'));
   await mkdir(home.path('data/control'), { recursive: true });
   for (let call = 1; call <= 2; call += 1) {

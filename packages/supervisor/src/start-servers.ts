@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { resolveGuardianTradingMode, type TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { watchRestartFlags } from './restart-flags.ts';
+import { startFlagWatcher } from './restart-flags.ts';
 import { readConnectorServiceEnabled, UTA_READY_TIMEOUT_MS, type ServerProcesses } from './server-processes.ts';
 
 /**
@@ -30,7 +30,7 @@ export function startServers(
   }
   if (readConnectorServiceEnabled(home)) servers.start('connector');
   // Before the runtime: what it asks for right after its start counts as well.
-  watchRestartFlags(home, reconcilers, signal);
+  startFlagWatcher(home, reconcilers, signal);
   return servers.start('nerith');
 }
 

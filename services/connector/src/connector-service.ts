@@ -69,7 +69,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     startedAt,
     recorder: journal,
     queue: createConnectorWorkQueue({ home }),
-    readWorkspaceFile: (workspaceId, path) => runtime.readWorkspaceFile(workspaceId, path),
+    readWorkspaceFile: (workspaceId, path) => runtime.fetchWorkspaceAttachment(workspaceId, path),
     renderMarket: async (reference) => renderMarketChart(reference, await runtime.readMarketSeries(reference)),
     sessionModel: (connectorId, request) => runtime.sessionModel(connectorId, request),
     updateAdapterSettings: (connectorId, patch) => updateConnectorAdapterSettings(connectorId, patch, home),

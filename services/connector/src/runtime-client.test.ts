@@ -26,7 +26,7 @@ async function runtime(status: number, answer: unknown) {
 
 test('a file of a workspace comes with what an upload needs to know', async () => {
   await using client = await runtime(200, { filename: 'REPORT.PDF', contentBase64: 'YWJj' });
-  expect(await client.readWorkspaceFile('w/1', 'a b/REPORT.PDF')).toEqual({
+  expect(await client.fetchWorkspaceAttachment('w/1', 'a b/REPORT.PDF')).toEqual({
     filename: 'REPORT.PDF',
     mediaType: 'application/pdf',
     sizeBytes: 3,
@@ -56,7 +56,7 @@ test.for<[Call, number, unknown, string]>([
 ])('%s: an answer of %i %o fails with "%s"', async ([what, status, answer, message]) => {
   await using client = await runtime(status, answer);
   const calls: Record<Call, () => Promise<unknown>> = {
-    file: () => client.readWorkspaceFile('w', 'a.md'),
+    file: () => client.fetchWorkspaceAttachment('w', 'a.md'),
     chart: () => client.readMarketSeries('market/y|A/1d'),
     model: () => client.sessionModel('telegram'),
   };

@@ -89,7 +89,7 @@ export function createRuntimeClient(address: ServerAddress) {
 
   return {
     /** A file of a workspace as it is now. */
-    async readWorkspaceFile(workspaceId: string, path: string): Promise<ConnectorAttachment> {
+    async fetchWorkspaceAttachment(workspaceId: string, path: string): Promise<ConnectorAttachment> {
       const answer = await get(`/cli/workspace-files/${encodeURIComponent(workspaceId)}`, { path });
       const { filename, contentBase64 } = workspaceFileSchema.parse(answer);
       return connectorAttachmentSchema.parse(connectorAttachment(filename, mediaType(filename), Buffer.from(contentBase64, 'base64')));

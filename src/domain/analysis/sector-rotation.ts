@@ -6,7 +6,7 @@ import type { MarketDataClients } from '../market-data/clients/market-data-clien
 import { meanOf, spreadOf } from './indicator/statistics.ts';
 import { roundTo } from './rounding.ts';
 
-const sectorFunds = Object.entries({
+const GICS_SECTOR_ETFS = Object.entries({
   XLK: 'Technology',
   XLC: 'Communication Services',
   XLY: 'Consumer Discretionary',
@@ -19,13 +19,13 @@ const sectorFunds = Object.entries({
   XLRE: 'Real Estate',
   XLU: 'Utilities',
 });
-const benchmark = 'SPY';
+const BENCHMARK_SYMBOL = 'SPY';
 
 /** In daily bars. */
-const periods = { '1D': 1, '1W': 5, '1M': 21, '3M': 63, '6M': 126 };
-type Period = keyof typeof periods;
-const usualDays = 20;
-const historyDays = 300;
+const PERIOD_DAYS = { '1D': 1, '1W': 5, '1M': 21, '3M': 63, '6M': 126 };
+type Period = keyof typeof PERIOD_DAYS;
+const VOLUME_BASELINE_DAYS = 20;
+const LOOKBACK_CALENDAR_DAYS = 300;
 
 const methodology =
   "rotation_score = mean of cross-sectional z-scores of momentum_acceleration (1W per-day pace minus 3M per-day pace) and dv_share_change (today's share of the 11-sector dollar volume minus its share off the 20-day average). Ranked desc = rotating in. CAVEAT: ETF dollar volume approximates sector capital but misses single-name concentration, and is distorted by creation/redemption & hedging flows — a proxy for fund flow, not a clean read.";
@@ -69,8 +69,8 @@ export async function fetchSectorRotation(
   equityClient: Pick<MarketDataClients['equity'], 'getHistorical'>,
   now: number,
 ): Promise<SectorRotation> {
-  const start = addDays(dayOf(now), -historyDays);
-  const symbols = [...sectorFunds.map(([symbol]) => symbol), benchmark];
+  const start = addDays(dayOf(now), -LOOKBACK_CALENDAR_DAYS);
+  const symbols = [...GICS_SECTOR_ETFS.map(([symbol]) => symbol), BENCHMARK_SYMBOL];
   const errors = new Map<string, string>();
   const histories = await Promise.all(
     symbols.map(async (symbol): Promise<[string, DailyBar[]]> => {
@@ -117,8 +117,8 @@ export function computeSectorRotation(histories: ReadonlyMap<string, readonly Da
   const dates = [...histories.values()].flatMap((bars) => bars.map(({ date }) => date));
   const asOf = dates.reduce((latest, date) => (date > latest ? date : latest), '');
   const isWhole = now === Infinity || asOf !== unfinishedDay(now);
-  const market = metricsOf(histories.get(benchmark) ?? []);
-  const funds = sectorFunds.map(([symbol, sector]) => ({ symbol, sector, ...metricsOf(histories.get(symbol) ?? []) }));
+  const market = metricsOf(histories.get(BENCHMARK_SYMBOL) ?? []);
+  const funds = GICS_SECTOR_ETFS.map(([symbol, sector]) => ({ symbol, sector, ...metricsOf(histories.get(symbol) ?? []) }));
   const total = funds.reduce((sum, { dollarVolume }) => sum + (dollarVolume ?? 0), 0);
   const usualTotal = funds.reduce((sum, { usualDollarVolume }) => sum + (usualDollarVolume ?? 0), 0);
   const shareChanges = funds.map(({ dollarVolume, usualDollarVolume }) =>
@@ -147,7 +147,7 @@ export function computeSectorRotation(histories: ReadonlyMap<string, readonly Da
   });
   return {
     asOf,
-    benchmark: { symbol: benchmark, returns: rounded(market.returns) },
+    benchmark: { symbol: BENCHMARK_SYMBOL, returns: rounded(market.returns) },
     sectors: sectors.toSorted((a, b) => (b.rotation_score ?? -Infinity) - (a.rotation_score ?? -Infinity) || 0),
     methodology,
   };
@@ -160,16 +160,16 @@ function metricsOf(history: readonly DailyBar[]) {
   const volumes = bars.map(({ volume }) => volume ?? 0);
   const dollars = bars.map(({ close }, i) => close * volumes[i]!);
   const returns = eachPeriod((period) => {
-    const before = bars[last - periods[period]]?.close;
+    const before = bars[last - PERIOD_DAYS[period]]?.close;
     return before ? bars[last]!.close / before - 1 : null;
   });
-  const hasUsual = bars.length > usualDays;
-  const usualVolume = hasUsual ? meanOf(volumes, last - usualDays, last) : 0;
+  const hasUsual = bars.length > VOLUME_BASELINE_DAYS;
+  const usualVolume = hasUsual ? meanOf(volumes, last - VOLUME_BASELINE_DAYS, last) : 0;
   return {
     returns,
     acceleration: minus(perDay(returns, '1W'), perDay(returns, '3M')),
     dollarVolume: dollars[last] ?? null,
-    usualDollarVolume: hasUsual ? meanOf(dollars, last + 1 - usualDays, last + 1) : null,
+    usualDollarVolume: hasUsual ? meanOf(dollars, last + 1 - VOLUME_BASELINE_DAYS, last + 1) : null,
     relativeVolume: usualVolume > 0 ? volumes[last]! / usualVolume : null,
     bars: bars.length,
   };
@@ -184,9 +184,9 @@ function zScores(values: readonly (number | null)[]): (number | null)[] {
 }
 
 const eachPeriod = (value: (period: Period) => number | null): Returns =>
-  Object.fromEntries(Object.keys(periods).map((period) => [period, value(period as Period)])) as Returns;
+  Object.fromEntries(Object.keys(PERIOD_DAYS).map((period) => [period, value(period as Period)])) as Returns;
 const minus = (a: number | null, b: number | null): number | null => (a === null || b === null ? null : a - b);
-const perDay = (returns: Returns, period: Period): number | null => returns[period] && returns[period] / periods[period];
+const perDay = (returns: Returns, period: Period): number | null => returns[period] && returns[period] / PERIOD_DAYS[period];
 const round = (value: number | null, places: number): number | null =>
   value === null || !Number.isFinite(value) ? null : roundTo(value, places);
 const rounded = (returns: Returns): Returns => eachPeriod((period) => round(returns[period], 4));

@@ -54,7 +54,7 @@ export const markLocal = (board: ReferenceBoard): ReferenceBoard => ({ ...board,
 
 type EquityClient = MarketDataClient<'equity'>;
 
-const calendars = {
+const CALENDAR_DATASETS = {
   getCalendarEarnings: 'earnings-calendar',
   getCalendarIpo: 'ipos-calendar',
   getCalendarDividend: 'dividends-calendar',
@@ -68,19 +68,19 @@ export function withHubCalendars(client: EquityClient, { hub, fetch, clock = sys
   let downUntil = 0;
 
   const calendar =
-    (method: keyof typeof calendars) =>
+    (method: keyof typeof CALENDAR_DATASETS) =>
     async (query: Query = {}) => {
       const { start_date: from, end_date: to } = query;
       const served = Object.keys(query).every((name) => hubParameters.has(name));
       if (served && typeof from === 'string' && typeof to === 'string' && clock.elapsed() >= downUntil) {
-        const url = address(hub.baseUrl, `/api/data/${calendars[method]}?${new URLSearchParams({ from, to }).toString()}`);
+        const url = address(hub.baseUrl, `/api/data/${CALENDAR_DATASETS[method]}?${new URLSearchParams({ from, to }).toString()}`);
         const rows = await askHub(fetch, url, timeLimitMs).catch(() => undefined);
         if (Array.isArray(rows)) return rows as Row[];
         downUntil = clock.elapsed() + pauseMs;
       }
       return client[method](query);
     };
-  const methods = (Object.keys(calendars) as (keyof typeof calendars)[]).map((method) => [method, calendar(method)]);
+  const methods = (Object.keys(CALENDAR_DATASETS) as (keyof typeof CALENDAR_DATASETS)[]).map((method) => [method, calendar(method)]);
   return { ...client, ...Object.fromEntries(methods) } as EquityClient;
 }
 

@@ -77,7 +77,7 @@ export function withoutTags(markup: string): string {
 const namedEntities: Readonly<Record<string, string>> = { '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'" };
 
 /** "&amp;" goes first, so that text which a feed has escaped twice comes out whole. What names no character stays as written. */
-export const decodeEntities = (text: string): string =>
+export const decodeXmlEntities = (text: string): string =>
   text
     .replaceAll('&amp;', '&')
     .replace(/&(?:lt|gt|quot|apos);/g, (entity) => namedEntities[entity] ?? entity)

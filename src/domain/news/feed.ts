@@ -2,7 +2,7 @@ import { bodyUpTo } from '@corvask/base/response-body.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { ifPossible } from '@corvask/base/error-code.ts';
-import { attributeOf, decodeEntities, elementText, feedItems, startTags, withoutTags } from './feed-markup.ts';
+import { attributeOf, decodeXmlEntities, elementText, feedItems, startTags, withoutTags } from './feed-markup.ts';
 import { instantOf } from './instant.ts';
 
 export interface FeedItem {
@@ -82,7 +82,7 @@ export const parseRSSXml = (document: string): FeedItem[] => Array.from(feedItem
 
 function readItem(item: string): FeedItem {
   const content = rawText(item, 'content:encoded', 'description', 'summary', 'content') ?? '';
-  const image = imageOf(item, content);
+  const image = extractImage(item, content);
   return {
     title: cleanText(rawText(item, 'title') ?? ''),
     content: cleanText(content),
@@ -103,11 +103,11 @@ const firstOf = (item: string, names: readonly string[]) => {
 const rawText = (item: string, ...names: string[]): string | undefined => firstOf(item, names)?.text;
 function decodedText(item: string, ...names: string[]): string | undefined {
   const found = firstOf(item, names);
-  return found && (found.literal ? found.text : decodeEntities(found.text));
+  return found && (found.literal ? found.text : decodeXmlEntities(found.text));
 }
 
 /** Markup that the feed has escaped comes out as its text. */
-const cleanText = (markup: string): string => decodeEntities(withoutTags(markup).trim());
+const cleanText = (markup: string): string => decodeXmlEntities(withoutTags(markup).trim());
 
 /** The forms of RSS and Atom only: the platform reads dates into almost anything. */
 function readDate(text: string): Date | null {
@@ -120,11 +120,11 @@ function readDate(text: string): Date | null {
 function pageOf(item: string): string | undefined {
   const links = [...startTags(item, 'link')];
   const page = links.find((tag) => (attributeOf(tag, 'rel') ?? 'alternate') === 'alternate' && attributeOf(tag, 'href') !== undefined);
-  const address = page === undefined ? attributeIn(item, 'link', 'href') : attributeOf(page, 'href');
-  return address && decodeEntities(address);
+  const address = page === undefined ? extractAttr(item, 'link', 'href') : attributeOf(page, 'href');
+  return address && decodeXmlEntities(address);
 }
 
-function attributeIn(item: string, tagName: string, attribute: string): string | undefined {
+function extractAttr(item: string, tagName: string, attribute: string): string | undefined {
   for (const tag of startTags(item, tagName)) {
     const value = attributeOf(tag, attribute);
     if (value !== undefined) return value;
@@ -132,8 +132,8 @@ function attributeIn(item: string, tagName: string, attribute: string): string |
   return undefined;
 }
 
-function imageOf(item: string, content: string): string | undefined {
-  const thumbnail = attributeIn(item, 'media:thumbnail', 'url') ?? attributeIn(item, 'media:thumbnail', 'href');
+function extractImage(item: string, content: string): string | undefined {
+  const thumbnail = extractAttr(item, 'media:thumbnail', 'url') ?? extractAttr(item, 'media:thumbnail', 'href');
   const safeThumbnail = safeHttpImageUrl(thumbnail);
   if (safeThumbnail !== undefined) return safeThumbnail;
   for (const name of ['enclosure', 'media:content']) {
@@ -145,7 +145,7 @@ function imageOf(item: string, content: string): string | undefined {
   const own = elementText(item, 'image');
   return (
     safeHttpImageUrl(own === null ? undefined : decodedText(own.text, 'url')) ??
-    safeHttpImageUrl(attributeIn(decodeEntities(content), 'img', 'src'))
+    safeHttpImageUrl(extractAttr(decodeXmlEntities(content), 'img', 'src'))
   );
 }
 
@@ -158,7 +158,7 @@ function isImageMedia(tag: string, url: string): boolean {
 
 /** An image that a page may load: a plain web address without a login in it. */
 export function safeHttpImageUrl(value: string | undefined): string | undefined {
-  const text = decodeEntities(value?.trim() ?? '');
+  const text = decodeXmlEntities(value?.trim() ?? '');
   const url = URL.parse(text);
   return url !== null && /^https?:$/.test(url.protocol) && url.username === '' && url.password === '' ? text : undefined;
 }

@@ -29,7 +29,7 @@ export async function installBrokerPack(engine: InstallableBrokerEngine, options
   const settings = withDefaults(options);
   const { home } = settings;
   const root = brokerPackEngineRoot(engine, home);
-  const lock = await takeInstallLock(engine, root);
+  const lock = await acquireInstallLock(engine, root);
   let work: string | undefined;
   try {
     work = await temporarySibling(join(root, 'staging'));
@@ -73,7 +73,7 @@ export async function installBrokerPack(engine: InstallableBrokerEngine, options
   }
 }
 
-async function takeInstallLock(engine: InstallableBrokerEngine, root: string): Promise<DirectoryLock> {
+async function acquireInstallLock(engine: InstallableBrokerEngine, root: string): Promise<DirectoryLock> {
   try {
     return await acquireDirectoryLock(join(root, '.install.lock'));
   } catch (error) {

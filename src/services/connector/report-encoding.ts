@@ -6,16 +6,16 @@ import iconv from 'iconv-lite';
 
 export type ReportText = { content: Buffer; encoding: string; confidence: number } | { warning: string };
 
-const utf8Mark = Buffer.from([0xef, 0xbb, 0xbf]);
+const UTF8_BOM = Buffer.from([0xef, 0xbb, 0xbf]);
 /** The longer marks first: one begins like another. */
 const marks: readonly (readonly [encoding: string, mark: Buffer])[] = [
   ['UTF-32BE', Buffer.from([0, 0, 0xfe, 0xff])],
   ['UTF-32LE', Buffer.from([0xff, 0xfe, 0, 0])],
-  ['UTF-8', utf8Mark],
+  ['UTF-8', UTF8_BOM],
   ['UTF-16BE', Buffer.from([0xfe, 0xff])],
   ['UTF-16LE', Buffer.from([0xff, 0xfe])],
 ];
-const minConfidence = 20;
+const MIN_DETECTION_CONFIDENCE = 20;
 /** No text holds more control characters than this share. */
 const maxControls = 0.01;
 
@@ -28,9 +28,9 @@ export function asMarkedUtf8(bytes: Buffer): ReportText {
     if (text !== undefined && isTextLike(text)) return utf8Of(text, encoding, 100);
     return { warning: `BOM declared ${encoding}, but the report bytes could not be decoded safely` };
   }
-  if (!bytes.includes(0) && isUtf8(bytes)) return { content: Buffer.concat([utf8Mark, bytes]), encoding: 'UTF-8', confidence: 100 };
+  if (!bytes.includes(0) && isUtf8(bytes)) return { content: Buffer.concat([UTF8_BOM, bytes]), encoding: 'UTF-8', confidence: 100 };
   for (const { name, confidence } of analyse(encodingSample(bytes))) {
-    if (confidence < minConfidence) break;
+    if (confidence < MIN_DETECTION_CONFIDENCE) break;
     if (name === 'ASCII' || name === 'UTF-8') continue;
     const text = decode(bytes, name);
     if (text !== undefined && isTextLike(text)) return utf8Of(text, name, confidence);
@@ -48,7 +48,7 @@ function encodingSample(bytes: Buffer): Buffer {
 }
 
 const utf8Of = (text: string, encoding: string, confidence: number): ReportText => ({
-  content: Buffer.concat([utf8Mark, Buffer.from(text.replace(/^\uFEFF/, ''))]),
+  content: Buffer.concat([UTF8_BOM, Buffer.from(text.replace(/^\uFEFF/, ''))]),
   encoding,
   confidence,
 });

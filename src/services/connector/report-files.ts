@@ -27,7 +27,7 @@ const reportTypes = new Map([
   ['.markdown', 'text/markdown'],
   ['.html', 'text/html'],
 ]);
-const reportType = (path: string): string | undefined => reportTypes.get(extname(path).toLowerCase());
+const textMediaTypeForPath = (path: string): string | undefined => reportTypes.get(extname(path).toLowerCase());
 const maxBytes = MAX_CONNECTOR_ATTACHMENT_BYTES;
 
 class ReportFileError extends CodedError {
@@ -42,7 +42,7 @@ export async function reportAttachments(
 ): Promise<ConnectorAttachment[]> {
   const paths = inboxFiles(entry)
     .map(({ path }) => path)
-    .filter((path) => reportType(path) !== undefined);
+    .filter((path) => textMediaTypeForPath(path) !== undefined);
   if (paths.length === 0) return [];
   const directory = directoryOf(entry.workspaceId);
   if (directory === undefined) {
@@ -56,7 +56,7 @@ export async function reportAttachments(
   }
   const attachments: ConnectorAttachment[] = [];
   for (const path of paths.slice(0, MAX_CONNECTOR_ATTACHMENTS)) {
-    const filename = freeName(path, new Set(attachments.map((attachment) => attachment.filename)));
+    const filename = uniqueFilename(path, new Set(attachments.map((attachment) => attachment.filename)));
     try {
       attachments.push(attachmentOf(path, filename, await readFile(directory, path, { maxBytes }), warn));
     } catch (error) {
@@ -83,7 +83,7 @@ export async function requestedFile(
   if (path === undefined) return refusedFile('doc_not_found');
   const directory = directoryOf(entry.workspaceId);
   if (directory === undefined || (await unreachableReason(directory)) !== undefined) return refusedFile('workspace_unavailable');
-  const filename = freeName(path, new Set());
+  const filename = uniqueFilename(path, new Set());
   try {
     return { ok: true, attachment: attachmentOf(path, filename, await readFile(directory, path, { maxBytes }), warn) };
   } catch (error) {
@@ -107,7 +107,7 @@ const reasons = new Map<string | undefined, ConnectorArtifactFailureReason>([
 
 function attachmentOf(path: string, filename: string, bytes: Buffer | undefined, warn: Warn): ConnectorAttachment {
   if (bytes === undefined) throw new ReportFileError('file_missing', 'there is no such file');
-  const type = reportType(path);
+  const type = textMediaTypeForPath(path);
   const original = connectorAttachment(filename, type ?? 'application/octet-stream', bytes);
   const source = { sizeBytes: original.sizeBytes, contentSha256: original.contentSha256 };
   const report = type === undefined ? undefined : asMarkedUtf8(bytes);
@@ -122,7 +122,7 @@ function attachmentOf(path: string, filename: string, bytes: Buffer | undefined,
 }
 
 /** Two files of one name come from two directories; the second "a.md" is sent as "a-2.md". */
-function freeName(path: string, used: ReadonlySet<string>): string {
+function uniqueFilename(path: string, used: ReadonlySet<string>): string {
   const name = basename(path).trim() || 'report.md';
   const extension = extname(name);
   const stem = name.slice(0, name.length - extension.length);

@@ -19,7 +19,7 @@ import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { readOutcomes, type ReportingAccount } from '../uta-client/worded-operations.ts';
-import { buildUtaReview, linesThatFit, shortLine, type ReviewedAccounts } from './uta-review.ts';
+import { buildConnectorUtaReview, linesThatFit, shortLine, type ReviewedAccounts } from './uta-review.ts';
 
 /** For so long the result of a decision is sent again when the owner's chat can't be reached. */
 const resultDeliveryMs = 60 * 60_000;
@@ -122,7 +122,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
       if (refusal.reason === 'delivery_failed') warn(errorMessage(error));
       return fail(request, refusal);
     }
-    const review = await buildUtaReview(accounts, await tradingModePolicy());
+    const review = await buildConnectorUtaReview(accounts, await tradingModePolicy());
     try {
       await client.presentUta({ requestId, connectorId, review, ...(result && { result }) });
       return true;

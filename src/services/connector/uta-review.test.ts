@@ -1,7 +1,7 @@
 import { connectorUtaReviewSchema } from '@corvask/connector-protocol/uta-review.ts';
 import { expect, test } from 'vitest';
 import { silentAccount } from './silent-account-fixture.ts';
-import { buildUtaReview } from './uta-review.ts';
+import { buildConnectorUtaReview } from './uta-review.ts';
 
 const contract = { symbol: 'AAPL', secType: 'STK', currency: 'USD' };
 const placing = (order: object) => ({ action: 'placeOrder', contract, order: { action: 'BUY', orderType: 'LMT', ...order } });
@@ -16,7 +16,7 @@ async function reviewOf(
   const account = { id: 'paper', label, health: { tier: 'trading' } as const };
   const wallet = { staged, pendingHash: 'h', pendingMessage: 'Buy', head: null, commitCount: 0 };
   const broker = { ...silentAccount, status: async () => wallet, getOrders: async () => [stop], getPositions };
-  const review = await buildUtaReview({ listUTAs: async () => [account], get: async () => broker as never }, { mode: 'pro' });
+  const review = await buildConnectorUtaReview({ listUTAs: async () => [account], get: async () => broker as never }, { mode: 'pro' });
   return connectorUtaReviewSchema.parse(review).accounts[0] ?? expect.unreachable();
 }
 
@@ -76,7 +76,7 @@ async function oneOfTen(id: string) {
 test('an account in which something waits comes before idle ones, and both commits that a restart has stopped are told', async () => {
   const health = { tier: 'trading' } as const;
   const ids = Array.from({ length: 10 }, (_, index) => `account ${index}`);
-  const review = await buildUtaReview(
+  const review = await buildConnectorUtaReview(
     { listUTAs: async () => ids.map((id) => ({ id, label: id, health })), get: oneOfTen },
     { mode: 'pro' },
   );

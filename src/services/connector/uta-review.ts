@@ -35,7 +35,10 @@ export interface ReviewedAccounts {
 export const shortLine = (text: string, max: number): string => truncate(inPlainLine(text), max);
 
 /** Never fails: what cannot be read says so in the review. */
-export async function buildUtaReview(accounts: ReviewedAccounts, { mode }: Pick<TradingModePolicy, 'mode'>): Promise<ConnectorUtaReview> {
+export async function buildConnectorUtaReview(
+  accounts: ReviewedAccounts,
+  { mode }: Pick<TradingModePolicy, 'mode'>,
+): Promise<ConnectorUtaReview> {
   if (mode === 'lite') return unavailable(describeTradingMode('lite'));
   let listed: Awaited<ReturnType<ReviewedAccounts['listUTAs']>>;
   try {
@@ -60,7 +63,7 @@ export async function buildUtaReview(accounts: ReviewedAccounts, { mode }: Pick<
     shown.map(async ({ named, account, status, failure }): Promise<ConnectorUtaAccountReview | undefined> => {
       try {
         if (failure !== undefined) throw failure;
-        return account && status && { ...named, ...(await reviewOf(status, account)) };
+        return account && status && { ...named, ...(await accountReview(status, account)) };
       } catch (error) {
         const summary = shortLine(plainInChat(errorMessage(error)), 120) || 'Could not read wallet status';
         const nothing = { pendingMessage: null, pendingHash: null, stagedCount: 0, hiddenOperationCount: 0 };
@@ -105,7 +108,7 @@ const nothingWaiting: Pick<JsonForm<WalletStatus>, 'pendingMessage' | 'pendingHa
 
 const formats = formatsOf('en');
 
-async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount) {
+async function accountReview(status: JsonForm<WalletStatus>, account: ReviewedAccount) {
   const { sending, dropped, cutOff, refused = [] } = status;
   const lost = refused.find(({ hash }) => hash === cutOff?.hash); // the broker may have told of all of it since
   const { pendingMessage, pendingHash, staged } = sending && !awaitsDecision(status) ? nothingWaiting : status;

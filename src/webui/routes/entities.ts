@@ -3,15 +3,15 @@ import { refusal } from '../../core/http-error.ts';
 import type { EntityStore, TrackedEntity } from '../../core/entity-store.ts';
 import { createBacklinks } from '../../workspaces/backlinks.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
-import { linkKey, type Backlink } from '../../workspaces/link-scan.ts';
+import { linkKey, type EntityBacklink } from '../../workspaces/link-scan.ts';
 
 type Entities = Pick<EntityStore, 'list' | 'get'>;
 
 const entityNodeId = ({ name }: TrackedEntity): string => `entity:${encodeURIComponent(linkKey(name))}`;
-const artifactNodeId = ({ workspaceId, path }: Backlink): string =>
+const artifactNodeId = ({ workspaceId, path }: EntityBacklink): string =>
   `artifact:${encodeURIComponent(workspaceId)}:${encodeURIComponent(path)}`;
 
-function artifactNode(link: Backlink) {
+function artifactNode(link: EntityBacklink) {
   const issueId = /^\.nerith\/issues\/(.+)\.md$/.exec(link.path)?.[1];
   return {
     id: artifactNodeId(link),

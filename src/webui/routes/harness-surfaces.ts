@@ -1,7 +1,7 @@
 import { Hono, type Context } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { failures, HttpError } from '../../core/http-error.ts';
-import type { HarnessSurfaceManager, HarnessSurfaceView } from '../../workspaces/harness/harness-surfaces.ts';
+import type { HarnessSurfaceManager, HarnessSurfaceSnapshot } from '../../workspaces/harness/harness-surfaces.ts';
 
 interface SurfaceRouteOptions {
   /** The port of the listener that serves surfaces only, where there is one. */
@@ -24,7 +24,7 @@ export function createHarnessSurfaceRoutes(
   manager: Pick<HarnessSurfaceManager, 'snapshot' | 'start' | 'restart' | 'stop'>,
   { getGatewayPort }: SurfaceRouteOptions,
 ) {
-  const answerSurface = (c: Context, surface: HarnessSurfaceView) =>
+  const answerSurface = (c: Context, surface: HarnessSurfaceSnapshot) =>
     c.json({ surface, gatewayPort: surface.routeHost === undefined ? undefined : getGatewayPort() });
   return new Hono()
     .onError(failures(statuses, (error) => new HttpError(500, 'surface_failed', { message: errorMessage(error) })))

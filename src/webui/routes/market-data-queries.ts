@@ -15,7 +15,7 @@ interface MarketDataQueryOptions {
 }
 
 export function createMarketDataQueryRoutes({ config, executor }: MarketDataQueryOptions) {
-  const widgets = describeQueries(executor);
+  const widgets = buildWidgetsJson(executor);
   return new Hono()
     .onError(failures({ invalid_query: 400, key_missing: 400, not_supplied: 404, rate_limited: 429, unreachable: 502, refused: 502 }))
     .get('/widgets.json', (c) => c.json(widgets))
@@ -34,7 +34,7 @@ export function createMarketDataQueryRoutes({ config, executor }: MarketDataQuer
 const isArea = (name: string): name is Area => Object.hasOwn(routes, name);
 
 /** The queries that at least one provider supplies, for programs that build their views from a list. */
-function describeQueries({ suppliersOf }: MarketDataExecutor) {
+function buildWidgetsJson({ suppliersOf }: MarketDataExecutor) {
   const supplied = [...commandMap].flatMap(([path, { model }]) => {
     const providers = suppliersOf(model);
     const id = path.slice(1).replaceAll('/', '_');

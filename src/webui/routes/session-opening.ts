@@ -17,7 +17,7 @@ export function sessionOpeningRoutes({ service }: SessionRouteOptions) {
   /** The openings that are under way. A second request for the same Session gets the outcome of the first. */
   const openings = new Map<string, Promise<OpenedSession>>();
 
-  async function open(workspace: WorkspaceMeta, resumeId: string, title: string | undefined): Promise<OpenedSession> {
+  async function openResumeAsSession(workspace: WorkspaceMeta, resumeId: string, title: string | undefined): Promise<OpenedSession> {
     const { id: wsId } = workspace;
     const record = service.sessionRegistry.findByResumeId(wsId, resumeId);
     if (record !== undefined && (service.pool.get(record.id) !== undefined || service.web.get(record.id) !== null)) {
@@ -58,7 +58,9 @@ export function sessionOpeningRoutes({ service }: SessionRouteOptions) {
     const whole = `${workspace.id}::${key}`;
     let opening = openings.get(whole);
     if (opening === undefined) {
-      opening = open(workspace, resumeId, typeof title === 'string' ? title : undefined).finally(() => openings.delete(whole));
+      opening = openResumeAsSession(workspace, resumeId, typeof title === 'string' ? title : undefined).finally(() =>
+        openings.delete(whole),
+      );
       openings.set(whole, opening);
     }
     const opened = await opening;

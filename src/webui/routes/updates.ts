@@ -3,7 +3,7 @@ import { readUpdatePreferences, updatePreferencesPath } from '../../core/update-
 import type { ProjectWorkspaces } from '../../workspaces/lifecycle/project-workspaces.ts';
 
 /** Keeps workspaces on the newest release of what they were made from. */
-export interface WorkspaceUpdates {
+export interface WorkspaceAutoUpdates {
   /** How each workspace stands. */
   list(): readonly object[];
   /** Waits for a check that is under way. */
@@ -15,7 +15,7 @@ export interface WorkspaceUpdates {
 interface UpdateRouteOptions {
   home: string;
   projectWorkspaces: Pick<ProjectWorkspaces, 'prepare'>;
-  workspaceUpdates: WorkspaceUpdates;
+  workspaceUpdates: WorkspaceAutoUpdates;
 }
 
 /** The updates of workspaces. Nothing is prepared or updated before an interface has asked for it. */

@@ -3,7 +3,7 @@ import { getVersionInfo } from '../../core/version-info.ts';
 
 const awaitedJson = async (c: Context, info: ReturnType<typeof getVersionInfo>) => c.json(await info);
 
-export const versionRoutes = (env: NodeJS.ProcessEnv) =>
+export const createVersionRoutes = (env: NodeJS.ProcessEnv) =>
   new Hono()
     .get('/', (c) => {
       const info = getVersionInfo({ currentOnly: c.req.query('currentOnly') === '1', env });

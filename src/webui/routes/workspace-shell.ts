@@ -20,7 +20,7 @@ export interface WorkspaceShellOptions {
   fileExists?: (path: string) => boolean;
 }
 
-const updateSchema = z.discriminatedUnion('mode', [
+const workspaceShellPreferenceUpdateSchema = z.discriminatedUnion('mode', [
   z.object({ mode: z.literal('auto'), customPath: z.null().optional() }),
   z.object({ mode: z.literal('custom'), customPath: z.string().trim().min(1).max(1024) }),
 ]);
@@ -44,7 +44,7 @@ export function createWorkspaceShellRoutes({ home, env, platform = process.platf
   return new Hono()
     .get('/', async (c) => c.json(platform === 'win32' ? statusOf(await readWindowsWorkspaceShellPreference(file)) : { supported: false }))
     .put('/', async (c) => {
-      const { customPath = null } = await readBody(c, updateSchema, 'invalid_workspace_shell_preference');
+      const { customPath = null } = await readBody(c, workspaceShellPreferenceUpdateSchema, 'invalid_workspace_shell_preference');
       if (platform !== 'win32') throw new HttpError(400, 'unsupported_platform');
       try {
         return c.json(statusOf(await saveWindowsWorkspaceShellPreference(customPath, { file, env, fileExists })));

@@ -49,13 +49,13 @@ export async function readGrokInteractiveSetupStatus(home: string, cwd: string):
   try {
     if (!(await fileExists(join(home, 'auth.json')))) return 'runtime-onboarding-required';
     const trust = await readFile(join(home, 'trusted_folders.toml'), 'utf8');
-    return trustDecision(trust, workspaceSpellings(cwd));
+    return grokTrustDecision(trust, workspaceSpellings(cwd));
   } catch (error) {
     return errorCode(error) === 'ENOENT' ? 'workspace-trust-required' : 'unknown';
   }
 }
 
-function trustDecision(text: string, workspaces: readonly string[]): InteractiveSetupStatus {
+function grokTrustDecision(text: string, workspaces: readonly string[]): InteractiveSetupStatus {
   if (text.trim() === '') return 'workspace-trust-required';
   const folders = asRecord(parseToml(text)['folders']);
   if (folders === undefined) return 'unknown';

@@ -27,7 +27,8 @@ export function ompSessionBucketNames(cwd: string, home: string, temporary: stri
     names.add(`--${encodeSessionPath(workspace)}--`);
     for (const homeSpelling of workspaceSpellings(home)) {
       for (const temporarySpelling of workspaceSpellings(temporary)) {
-        const name = relativeName(workspace, homeSpelling, '-') ?? relativeName(workspace, temporarySpelling, '-tmp');
+        const name =
+          encodeRelativeSessionDirName(workspace, homeSpelling, '-') ?? encodeRelativeSessionDirName(workspace, temporarySpelling, '-tmp');
         if (name !== undefined) names.add(name);
       }
     }
@@ -36,7 +37,7 @@ export function ompSessionBucketNames(cwd: string, home: string, temporary: stri
 }
 
 /** Undefined when the workspace lies elsewhere. */
-function relativeName(workspace: string, root: string, prefix: string): string | undefined {
+function encodeRelativeSessionDirName(workspace: string, root: string, prefix: string): string | undefined {
   const path = relative(root, workspace);
   if (path.startsWith('..') || isAbsolute(path)) return undefined;
   if (path === '') return prefix;

@@ -64,12 +64,12 @@ const absent: JsonSavedValue = { present: false };
 const saved = (value: unknown): JsonSavedValue => (value ? { present: true, value } : absent);
 
 /** Throws `PathTraversal` when the settings do not lie in the project. */
-const readSettings = async (cwd: string): Promise<ForeignObject> =>
+const readProjectSettings = async (cwd: string): Promise<ForeignObject> =>
   (await readProjectRecord(cwd, PI_PROJECT_SETTINGS_PATH, 'Pi project settings')) ?? {};
 
 /** Undefined when the settings do not lie in the project: then nothing in them is the system's. */
 const readOwnSettings = (cwd: string): Promise<ForeignObject | undefined> =>
-  readSettings(cwd).catch((error: unknown) => {
+  readProjectSettings(cwd).catch((error: unknown) => {
     if (error instanceof PathTraversal) return undefined;
     throw error;
   });
@@ -113,7 +113,7 @@ export interface ProjectBinding {
 export async function writeProjectBinding({ cwd, cred, shellPath }: ProjectBinding): Promise<void> {
   const provider = buildPiProvider(cwd, cred);
   const providerId = piWorkspaceProviderId(cwd);
-  const settings = await readSettings(cwd);
+  const settings = await readProjectSettings(cwd);
   const state = await readBindingState(cwd);
   const original = state === undefined ? await readWorkspaceFile(cwd, PI_PROJECT_SETTINGS_PATH) : currentState(state)?.original;
   const previous = Object.fromEntries(SETTING_KEYS.map((key) => [key, state?.previous[key] ?? readSavedValue(settings, [key])]));
@@ -222,7 +222,7 @@ export async function readProjectBinding(cwd: string, agentDir: string): Promise
 /** Gives Pi a theme that follows the terminal, unless the project's settings have one or do not lie in the project. */
 export async function syncPiWorkspaceTheme(cwd: string): Promise<void> {
   try {
-    const settings = await readSettings(cwd);
+    const settings = await readProjectSettings(cwd);
     // As long as it holds no more than the system's choice, the file is nothing for the workspace's history.
     const { theme = PI_AUTOMATIC_THEME_PAIR, ...others } = settings;
     const isOwners = theme !== PI_AUTOMATIC_THEME_PAIR || Object.keys(others).length > 0;
@@ -237,7 +237,7 @@ export async function syncPiWorkspaceTheme(cwd: string): Promise<void> {
 export async function syncPiWorkspaceShellPath(cwd: string, shellPath: string): Promise<void> {
   const state = await readBindingState(cwd);
   if (state === undefined) return;
-  const settings = await readSettings(cwd);
+  const settings = await readProjectSettings(cwd);
   const savedPath = saved(shellPath);
   if (isDeepStrictEqual([readSavedValue(settings, ['shellPath']), state.injected.shellPath], [savedPath, savedPath])) return;
   await writeSettings(cwd, { ...settings, shellPath });

@@ -30,11 +30,11 @@ export function piSessionFile(cwd: string, agentSessionId: string, env: NodeJS.P
 
 export async function readPiSessionTitle(cwd: string, agentSessionId: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
   const file = piSessionFile(cwd, agentSessionId, env);
-  return file === undefined ? undefined : readTitle(file).catch(() => undefined);
+  return file === undefined ? undefined : readPiSessionTitleFile(file).catch(() => undefined);
 }
 
 /** The name that the conversation has now; it can be taken away again. */
-async function readTitle(file: string): Promise<string | undefined> {
+async function readPiSessionTitleFile(file: string): Promise<string | undefined> {
   let title: string | undefined;
   for await (const line of readLines(file)) {
     if (!line.includes('session_info')) continue;

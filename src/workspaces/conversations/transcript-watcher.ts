@@ -3,7 +3,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import { candidatesWithPrompt } from './candidates-with-prompt.ts';
 
-const PAUSE_MS = 1500;
+const POLL_INTERVAL_MS = 1500;
 /** How long a conversation that begins by itself is looked for. */
 const STARTUP_MS = 90_000;
 /** How soon after a key press a conversation shows, if the key press has begun one. */
@@ -108,7 +108,7 @@ export class TranscriptWatcher {
     const agentSessionId = this.#options.agentSessionIdOf(terminal.recordId);
     const watch: Watch = { terminal, agentSessionId, prompt, earlierConversations: undefined };
     directory.watches.push(watch);
-    this.#cancelTimer ??= this.#options.clock.after(PAUSE_MS, () => this.#tick());
+    this.#cancelTimer ??= this.#options.clock.after(POLL_INTERVAL_MS, () => this.#tick());
     if (isNamedByProcess) return;
     const { clock } = this.#options;
     const from = clock.elapsed();
@@ -116,7 +116,7 @@ export class TranscriptWatcher {
     let listed = await this.#listConversations(directory);
     // Without an answer, every old conversation would seem new later on. One that stays silent is asked ever more rarely.
     while (listed === undefined && isWatched()) {
-      await pause(Math.max(PAUSE_MS, (clock.elapsed() - from) / 10), clock);
+      await pause(Math.max(POLL_INTERVAL_MS, (clock.elapsed() - from) / 10), clock);
       listed = await this.#listConversations(directory);
     }
     // While the list was made, the terminal may have begun its own.
@@ -138,7 +138,7 @@ export class TranscriptWatcher {
   }
 
   #tick(): void {
-    this.#cancelTimer = this.#directories.size === 0 ? undefined : this.#options.clock.after(PAUSE_MS, () => this.#tick());
+    this.#cancelTimer = this.#directories.size === 0 ? undefined : this.#options.clock.after(POLL_INTERVAL_MS, () => this.#tick());
     for (const directory of this.#directories.values()) {
       if (directory.isBusy || !this.#isDue(directory)) continue;
       directory.isBusy = true; // a slow agent doesn't hold up the other directories

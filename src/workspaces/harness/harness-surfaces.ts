@@ -46,7 +46,7 @@ interface Surface {
   terminate: () => Promise<void>;
 }
 
-export interface HarnessSurfaceView extends Partial<
+export interface HarnessSurfaceSnapshot extends Partial<
   Pick<Surface, 'generation' | 'startedAt' | 'readyAt' | 'error'> & { manifestVersion: number; harnessVersion: string }
 > {
   workspaceId: string;
@@ -89,18 +89,18 @@ export class HarnessSurfaceManager {
   }
 
   /** Does nothing for a surface that runs or is starting. A failure of its program shows in the view, not as an error. */
-  start(workspaceId: string, capability: string): Promise<HarnessSurfaceView> {
+  start(workspaceId: string, capability: string): Promise<HarnessSurfaceSnapshot> {
     return this.#inTurn(workspaceId, capability, () => this.#start(workspaceId, capability));
   }
 
-  restart(workspaceId: string, capability: string): Promise<HarnessSurfaceView> {
+  restart(workspaceId: string, capability: string): Promise<HarnessSurfaceSnapshot> {
     return this.#inTurn(workspaceId, capability, async () => {
       await this.#stop(this.#surfaces.get(keyOf(workspaceId, capability)));
       await this.#start(workspaceId, capability);
     });
   }
 
-  stop(workspaceId: string, capability: string): Promise<HarnessSurfaceView> {
+  stop(workspaceId: string, capability: string): Promise<HarnessSurfaceSnapshot> {
     return this.#inTurn(workspaceId, capability, () => this.#stop(this.#surfaces.get(keyOf(workspaceId, capability))));
   }
 
@@ -114,7 +114,7 @@ export class HarnessSurfaceManager {
     await Promise.all([...this.#surfaces.values()].map((surface) => this.#stop(surface)));
   }
 
-  snapshot(workspaceId: string, capability: string): HarnessSurfaceView {
+  snapshot(workspaceId: string, capability: string): HarnessSurfaceSnapshot {
     const surface = this.#surfaces.get(keyOf(workspaceId, capability));
     if (surface === undefined) return { workspaceId, capability, phase: 'stopped', generation: 0, logs: '' };
     const { manifest, phase, generation, routeHost, startedAt, readyAt, error } = surface;
@@ -148,7 +148,7 @@ export class HarnessSurfaceManager {
     return [...this.#surfaces.values()].filter(({ workspaceId }) => workspaceId === id);
   }
 
-  #inTurn(workspaceId: string, capability: string, task: () => Promise<void>): Promise<HarnessSurfaceView> {
+  #inTurn(workspaceId: string, capability: string, task: () => Promise<void>): Promise<HarnessSurfaceSnapshot> {
     return inQueue(`harness surface ${keyOf(workspaceId, capability)}`, async () => {
       await task();
       return this.snapshot(workspaceId, capability);

@@ -4,7 +4,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import { commandName, resolveUnattendedLaunch, type UnattendedLaunchOptions } from './agent-launch.ts';
 import type { AgentProcessOptions } from './agent-process.ts';
 import { supervise, type RunInterruption } from './supervision.ts';
-import { transcriptGrowth, transcriptSizes, type TranscriptDelta } from './transcript-growth.ts';
+import { collectJsonlDelta, snapshotJsonlSizes, type TranscriptDelta } from './transcript-growth.ts';
 
 const OUTPUT_TAIL_CHARS = 8192;
 
@@ -57,7 +57,7 @@ export async function runHeadlessProbe(options: HeadlessProbeOptions): Promise<H
   const { cwd, env, prompt, transcriptDir, transcriptFileRe, pty, ready, timeoutMs, signal, clock = systemClock, log } = options;
   if (!options.command[0]) throw new Error('probe: empty command');
   const [program, ...args] = [...resolveUnattendedLaunch(options.command, options).argv, prompt];
-  const sizesBefore = await transcriptSizes(transcriptDir, transcriptFileRe);
+  const sizesBefore = await snapshotJsonlSizes(transcriptDir, transcriptFileRe);
   signal?.throwIfAborted();
   const startedAt = clock.elapsed();
   const terminal = pty.spawn(program, args, { cols: 80, rows: 24, cwd, env });
@@ -75,7 +75,7 @@ export async function runHeadlessProbe(options: HeadlessProbeOptions): Promise<H
   const end = await supervise({ exited: exit.promise, ended: exit.promise, stop, announce }, { timeoutMs, signal, clock });
 
   const durationMs = Math.round(clock.elapsed() - startedAt);
-  const jsonlDelta = await transcriptGrowth(transcriptDir, transcriptFileRe, sizesBefore);
+  const jsonlDelta = await collectJsonlDelta(transcriptDir, transcriptFileRe, sizesBefore);
   log.info('probe.complete', { command: commandName(program), durationMs, ...end, jsonlFilesGrown: jsonlDelta.length });
   return {
     command: [program, ...args],

@@ -9,7 +9,7 @@ import { StreamRecorder } from './stream-recorder.ts';
 import { HeadlessOutputAccumulator, type HeadlessStructuredOutput, type RunStep } from './structured-output.ts';
 
 const MAX_LINE_CHARS = 262_144;
-const MAX_REPLY_CHARS = 65_536;
+const ASSISTANT_TEXT_MAX_CHARS = 65_536;
 const PUBLISH_GROWTH_EVERY_MS = 1000;
 
 /** How an adapter reads the lines of its program. */
@@ -137,7 +137,7 @@ export class RunOutput {
     }
     const reply = this.#tryDecoding(() => decoders.extractHeadlessAssistantText?.(line))?.trim();
     if (!reply) return;
-    this.#structured.setAssistantText(reply.slice(-MAX_REPLY_CHARS));
+    this.#structured.setAssistantText(reply.slice(-ASSISTANT_TEXT_MAX_CHARS));
     if (isLogged) this.#keepSpeech(raw);
     this.#scheduleUpdates(false);
   }

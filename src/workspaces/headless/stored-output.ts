@@ -7,13 +7,13 @@ import { writeJson } from '@corvask/base/json-file.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
-import { LOG_BYTES } from './stream-recorder.ts';
+import { RAW_LOG_MAX_BYTES } from './stream-recorder.ts';
 import { RunOutput } from './run-output.ts';
 import { headlessLogPaths, type HeadlessTaskRecord } from './task-registry.ts';
 import { parseHeadlessOutputText, type HeadlessStructuredOutput } from './structured-output.ts';
 import { readStructuredOutput } from './turn-reply.ts';
 
-const PARSED_BYTES = 2 * 1024 * 1024;
+const STRUCTURED_TAIL_BYTES = 2 * 1024 * 1024;
 
 export interface LogTail {
   text: string;
@@ -53,7 +53,7 @@ export async function readStoredOutput({
 }): Promise<{ structured: HeadlessStructuredOutput; stdout: LogTail | null; stderr: LogTail | null }> {
   const files = headlessLogPaths(logsDir, taskId);
   const parseOutput = async () => {
-    const log = await readTail(files.stdout, PARSED_BYTES);
+    const log = await readTail(files.stdout, STRUCTURED_TAIL_BYTES);
     return parseHeadlessOutputText({ text: log?.text ?? '', decoders, sourceTruncated: log?.truncated ?? false });
   };
   const [stored, stdout, stderr] = await Promise.all([
@@ -83,7 +83,7 @@ export async function restoreOutput(
       output.stdout(bytes);
     }
     const restored = (await output.finish()).structured;
-    const isCut = logBytes > LOG_BYTES; // of what came then, the log has only the agent's words
+    const isCut = logBytes > RAW_LOG_MAX_BYTES; // of what came then, the log has only the agent's words
     await writeJson(structured, { ...restored, truncated: restored.truncated || isCut }, { mode: 0o600 });
   } catch (err) {
     if (errorCode(err) !== 'ENOENT') log.warn('headless.output_not_restored', { taskId, err });

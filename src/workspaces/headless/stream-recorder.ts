@@ -2,15 +2,15 @@ import { createWriteStream, mkdirSync, type WriteStream } from 'node:fs';
 import { dirname } from 'node:path';
 import type { StructuredLogger } from '#src/core/logger.ts';
 
-const TAIL_BYTES = 16_384;
-export const LOG_BYTES = 16 * 1024 * 1024;
+const OUTPUT_TAIL_BYTES = 16_384;
+export const RAW_LOG_MAX_BYTES = 16 * 1024 * 1024;
 const LOG_FULL_NOTICE = '\n… diagnostic log capped at 16MB; use structured output …\n';
 
 /** One output stream of an agent: its end stays in memory, its beginning goes into a log that only the owner can read. */
 export class StreamRecorder {
   readonly #log: WriteStream | undefined;
-  #room = LOG_BYTES;
-  #spareRoom = LOG_BYTES;
+  #room = RAW_LOG_MAX_BYTES;
+  #spareRoom = RAW_LOG_MAX_BYTES;
   #tail: Uint8Array[] = [];
   #tailBytes = 0;
 
@@ -29,7 +29,7 @@ export class StreamRecorder {
   write(bytes: Uint8Array): void {
     this.#tail.push(bytes);
     this.#tailBytes += bytes.length;
-    if (this.#tailBytes > 2 * TAIL_BYTES) this.#tail = [this.#end()];
+    if (this.#tailBytes > 2 * OUTPUT_TAIL_BYTES) this.#tail = [this.#end()];
     if (this.#room < 0 || !this.#log?.writable) return;
     if (this.#room > 0) this.#log.write(bytes.subarray(0, this.#room));
     this.#room -= bytes.length;
@@ -66,7 +66,7 @@ export class StreamRecorder {
   }
 
   #end(): Uint8Array {
-    const end = Buffer.concat(this.#tail).subarray(-TAIL_BYTES);
+    const end = Buffer.concat(this.#tail).subarray(-OUTPUT_TAIL_BYTES);
     this.#tailBytes = end.length;
     return end;
   }

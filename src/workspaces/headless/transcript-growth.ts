@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import { readLinesBackwards } from '@corvask/base/json-lines.ts';
 
-const TAIL_ENTRIES = 6;
+const TAIL_ENTRIES_PER_FILE = 6;
 
 export interface TranscriptDelta {
   file: string;
@@ -16,7 +16,7 @@ export interface TranscriptDelta {
 }
 
 /** The sizes of the regular files with fitting names; what cannot be read is left out. */
-export async function transcriptSizes(directory: string | null, names: RegExp | undefined): Promise<Map<string, number>> {
+export async function snapshotJsonlSizes(directory: string | null, names: RegExp | undefined): Promise<Map<string, number>> {
   const sizes = new Map<string, number>();
   if (directory === null) return sizes;
   for (const name of await readdir(directory).catch(() => [])) {
@@ -27,13 +27,13 @@ export async function transcriptSizes(directory: string | null, names: RegExp | 
   return sizes;
 }
 
-export async function transcriptGrowth(
+export async function collectJsonlDelta(
   directory: string | null,
   names: RegExp | undefined,
   before: ReadonlyMap<string, number>,
 ): Promise<TranscriptDelta[]> {
   const deltas: TranscriptDelta[] = [];
-  for (const [file, sizeAfter] of await transcriptSizes(directory, names)) {
+  for (const [file, sizeAfter] of await snapshotJsonlSizes(directory, names)) {
     const sizeBefore = before.get(file) ?? 0;
     if (sizeAfter <= sizeBefore) continue;
     const tail = await lastEntries(join(directory ?? '', file)).catch(() => undefined);
@@ -47,7 +47,7 @@ async function lastEntries(path: string): Promise<unknown[]> {
   for await (const line of readLinesBackwards(path)) {
     if (line.trim() === '') continue;
     entries.unshift(parsed(line));
-    if (entries.length === TAIL_ENTRIES) break;
+    if (entries.length === TAIL_ENTRIES_PER_FILE) break;
   }
   return entries;
 }

@@ -27,7 +27,7 @@ export interface CommentReplyRequest {
 
 type Delivery<State> = Extract<IssueCommentDelivery, { state: State }>;
 
-export type CommentReplyDispatch =
+export type IssueCommentReplyDispatch =
   | { status: 'not_requested'; reason: 'owner_commented' | 'non_human_note' }
   | { status: 'scheduled'; delivery: Delivery<'pending'> }
   /** `code` is that of the refusal, where it has one, or tells why there is no Session to ask. */
@@ -37,13 +37,13 @@ export type CommentReplyDispatch =
  * Has the comment answered by the Issue's assignee, or else by the agent that created the Issue. An agent's comment is only answered
  * when the Issue is assigned to one exact Session, and is a note otherwise. Never fails.
  */
-export async function dispatchIssueCommentReply(request: CommentReplyRequest): Promise<CommentReplyDispatch> {
+export async function dispatchIssueCommentReply(request: CommentReplyRequest): Promise<IssueCommentReplyDispatch> {
   const { conversation, workspaceId, issue, comment, authorResumeId, source, beforeAsking } = request;
   const issueId = issue.id;
   const owner = issueAssigneeResumeId(issue.assignee);
   if (owner !== undefined && owner === authorResumeId) return { status: 'not_requested', reason: 'owner_commented' };
   if (owner === undefined && source.kind !== 'human') return { status: 'not_requested', reason: 'non_human_note' };
-  const failed = (error: string, targetResumeId = owner, code?: string): CommentReplyDispatch => ({
+  const failed = (error: string, targetResumeId = owner, code?: string): IssueCommentReplyDispatch => ({
     status: 'failed',
     delivery: { state: 'failed', ...(targetResumeId && { targetResumeId }), error },
     ...(code !== undefined && { code }),
@@ -73,7 +73,7 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
   }
 }
 
-const scheduledReply = ({ resumeId, taskId }: { resumeId: string; taskId: string }): CommentReplyDispatch => ({
+const scheduledReply = ({ resumeId, taskId }: { resumeId: string; taskId: string }): IssueCommentReplyDispatch => ({
   status: 'scheduled',
   delivery: { state: 'pending', targetResumeId: resumeId, taskId },
 });

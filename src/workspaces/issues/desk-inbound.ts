@@ -285,10 +285,10 @@ function batchId(batch: readonly QueuedOwnerMessage[]): string {
 /** Several messages are quoted one after another. */
 function formatInboundStack(texts: readonly string[]): string {
   const [first = '', ...more] = texts.map((text) => text.trim());
-  return more.length === 0 ? first : [first, ...more].map(quoted).join('\n');
+  return more.length === 0 ? first : [first, ...more].map(quoteInboundMessage).join('\n');
 }
 
-const quoted = (text: string): string =>
+const quoteInboundMessage = (text: string): string =>
   text
     .split(/\r?\n/)
     .map((line) => (line === '' ? '>' : `> ${line}`))

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { Document } from 'yaml';
 import { createIssue, updateIssueFields, type IssueInput, type IssuePatch } from './issue-changes.ts';
 import { splitFrontmatter, type IssueRecord } from './issue-document.ts';
-import { cleanWhat, issueText, parseSettings, setSetting } from './issue-text.ts';
+import { cleanWhat, serializeIssue, parseSettings, setSetting } from './issue-text.ts';
 import { completeOneShotIssueAfterRun } from './one-shot.ts';
 import { readWorkspaceIssues } from './workspace-issues.ts';
 
@@ -160,7 +160,7 @@ test('every text reads back as it was written', async () => {
       const values = { title: `t${one}`, commentPrompt: `${two}{comment}`.trim(), model: `${two}m`, other: [one, { two }] };
       for (const [key, value] of Object.entries(values)) setSetting(settings, key, value);
       const what = cleanWhat(`${body}x`);
-      const written = issueText('a', { settings, what, legacyComments: 'old' });
+      const written = serializeIssue('a', { settings, what, legacyComments: 'old' });
       expect(written).toMatchObject({
         ok: true,
         issue: { title: values.title, commentPrompt: values.commentPrompt, model: values.model, what },
@@ -168,7 +168,7 @@ test('every text reads back as it was written', async () => {
       // Once more, as after a change of something else.
       const again = parseSettings((written.ok && splitFrontmatter(written.text)?.frontmatter) || '');
       setSetting(again, 'status', 'done');
-      expect(issueText('a', { settings: again, what })).toMatchObject({
+      expect(serializeIssue('a', { settings: again, what })).toMatchObject({
         ok: true,
         issue: { title: values.title, model: values.model, status: 'done' },
       });

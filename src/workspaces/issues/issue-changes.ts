@@ -8,7 +8,7 @@ import { deprecatedIssueAssigneeReplacement, issueAssigneeResumeId, issueAssigne
 import { splitFrontmatter, splitLegacyIssueDocument, type IssueRecord } from './issue-document.ts';
 import { changeIssueFile, createIssueFile, hasIssueFile, invalidIssue, isIssueId, type IssueRefusal } from './issue-file.ts';
 import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS, SESSION_OWNED_FIELDS } from './issue-frontmatter.ts';
-import { cleanWhat, issueSizeProblem, issueText, parseSettings, setSetting } from './issue-text.ts';
+import { cleanWhat, issueSizeProblem, serializeIssue, parseSettings, setSetting } from './issue-text.ts';
 
 type Settings<Name extends string, Value> = { [name in Name]?: Value | undefined };
 type RemovableSetting = 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout' | 'commentPrompt' | 'connectorDesk';
@@ -73,7 +73,7 @@ export async function createIssue(workspace: string, input: IssueInput, options:
     throw error;
   }
   const what = cleanWhat(input.what ?? '') || cleanWhat(input.body ?? '') || cleanWhat(title);
-  const content = issueText(id, { settings, what });
+  const content = serializeIssue(id, { settings, what });
   if (!content.ok) return invalidIssue(content.error);
   return (await createIssueFile(workspace, id, content.text)) ? { ok: true, issue: content.issue } : { ok: false, reason: 'conflict', id };
 }
@@ -125,7 +125,7 @@ export function updateIssueFields(
       modernize(settings, issue);
       applyPatch(settings, patch, options);
       const what = patch.what === undefined ? issue.what : cleanWhat(patch.what) || refuse('what must be non-empty markdown');
-      return issueText(id, { settings, what, legacyComments: splitLegacyIssueDocument(body).legacyComments });
+      return serializeIssue(id, { settings, what, legacyComments: splitLegacyIssueDocument(body).legacyComments });
     } catch (error) {
       return invalidIssue(errorMessage(error)); // settings that refer to each other cannot always be taken apart
     }

@@ -10,7 +10,7 @@ import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import { dispatchIssueCommentReply, type CommentReplyDispatch } from './comment-reply.ts';
+import { dispatchIssueCommentReply, type IssueCommentReplyDispatch } from './comment-reply.ts';
 import { deskCommentMessage } from './desk-messages.ts';
 import { appendIssueComment, updateIssueCommentDelivery } from './issue-comments.ts';
 import type { IssueComment, IssueCommentDelivery } from './issue-thread.ts';
@@ -37,7 +37,7 @@ export interface CommentPost {
   run?: HeadlessTaskRecord | undefined;
 }
 
-export type PostedComment = IssueRefusal | { ok: true; issue: IssueRecord; comment: IssueComment; delivery: CommentReplyDispatch };
+export type PostedComment = IssueRefusal | { ok: true; issue: IssueRecord; comment: IssueComment; delivery: IssueCommentReplyDispatch };
 
 /** How long a post waits for its agent. An agent whose terminal is open is only asked with the owner's approval, which can take days. */
 const PATIENCE_MS = 3000;
@@ -52,7 +52,7 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
     { workspace, issueId, source }: CommentPost,
     issue: IssueRecord,
     comment: IssueComment,
-  ): Promise<CommentReplyDispatch> {
+  ): Promise<IssueCommentReplyDispatch> {
     const saveDelivery = async (delivery: IssueCommentDelivery): Promise<string | undefined> => {
       const update = await updateIssueCommentDelivery(workspace.dir, issueId, comment.id, delivery).catch((error: unknown) => ({
         ok: false as const,
@@ -63,7 +63,7 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
       log.warn('issue.comment_delivery_state_failed', { wsId: workspace.id, issueId, commentId: comment.id, error });
       return error;
     };
-    const patienceOver = Promise.withResolvers<CommentReplyDispatch>();
+    const patienceOver = Promise.withResolvers<IssueCommentReplyDispatch>();
     const pendingReply = dispatchIssueCommentReply({
       conversation,
       workspaceId: workspace.id,
@@ -76,7 +76,7 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
         await saveDelivery(delivery);
         clock.after(PATIENCE_MS, () => patienceOver.resolve({ status: 'scheduled', delivery }));
       },
-    }).then(async (reply): Promise<CommentReplyDispatch> => {
+    }).then(async (reply): Promise<IssueCommentReplyDispatch> => {
       const problem = reply.status === 'not_requested' ? undefined : await saveDelivery(reply.delivery);
       if (problem === undefined || reply.status === 'not_requested') return reply;
       const { targetResumeId, taskId } = reply.delivery;

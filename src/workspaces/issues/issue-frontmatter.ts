@@ -22,7 +22,7 @@ export type IssueTimeout = (typeof ISSUE_TIMEOUTS)[number];
 
 const text = z.string().min(1);
 
-const fields = z.object({
+const issueFrontmatterObjectSchema = z.object({
   title: text,
   status: z.enum(ISSUE_STATUSES).default('todo'),
   priority: z.enum(ISSUE_PRIORITIES).default('none'),
@@ -51,7 +51,7 @@ const fields = z.object({
 });
 
 /** The settings of an Issue, as its file has them and then as the system uses them. */
-export const issueFrontmatterSchema = fields
+export const issueFrontmatterSchema = issueFrontmatterObjectSchema
   .superRefine(({ telegramConnector, connectorDesk = 'telegram' }, context) => {
     if (telegramConnector && connectorDesk !== 'telegram') {
       addFieldError(context, 'connectorDesk', 'telegramConnector cannot combine with a different connectorDesk');

@@ -65,7 +65,7 @@ export interface IssueParts {
 }
 
 /** The text of a file that says exactly what the parts say. When there is none, the reason is for the agent or person who wrote them. */
-export function issueText(id: string, { settings, what, legacyComments = '' }: IssueParts): IssueRewrite {
+export function serializeIssue(id: string, { settings, what, legacyComments = '' }: IssueParts): IssueRewrite {
   const body = legacyComments === '' ? what : `${what}\n\n## Comments\n\n${legacyComments}`;
   let text: string;
   try {

@@ -2,7 +2,7 @@ import { chmod, readFile } from 'node:fs/promises';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { bootstrapInvocation, runBootstrapScript } from './bootstrap-script.ts';
+import { resolveMjsBootstrapInvocation, runBootstrapScript } from './bootstrap-script.ts';
 
 const env = { PATH: process.env['PATH'] };
 
@@ -51,5 +51,5 @@ test.for([
   ],
 ] as const)('a module runs in %j', ([host, args]) => {
   const plain = { execPath: '/exe', entry: '/main.js', singleFile: false, desktop: false };
-  expect(bootstrapInvocation('a.mjs', ['tag'], { ...plain, ...host })).toEqual({ command: '/exe', args });
+  expect(resolveMjsBootstrapInvocation('a.mjs', ['tag'], { ...plain, ...host })).toEqual({ command: '/exe', args });
 });

@@ -34,7 +34,7 @@ export const WINDOWS_BASH_HINT =
   'hint: this template ships a bash bootstrap script. The templates that come with Brivora (chat, verdane) need no bash, only those of other authors do. To use this one, install Git for Windows, so that bash is on the PATH, or run Brivora inside WSL2.';
 
 /** How this process's executable runs a script module instead of the runtime. */
-export function bootstrapInvocation(
+export function resolveMjsBootstrapInvocation(
   script: string,
   args: readonly string[],
   { execPath = process.execPath, entry = process.argv[1] ?? '', singleFile = isSea(), desktop = 'electron' in process.versions } = {},
@@ -59,7 +59,7 @@ export async function runBootstrapScript({ script, args, env, timeoutMs }: Boots
       ? windowsShell
         ? { command: resolveBashPath(env, process.platform) ?? 'bash', args: [script, ...args] }
         : { command: script, args }
-      : bootstrapInvocation(script, args);
+      : resolveMjsBootstrapInvocation(script, args);
     const child = spawnChild(command, all, {
       env: shellScript ? scriptEnv : { ...scriptEnv, ELECTRON_RUN_AS_NODE: '1' },
       stdio: ['ignore', 'pipe', 'pipe'],

@@ -49,7 +49,7 @@ interface ResolverOptions {
   creator: Pick<WorkspaceCreator, 'create'>;
 }
 
-export type WorkspaceResolver = ReturnType<typeof createWorkspaceResolver>;
+export type TemplateWorkspaceResolver = ReturnType<typeof createWorkspaceResolver>;
 
 /** Finds the workspace of one kind, and makes it when there is none. */
 export function createWorkspaceResolver(kind: DefaultWorkspaceKind, { registry, sessionRegistry, creator }: ResolverOptions) {

@@ -23,7 +23,7 @@ export function prepareHandoff({ reason, notes, successors }: OffboardRequest, a
   };
 }
 
-export async function writeHandoff({ id, tag, dir }: WorkspaceMeta, handoff: WorkspaceHandoff): Promise<void> {
+export async function writeHandoffFiles({ id, tag, dir }: WorkspaceMeta, handoff: WorkspaceHandoff): Promise<void> {
   await writeWorkspaceFile(dir, '.nerith/HANDOFF.md', handoffText({ id, tag }, handoff));
   const summary = { schemaVersion: 1, workspaceId: id, workspaceTag: tag, ...handoff };
   await writeWorkspaceFile(dir, '.nerith/offboarding.json', JSON.stringify(summary, null, 2));

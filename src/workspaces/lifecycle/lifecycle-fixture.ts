@@ -36,7 +36,7 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
     git,
     sessionRegistry,
     headlessTasks,
-    runsUnattended: (id) => unattended.has(id),
+    isWorkspaceHeadlessActive: (id) => unattended.has(id),
     resumeRegistry,
     executions: { stopWorkspace: async () => undefined },
     terminals: { get: () => undefined },

@@ -5,7 +5,7 @@ import { readJson, writeJson } from '@corvask/base/json-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { preferencesPath, readPreferences } from '#src/core/preferences.ts';
-import { defaultWorkspaces, type DefaultWorkspaceKind, type WorkspaceResolver } from './default-workspaces.ts';
+import { defaultWorkspaces, type DefaultWorkspaceKind, type TemplateWorkspaceResolver } from './default-workspaces.ts';
 import type { WorkspaceCatalog } from './workspace-catalog.ts';
 
 const kindNames = Object.keys(defaultWorkspaces) as DefaultWorkspaceKind[];
@@ -26,7 +26,7 @@ export interface ProjectWorkspaceSetup extends z.infer<typeof setupSchema> {
 export interface ProjectWorkspacesOptions {
   home: string;
   catalog: Pick<WorkspaceCatalog, 'get'>;
-  resolvers: Record<DefaultWorkspaceKind, WorkspaceResolver>;
+  resolvers: Record<DefaultWorkspaceKind, TemplateWorkspaceResolver>;
 }
 
 export type ProjectWorkspaces = ReturnType<typeof createProjectWorkspaces>;

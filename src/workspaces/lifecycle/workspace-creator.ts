@@ -55,8 +55,8 @@ export interface WorkspaceCreatorOptions {
   log: StructuredLogger;
 }
 
-const TAG = /^[a-z0-9][a-z0-9_-]{0,32}$/;
-const MIN_FREE_BYTES = 64 * 1024 * 1024;
+const TAG_RE = /^[a-z0-9][a-z0-9_-]{0,32}$/;
+const MIN_WORKSPACE_FREE_BYTES = 64 * 1024 * 1024;
 
 export type WorkspaceCreator = ReturnType<typeof createWorkspaceCreator>;
 
@@ -70,7 +70,7 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
   const marks = join(options.launcherRoot, 'state', 'unfinished-workspaces');
 
   async function create({ tag, template: name, sourceVersion }: WorkspaceRequest): Promise<WorkspaceCreateResult> {
-    if (!TAG.test(tag)) return refusal('invalid_tag', `tag must match ${TAG.source}`);
+    if (!TAG_RE.test(tag)) return refusal('invalid_tag', `tag must match ${TAG_RE.source}`);
     if (registry.hasTag(tag)) return refusal('tag_in_use', `tag in use: ${tag}`);
     const template = templates.get(name);
     if (template === undefined) return refusal('unknown_template', `unknown template: ${name}`);
@@ -82,7 +82,7 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
       return refusal('unknown_source_version', message);
     }
     const { ok, availableBytes } = await inspectWorkspaceStorage(root);
-    if (!ok) return insufficientStorage(availableBytes);
+    if (!ok) return insufficientStorageResult(availableBytes);
 
     const isTaken = (id: string) => usedIds.has(id) || catalog.hasId(id) || existsSync(join(root, id));
     const id = generatePetnameId(name, { isTaken, fallbackPrefix: 'workspace' });
@@ -103,7 +103,7 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
     } catch (error) {
       await cleanupIncompleteWorkspace(dir, log);
       if (error instanceof CreationError) return error.refusal;
-      if (lacksSpace(errorCode(error), errorMessage(error))) return insufficientStorage();
+      if (lacksSpace(errorCode(error), errorMessage(error))) return insufficientStorageResult();
       throw error;
     } finally {
       await rm(join(marks, id), { force: true });
@@ -145,7 +145,7 @@ async function buildWorkspace({ id, tag, dir, template, agents, sourceEnv, log, 
       log[level](event, { err });
       throw new CreationError(
         lacksSpace(errorCode(err), errorMessage(err))
-          ? insufficientStorage()
+          ? insufficientStorageResult()
           : refusal('injection_failed', `${failure}: ${errorMessage(err)}`),
       );
     }
@@ -167,7 +167,7 @@ async function buildWorkspace({ id, tag, dir, template, agents, sourceEnv, log, 
   });
   if (!run.ok) {
     log.warn('bootstrap.failed', { exitCode: run.exitCode, stderr: run.stderr.slice(0, 4000) });
-    throw new CreationError(lacksSpace(run.errorCode, run.stderr) ? insufficientStorage() : bootstrapFailure(run));
+    throw new CreationError(lacksSpace(run.errorCode, run.stderr) ? insufficientStorageResult() : bootstrapFailure(run));
   }
 
   const context = injectWorkspaceContext({ template, workspace: dir, appHome, initializeStickers });
@@ -210,7 +210,7 @@ export function orderCreateAdapters(defaultAgents: readonly string[], installed:
 /** Whether there is room for one more workspace. True when the file system gives no numbers. */
 export async function inspectWorkspaceStorage(
   root: string,
-  minimum = MIN_FREE_BYTES,
+  minimum = MIN_WORKSPACE_FREE_BYTES,
 ): Promise<{ ok: boolean; availableBytes: number | null }> {
   try {
     await mkdir(root, { recursive: true });
@@ -245,7 +245,7 @@ class CreationError extends Error {
 
 const refusal = (code: WorkspaceCreateFailure, message: string): Refusal => ({ ok: false, code, message });
 
-function insufficientStorage(availableBytes: number | null = null): Refusal {
+function insufficientStorageResult(availableBytes: number | null = null): Refusal {
   const room = availableBytes === null ? '' : ` (${Math.floor(availableBytes / 1024 / 1024)} MiB available)`;
   const message = `Not enough free space to create this Workspace${room}. Free disk space or choose another Brivora data location, then retry.`;
   return refusal('insufficient_storage', message);

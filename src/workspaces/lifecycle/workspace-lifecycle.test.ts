@@ -238,7 +238,7 @@ test('the owner hears of a workspace that stays since the power went while its a
 
 test('a run that starts while the offboarding is prepared keeps the workspace', async () => {
   let asked = 0;
-  await using its = await desk({ runsUnattended: () => (asked += 1) > 1 });
+  await using its = await desk({ isWorkspaceHeadlessActive: () => (asked += 1) > 1 });
   expect(await its.lifecycle.offboard({ id: 'a' })).toMatchObject({
     code: 'blocked',
     message: expect.stringContaining('a headless run started while') as string,

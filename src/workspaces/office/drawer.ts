@@ -3,7 +3,7 @@ import type { ArtifactRef, ProvenanceRecord } from '#src/core/provenance.ts';
 const DRAWER_LIMIT = 6;
 
 /** What a Session has lately made in or for the workspace, the newest first and each thing once. */
-export function projectOfficeDrawer(workspaceId: string, resumeId: string, records: readonly ProvenanceRecord[]) {
+export function projectOfficeDrawers(workspaceId: string, resumeId: string, records: readonly ProvenanceRecord[]) {
   const items = new Map<string, ReturnType<typeof itemOf>>();
   for (const record of records.toSorted((a, b) => b.at - a.at)) {
     const { artifact, origin } = record;

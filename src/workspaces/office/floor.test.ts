@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ProvenanceRecord } from '#src/core/provenance.ts';
-import { projectOfficeDrawer } from './drawer.ts';
+import { projectOfficeDrawers } from './drawer.ts';
 import { projectOfficeFloor, type OfficeRosterEntry } from './floor.ts';
 
 const NOW = 1_000_000_000_000;
@@ -86,7 +86,7 @@ test('a drawer holds what the Session has lately made for the room, each thing o
     { artifact: { kind: 'trade-decision', accountId: 'b', decisionId: 'd' }, action: 'decided', origin },
     { artifact: report('b.md'), action: 'created', origin },
   ];
-  const drawer = projectOfficeDrawer(
+  const drawer = projectOfficeDrawers(
     'w',
     'r',
     records.map((record, at) => ({ ...record, id: `${at}`, at })),

@@ -35,7 +35,7 @@ export interface OfficeRosterEntry {
   lastInteractionAt: number;
 }
 
-interface Activity {
+interface OfficeEmployeeState {
   mood: OfficeMood;
   bubble: OfficeBubble | null;
   surface?: string | undefined;
@@ -43,7 +43,7 @@ interface Activity {
   lastTs: number;
 }
 
-const NO_ACTIVITY: Activity = { mood: 'idle', bubble: null, lastSeq: 0, lastTs: 0 };
+const NO_ACTIVITY: OfficeEmployeeState = { mood: 'idle', bubble: null, lastSeq: 0, lastTs: 0 };
 
 /** The floor of one workspace at `now`. The events come in the order in which they happened. */
 export function projectOfficeFloor(
@@ -52,11 +52,11 @@ export function projectOfficeFloor(
   events: readonly ActivityEvent[],
   now: number,
 ) {
-  const activities = new Map<string, Activity>();
+  const activities = new Map<string, OfficeEmployeeState>();
   for (const event of events) {
     const resumeId = text(event.payload['resumeId']);
     if (event.payload['workspaceId'] !== workspaceId || resumeId === undefined) continue;
-    activities.set(resumeId, afterEvent(activities.get(resumeId) ?? NO_ACTIVITY, event, now));
+    activities.set(resumeId, applyEvent(activities.get(resumeId) ?? NO_ACTIVITY, event, now));
   }
   const employees = roster.filter(isOnFloor).map((entry) => {
     const { resumeId, agent, name, title, displayName, sessionRecordId, active, atWork } = entry;
@@ -83,7 +83,7 @@ export function projectOfficeFloor(
 
 const isOnFloor = ({ lifecycle, presence }: OfficeRosterEntry): boolean => lifecycle !== 'retired' && presence === undefined;
 
-const afterEvent = (before: Activity, event: ActivityEvent, now: number): Activity => ({
+const applyEvent = (before: OfficeEmployeeState, event: ActivityEvent, now: number): OfficeEmployeeState => ({
   ...before,
   surface: text(event.payload['surface']) ?? before.surface,
   ...moodAndBubble(event, now),
@@ -92,7 +92,7 @@ const afterEvent = (before: Activity, event: ActivityEvent, now: number): Activi
 });
 
 /** Undefined for events that say nothing of what the Session does. */
-function moodAndBubble({ type, ts, payload }: ActivityEvent, now: number): Pick<Activity, 'mood' | 'bubble'> | undefined {
+function moodAndBubble({ type, ts, payload }: ActivityEvent, now: number): Pick<OfficeEmployeeState, 'mood' | 'bubble'> | undefined {
   switch (type) {
     case 'runtime.started':
       return { mood: payload['surface'] === 'headless' ? 'working' : 'idle', bubble: null };
@@ -121,7 +121,7 @@ function moodAndBubble({ type, ts, payload }: ActivityEvent, now: number): Pick<
 }
 
 /** Corrects the mood where events are missing: for turns in a chat, and for the end of turns in a terminal or with the runtime. */
-function withoutStaleWork(activity: Activity, now: number, atWork: boolean | undefined): Activity {
+function withoutStaleWork(activity: OfficeEmployeeState, now: number, atWork: boolean | undefined): OfficeEmployeeState {
   const { surface, mood, lastTs } = activity;
   const isBusy = mood === 'working' || mood === 'talking';
   if (atWork && !isBusy) return { ...activity, mood: 'working', bubble: null };

@@ -51,7 +51,7 @@ const fileSchema = z
     return new Set(ids).size === ids.length;
   }, 'an Inbox entry is there more than once');
 
-const inOrder = (decisions: readonly RoutineDecision[]): RoutineDecision[] =>
+const orderDecisions = (decisions: readonly RoutineDecision[]): RoutineDecision[] =>
   decisions.toSorted((a, b) => a.decidedAt - b.decidedAt || a.inboxEntryId.localeCompare(b.inboxEntryId, 'en'));
 
 export class RoutineFollowUpError extends CodedError {
@@ -79,7 +79,7 @@ export async function openRoutineFollowUpStore({
   const none: Pick<z.infer<typeof fileSchema>, 'active' | 'decisions'> = { active: [], decisions: [] };
   let { active, decisions } = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? none;
   const storedFile = new OwnFile(path, foreignChangeListener(log));
-  decisions = inOrder(decisions); // other languages sort otherwise
+  decisions = orderDecisions(decisions); // other languages sort otherwise
 
   const revisionOf = (id: string): number => revisions.get(id) ?? 0;
   const followUpOf = (id: string) => active.find(({ inboxEntryId }) => inboxEntryId === id);
@@ -156,7 +156,7 @@ export async function openRoutineFollowUpStore({
           throw new RoutineFollowUpError('routine_follow_up_decision_missing', message);
         }
         const decision = decisionSchema.parse({ ...followUp, decidedAt, ...input });
-        await write(id, { active: active.filter((other) => other !== followUp), decisions: inOrder([...decisions, decision]) });
+        await write(id, { active: active.filter((other) => other !== followUp), decisions: orderDecisions([...decisions, decision]) });
         return { decision, created: true };
       });
     },

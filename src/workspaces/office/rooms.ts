@@ -8,7 +8,7 @@ import { sessionPreferredTitle, type SessionRegistry } from '../session-registry
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { isAtWork } from '../sessions/execution.ts';
 import type { SessionDirectory, SessionDirectoryEntry } from '../sessions/session-directory.ts';
-import { projectOfficeDrawer } from './drawer.ts';
+import { projectOfficeDrawers } from './drawer.ts';
 import { OFFICE_CONFIG, projectOfficeFloor, type OfficeRosterEntry } from './floor.ts';
 
 /** So many Sessions of a workspace are shown besides those at work: the ones that were active last. The page needs no more than the few. */
@@ -65,7 +65,7 @@ export async function projectOffice(
     isBrief,
   };
   const workspaces = only === undefined ? registry.list().toSorted(byRank) : [only];
-  const rooms = await Promise.all(workspaces.map((workspace) => roomOf(options, workspace, moment)));
+  const rooms = await Promise.all(workspaces.map((workspace) => projectRoom(options, workspace, moment)));
   return {
     config: OFFICE_CONFIG,
     offices: rooms.filter((room) => room !== undefined),
@@ -78,7 +78,7 @@ export async function projectOffice(
 const rankOf = ({ tag }: WorkspaceMeta): number => (FIRST_TAGS.includes(tag) ? FIRST_TAGS.indexOf(tag) : FIRST_TAGS.length);
 const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || a.id.localeCompare(b.id, 'en');
 
-async function roomOf(options: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive, isBrief }: Moment) {
+async function projectRoom(options: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive, isBrief }: Moment) {
   const directory = await options.presentSessions(id, isBrief ? BRIEF_SESSIONS : MAX_SESSIONS);
   if (directory === undefined) return undefined; // the workspace was offboarded meanwhile
   const { workspace, sessions } = directory;
@@ -99,7 +99,7 @@ async function roomOf(options: OfficeOptions, { id, template }: WorkspaceMeta, {
       const { status, assistantPreview: text, finishedAt: at = Infinity } = latest.get(resumeId) ?? {};
       return {
         ...employee,
-        drawers: projectOfficeDrawer(id, resumeId, options.provenanceStore.list({ resumeId, limit: NEWEST_RECORDS })),
+        drawers: projectOfficeDrawers(id, resumeId, options.provenanceStore.list({ resumeId, limit: NEWEST_RECORDS })),
         ...(isLive && status === 'done' && text && at <= now && { latestResult: { text: text.slice(0, MAX_TEXT_CHARS), at } }),
       };
     }),

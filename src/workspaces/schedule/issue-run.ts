@@ -74,7 +74,7 @@ export function issueRunRequest({
     prompt: promptOf(issue, fire, olderParts) + (fire.kind === 'comment' ? '' : failedRunNote(failedRun, fire)),
     timeoutMs: issueTimeoutMs(issue),
     resumeId,
-    selection: selectionOf(issue),
+    selection: issueRunOverrides(issue),
     createdBy: resumeId === undefined ? birthOf(issue, workspaceId, fire) : undefined,
   };
   const origin = { kind: fire.kind === 'schedule' ? 'schedule' : 'issue', entry: entries[fire.kind], workspaceId, issueId } as const;
@@ -119,7 +119,7 @@ function failedRunNote(run: HeadlessTaskRecord | undefined, { kind }: IssueFire)
   return `\n\nThe last run of this began at ${new Date(run.startedAt).toISOString()}, did not end well, and may have done a part of it. ${advice}`;
 }
 
-function selectionOf({ credential, credentialSource, model, effort }: IssueRecord): SessionRuntimeSelection | undefined {
+function issueRunOverrides({ credential, credentialSource, model, effort }: IssueRecord): SessionRuntimeSelection | undefined {
   if (!credential && !credentialSource && !model && !effort) return undefined;
   return {
     ...(credentialSource && { credentialSource }),

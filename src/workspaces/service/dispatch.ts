@@ -166,7 +166,11 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     try {
       await resumeRegistry.ensure({ resumeId, wsId: workspace.id, agent: adapter.id, latestTaskId: taskId });
       if (conversation !== undefined) await conversationLog.recordDispatch(task, conversation);
-      await activityJournal.record('runtime.started', { ...subject, cause: causeOf(request) }, { causedBy: birthEvent?.seq });
+      await activityJournal.record(
+        'runtime.started',
+        { ...subject, cause: runtimeCauseFromDispatch(request) },
+        { causedBy: birthEvent?.seq },
+      );
     } catch (error) {
       await completion.record({ task }, { error });
       throw error;
@@ -321,7 +325,7 @@ function asDelivered(request: HeadlessDispatchRequest, writtenAt: number): Headl
 const turnRequestOf = (request: HeadlessDispatchRequest) => ({ ...request, mayChangeAccess: request.conversation !== undefined });
 
 /** Why the run was started, as its first event tells it. */
-function causeOf({ conversation, trigger }: Pick<HeadlessDispatchRequest, 'conversation' | 'trigger'>) {
+function runtimeCauseFromDispatch({ conversation, trigger }: Pick<HeadlessDispatchRequest, 'conversation' | 'trigger'>) {
   if (conversation !== undefined) return conversationCause({ source: conversation.source, resolution: conversation.resolution.mode });
   return trigger === undefined ? { kind: 'http' } : issueCause(trigger.workspaceId, trigger.issueId);
 }

@@ -156,7 +156,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
   }
 
   /** The execution of a probe. Only one that goes on with a Session's conversation occupies that Session. */
-  async function probeRequest(
+  async function probeExecutionRequest(
     { workspace, adapter, origin, resume }: Pick<DiagnosticProbe, 'workspace' | 'adapter' | 'origin' | 'resume'>,
     runtime: ResolvedSessionRuntime | undefined,
   ): Promise<SessionExecutionRequest> {
@@ -213,7 +213,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
       const runtime = isAgentRuntime(adapter) ? await workspaceRuntime({ home, workspace, adapter, mode: 'headless' }) : undefined;
       const { command, cwd, env, transcriptDir = null } = launch.composeSpawnInputs({ workspace, adapter, resume, runtime });
       return await executions.run(
-        await probeRequest(probe, runtime),
+        await probeExecutionRequest(probe, runtime),
         ({ ready, signal }) =>
           runHeadlessProbe({
             command,

@@ -95,7 +95,7 @@ export function createIssueViews(options: IssueViewOptions) {
     return issueFiles;
   }
 
-  function assigneeSession({ assignee }: IssueRecord): IssueAssigneeSession | undefined {
+  function resolveIssueAssigneeSession({ assignee }: IssueRecord): IssueAssigneeSession | undefined {
     const resumeId = issueAssigneeResumeId(assignee) ?? '';
     const identity = resumeRegistry.get(resumeId);
     return projectIssueAssigneeSession({
@@ -128,7 +128,7 @@ export function createIssueViews(options: IssueViewOptions) {
 
   function scheduleStanding(wsId: string, issue: ScheduledIssue, moment: Moment & { defaultAgent: string | undefined }): ScheduleStanding {
     const { lastFiredAtMs, nextDueAtMs } = scheduled(wsId, issue, moment.now);
-    const owner = assigneeSession(issue);
+    const owner = resolveIssueAssigneeSession(issue);
     const latest = moment.latestRun(wsId, issue.id);
     const automationHealth = issueAutomationHealth({
       status: issue.status,
@@ -174,7 +174,7 @@ export function createIssueViews(options: IssueViewOptions) {
   const publicRun = (task: HeadlessTaskRecord): IssueRunRecord => issueRunRecord(task, isResumable(task));
 
   /** What the runs of the Issue have reported, the newest first. */
-  async function issueReports(workspaceId: string, issueId: string, limit: number, before?: string): Promise<ListPage<InboxEntry>> {
+  async function inboxReportsForIssue(workspaceId: string, issueId: string, limit: number, before?: string): Promise<ListPage<InboxEntry>> {
     const page = await options.inboxStore.read({ issue: { workspaceId, issueId }, limit, before });
     const items = page.entries.map((entry) => ({ ...entry, origin: originOfInboxEntry(entry, { headlessTasks, sessionRegistry }) }));
     return { items, before: page.before };
@@ -218,14 +218,14 @@ export function createIssueViews(options: IssueViewOptions) {
         scheduleStandings(workspace, [issue], { now: Date.now(), agents, latestRun: () => runs[0] }),
         readIssueComments(workspace.dir, issueId),
         olderThreadParts(workspace.dir, issueId),
-        undefinedOnError(workspaceId, issueReports(workspaceId, issueId, NEWEST_REPORTS)),
+        undefinedOnError(workspaceId, inboxReportsForIssue(workspaceId, issueId, NEWEST_REPORTS)),
       ]);
       if (!thread.ok) log.warn('issue.comments_invalid', { wsId: workspaceId, issueId, error: thread.error });
       const comments = thread.ok ? thread.comments : [];
       const artifact = { kind: 'issue', workspaceId, issueId } as const;
       const common = {
         issue: detailIssue(issue, schedules.get(issueId)),
-        assigneeSession: assigneeSession(issue),
+        assigneeSession: resolveIssueAssigneeSession(issue),
         runs: runs.map(publicRun),
         inboxReports: reports?.items ?? [],
       };
@@ -255,7 +255,7 @@ export function createIssueViews(options: IssueViewOptions) {
       const page = headlessTasks.pageOf({ issue: { workspaceId, issueId }, before, limit });
       return { ...page, items: page.items.map(publicRun) };
     },
-    earlierIssueReports: issueReports,
+    earlierIssueReports: inboxReportsForIssue,
     earlierIssueChanges(workspaceId: string, issueId: string, before: string, limit: number): ListPage<IssueActivityEntry> {
       const artifact = { kind: 'issue', workspaceId, issueId } as const;
       const page = options.provenanceStore.pageOf({ artifact, action: 'updated', before, limit });

@@ -4,7 +4,7 @@ import { isAgentRuntime, type AdapterRegistry } from '../adapter-registry.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { TrialRun } from '../headless/readiness-row.ts';
 import { RUNTIME_READINESS_PROMPT, RUNTIME_READINESS_TIMEOUT_MS, RuntimeReadiness } from '../headless/runtime-readiness.ts';
-import type { WorkspaceResolver } from '../lifecycle/default-workspaces.ts';
+import type { TemplateWorkspaceResolver } from '../lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { AgentDetection } from './agent-availability.ts';
 import type { HeadlessRuns } from './headless-runs.ts';
@@ -16,7 +16,7 @@ export interface AgentReadinessOptions {
   detection: Pick<AgentDetection, 'detectAgent'>;
   headlessRuns: Pick<HeadlessRuns, 'runTrial'>;
   /** Where the owner chats, and where the agents are tried as he would use them. */
-  resolveOrCreateChatWorkspace: WorkspaceResolver['resolveOrCreate'];
+  resolveOrCreateChatWorkspace: TemplateWorkspaceResolver['resolveOrCreate'];
   /** Told of each conversation that is begun for a trial; no Session goes on with it. */
   onTrialConversation: (agentSessionId: string) => void;
   log: StructuredLogger;

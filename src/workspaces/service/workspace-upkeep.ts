@@ -77,7 +77,7 @@ export async function openWorkspaceUpkeep(options: WorkspaceUpkeepOptions) {
     launcherRoot,
     guard,
     git,
-    runsUnattended: (id) => activity(id).headless.length > 0,
+    isWorkspaceHeadlessActive: (id) => activity(id).headless.length > 0,
     executions,
     terminals,
     scrollback: stores.scrollbackStore,

@@ -94,7 +94,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
   }
 
   async function release(resumeId: string, blockId: string, actor: ExecutionOrigin): Promise<void> {
-    const user = requireUser(actor);
+    const user = assertUser(actor);
     const block = state.blocks.find(({ id, resumeId: owner }) => id === blockId && owner === resumeId);
     if (block === undefined) throw new LaunchBlockError('block_not_found');
     if (block.releasedAt !== undefined) return;
@@ -124,14 +124,14 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
 
     /** For cooldowns to come. */
     async configure(seconds: number, actor: ExecutionOrigin): Promise<void> {
-      requireUser(actor);
+      assertUser(actor);
       state.cooldownSeconds = cooldownSecondsSchema.parse(seconds);
       await file.save();
     },
 
     /** Adds one block for an execution, however often it is interrupted. */
     async addCooldown(resumeId: string, executionId: string, actor: ExecutionOrigin): Promise<void> {
-      const user = requireUser(actor);
+      const user = assertUser(actor);
       if (state.blocks.some((block) => block.kind === 'user-cooldown' && block.executionId === executionId)) return;
       const createdAt = clock.now();
       state.blocks.push({
@@ -184,7 +184,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
   };
 }
 
-function requireUser(actor: ExecutionOrigin): ExecutionOrigin {
+function assertUser(actor: ExecutionOrigin): ExecutionOrigin {
   const checked = executionOriginSchema.parse(actor);
   if (checked.kind !== 'user') throw new LaunchBlockError('user_required');
   return checked;

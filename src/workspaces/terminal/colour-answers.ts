@@ -17,7 +17,7 @@ export function answerColours(parser: IParser, attributes: () => TerminalViewAtt
     return base && (changedColours.get(slot) ?? (typeof slot === 'number' ? base.ansi[slot] : base[slot]));
   };
   const queryOrSet = (slot: ColourName | number, command: string, value: string): void => {
-    const colour = value === '?' ? colourOf(slot) : parseColour(value);
+    const colour = value === '?' ? colourOf(slot) : parseXColorSpec(value);
     if (colour === undefined) return;
     if (value === '?') reply(`\x1b]${command};rgb:${colour.map(twice).join('/')}\x1b\\`);
     else changedColours.set(slot, colour);
@@ -60,7 +60,7 @@ export function answerColours(parser: IParser, attributes: () => TerminalViewAtt
 const twice = (channel: number): string => channel.toString(16).padStart(2, '0').repeat(2);
 
 /** Reads "rgb:ff/80/00" with one to four digits a channel, and "#f80" likewise. */
-function parseColour(spec: string): Rgb | undefined {
+function parseXColorSpec(spec: string): Rgb | undefined {
   const parted = /^rgb:([\da-f]{1,4})\/([\da-f]{1,4})\/([\da-f]{1,4})$/i.exec(spec)?.slice(1);
   if (parted !== undefined) {
     const digits = parted[0]?.length ?? 0;

@@ -35,8 +35,8 @@ export interface PersistentSessionOptions extends TerminalLaunch {
   isShell: boolean;
   mirrors: TerminalMirrors;
   clock: Clock;
-  viewAttributes: TerminalViewAttributes | undefined;
-  onViewAttributes: (attributes: TerminalViewAttributes) => void;
+  initialTerminalViewAttributes: TerminalViewAttributes | undefined;
+  onTerminalViewAttributes: (attributes: TerminalViewAttributes) => void;
   onEnded: () => void;
 }
 
@@ -98,7 +98,7 @@ export class PersistentSession {
       cols,
       rows,
       restored,
-      attributes: options.viewAttributes,
+      attributes: options.initialTerminalViewAttributes,
       buffer: this.#buffer,
       onReply: (text) => this.#child.answer(text),
       onCaughtUp: () => this.#resumeOutput('mirror'),
@@ -267,7 +267,7 @@ export class PersistentSession {
     const message = readClientControl(data);
     if (message?.type === 'resize') this.#resize(message.cols, message.rows);
     if (message?.type === 'drawn') this.#viewer?.confirmDrawn(message.bytes);
-    if (message?.type === 'terminal-view-attributes') this.#options.onViewAttributes(message.attributes);
+    if (message?.type === 'terminal-view-attributes') this.#options.onTerminalViewAttributes(message.attributes);
   }
 
   #resize(cols: number, rows: number): void {

@@ -72,8 +72,8 @@ export class SessionPool {
       clock,
       mirrors: this.#mirrors,
       isShell: adapter.kind === 'utility',
-      viewAttributes: this.#viewAttributes,
-      onViewAttributes: (attributes) => this.setTerminalViewAttributes(attributes),
+      initialTerminalViewAttributes: this.#viewAttributes,
+      onTerminalViewAttributes: (attributes) => this.setTerminalViewAttributes(attributes),
       onEnded: () => {
         this.#live.delete(recordId);
         watcher?.unregister(session);

@@ -7,7 +7,7 @@ import { gitStatus } from '../git-views.ts';
 import type { Git } from '../git.ts';
 import type { OffboardingAssessment, WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import { entryAt, unsafeParent } from './managed-files.ts';
+import { entryAt, parentPathIssue } from './managed-files.ts';
 import { PlanError } from './reviewed-plan.ts';
 
 /** What to do with a file that the target has too, but not the same. */
@@ -71,7 +71,7 @@ const ROOT_FILES = new Set(['README.md', 'AGENTS.md', 'CLAUDE.md', '.gitignore',
 const OWN_DIRECTORIES =
   /^(\.git|\.nerith|\.agents|\.claude|\.pi|\.codex|\.pi-agent|node_modules|dist|build|\.next|\.turbo|coverage)\/|^\.env\./;
 
-const isTransferable = (path: string): boolean =>
+const isTransferablePath = (path: string): boolean =>
   !posix.isAbsolute(path) &&
   !/^\\|\0|(^|\/)\.\.(\/|$)|\/$/.test(path) &&
   posix.normalize(path) === path &&
@@ -88,7 +88,7 @@ export interface AbsorbEntry {
 
 /** A file of any size as it is now; undefined when there is nothing, "other" for anything that is no plain file in plain directories. */
 export async function readAbsorbEntry(workspace: string, path: string, signal?: AbortSignal): Promise<AbsorbEntry | 'other' | undefined> {
-  if (unsafeParent(workspace, path) !== undefined) return 'other';
+  if (parentPathIssue(workspace, path) !== undefined) return 'other';
   const file = join(workspace, path);
   const stats = entryAt(file);
   if (!stats?.isFile()) return stats && 'other';
@@ -161,7 +161,7 @@ export async function planAbsorb(options: {
   const importRoot = chooseImportRoot(source, target.dir);
   const compared: ComparedEntry[] = [];
   const room = { ready: ALL_PREVIEWS_CHARS, duplicate: ALL_PREVIEWS_CHARS, conflict: ALL_PREVIEWS_CHARS };
-  for (const path of paths.filter(isTransferable)) {
+  for (const path of paths.filter(isTransferablePath)) {
     const sourceEntry = await readAbsorbEntry(source.dir, path, signal);
     if (sourceEntry === undefined || sourceEntry === 'other') continue;
     const targetEntry = await readAbsorbEntry(target.dir, path, signal);

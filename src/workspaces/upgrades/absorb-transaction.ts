@@ -19,9 +19,9 @@ import { readAbsorbEntry, type AbsorbEntry } from './absorb-plan.ts';
 import { removeEmptyParents } from './managed-files.ts';
 
 const ROOT = '.nerith/workspace-absorb';
-const TRANSACTION = `${ROOT}/transaction`;
-const JOURNAL = `${TRANSACTION}/journal.json`;
-const backupOf = (path: string): string => `${TRANSACTION}/before/${path}`;
+const TRANSACTION_ROOT = `${ROOT}/transaction`;
+const JOURNAL = `${TRANSACTION_ROOT}/journal.json`;
+const backupOf = (path: string): string => `${TRANSACTION_ROOT}/before/${path}`;
 
 const journalSchema = z.object({
   version: z.literal(1),
@@ -82,7 +82,7 @@ export async function openAbsorbTransaction(
 /** The journal goes first: without it the rest means nothing. */
 export async function closeAbsorbTransaction(workspace: string): Promise<void> {
   await removeWorkspaceFile(workspace, JOURNAL);
-  const directory = await followInside(workspace, TRANSACTION).catch(() => undefined);
+  const directory = await followInside(workspace, TRANSACTION_ROOT).catch(() => undefined);
   if (directory !== undefined) await rm(directory, { recursive: true, force: true });
 }
 

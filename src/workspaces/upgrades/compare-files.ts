@@ -89,7 +89,7 @@ export async function compareFile(
   if (sameFile(incoming, base)) {
     return comparison({ status: 'preserved', operation: 'keep', note: 'Changed only in this Workspace; it will stay as-is.' });
   }
-  const merged = await mergeFiles(git, base, local, incoming);
+  const merged = await mergeText(git, base, local, incoming);
   if (merged !== undefined) {
     return comparison(
       { status: 'ready', operation, note: 'Git merged non-overlapping changes; Workspace edits are retained.' },
@@ -105,7 +105,7 @@ export async function compareFile(
 }
 
 /** The file with the changes of both sides, undefined when they touch the same lines or when there is no text to merge. */
-async function mergeFiles(
+async function mergeText(
   git: Git,
   ...versions: [base: ManagedFile, local: ManagedFile, incoming: ManagedFile]
 ): Promise<ManagedFile | undefined> {

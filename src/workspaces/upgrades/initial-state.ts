@@ -3,21 +3,21 @@ import { harnessSkillFiles, nerithHarnessSourceVersion } from '../harness/shippe
 import type { TemplateMeta } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { snapshotOf, templateSnapshot } from './template-upgrades.ts';
-import { HARNESS_NAME, HARNESS_PATHS, TEMPLATE_PATHS, writeAppliedState } from './upgrade-files.ts';
+import { HARNESS_NAME, HARNESS_PATHS, TEMPLATE_PATHS, persistAppliedState } from './upgrade-files.ts';
 
 /**
  * Records what a new workspace was given, as the template and the shipped skills have it. What else the template's script has
  * made is the workspace's own, and no upgrade removes it.
  */
 export async function initializeWorkspaceTemplateState({ dir }: WorkspaceMeta, template: TemplateMeta, appHome: string): Promise<void> {
-  await writeAppliedState(dir, HARNESS_PATHS, {
+  await persistAppliedState(dir, HARNESS_PATHS, {
     template: HARNESS_NAME,
     appliedVersion: await nerithHarnessSourceVersion(appHome),
     source: 'creation',
     baseline: snapshotOf(await harnessSkillFiles(appHome, template.injectTools, DEFAULT_NERITH_HARNESS_CONFIG)),
   });
   if (template.upgradeStrategy !== 'managed-context') return;
-  await writeAppliedState(dir, TEMPLATE_PATHS, {
+  await persistAppliedState(dir, TEMPLATE_PATHS, {
     template: template.name,
     appliedVersion: template.version,
     source: 'creation',

@@ -46,14 +46,14 @@ const unfitFile = (detail: string): ManagedFile => ({ kind: 'other', detail, fin
 
 export const sameFile = (a: ManagedFile, b: ManagedFile): boolean => a.kind === b.kind && a.fingerprint === b.fingerprint;
 
-const ROOT_FILES = ['README.md', 'AGENTS.md', 'CLAUDE.md'];
+const MANAGED_ROOT_FILES = ['README.md', 'AGENTS.md', 'CLAUDE.md'];
 export const SKILL_TREES = ['.agents/skills', '.claude/skills', '.pi/skills'];
 
-export function isManagedPath(path: string): boolean {
+export function isManagedTemplatePath(path: string): boolean {
   const segments = path.replaceAll('\\', '/').split('/');
   if (path.includes('\0') || segments.some((segment) => segment === '' || segment === '.' || segment === '..')) return false;
   const normal = segments.join('/');
-  if (normal === NERITH_HARNESS_CONFIG_PATH || ROOT_FILES.includes(normal)) return true;
+  if (normal === NERITH_HARNESS_CONFIG_PATH || MANAGED_ROOT_FILES.includes(normal)) return true;
   // The sticker packs manage their skill themselves.
   return SKILL_TREES.some((tree) => normal.startsWith(`${tree}/`) && !normal.startsWith(`${tree}/nerith-stickers/`));
 }
@@ -69,7 +69,7 @@ export function blockedParent(workspace: string, path: string): string | undefin
 }
 
 /** Why the directories of a path can't be followed. */
-export function unsafeParent(workspace: string, path: string): string | undefined {
+export function parentPathIssue(workspace: string, path: string): string | undefined {
   const parent = blockedParent(workspace, path);
   if (parent === undefined) return undefined;
   return `${parent} is ${entryAt(join(workspace, parent))?.isSymbolicLink() ? 'a symlink' : 'not a directory'}`;
@@ -77,7 +77,7 @@ export function unsafeParent(workspace: string, path: string): string | undefine
 
 export async function readManagedFile(workspace: string, path: string): Promise<ManagedFile> {
   const target = resolveInside(workspace, path);
-  const issue = unsafeParent(workspace, path);
+  const issue = parentPathIssue(workspace, path);
   if (issue !== undefined) return unfitFile(issue);
   const entry = entryAt(target);
   if (entry === undefined) return MISSING_FILE;
@@ -99,7 +99,7 @@ export async function listManagedFiles(workspace: string): Promise<string[]> {
     const entries = await readdir(join(workspace, directory), { withFileTypes: true });
     return entries
       .map((entry) => ({ path: `${directory}/${entry.name}`, isDirectory: entry.isDirectory(), name: entry.name }))
-      .filter(({ path, name }) => isManagedPath(path) && !isTemporaryName(name))
+      .filter(({ path, name }) => isManagedTemplatePath(path) && !isTemporaryName(name))
       .toSorted((a, b) => (a.name < b.name ? -1 : 1));
   };
   const below = async (directory: string, limit: number): Promise<string[]> => {
@@ -110,9 +110,9 @@ export async function listManagedFiles(workspace: string): Promise<string[]> {
     }
     return paths;
   };
-  const paths = ROOT_FILES.filter((path) => entryAt(join(workspace, path)) !== undefined);
+  const paths = MANAGED_ROOT_FILES.filter((path) => entryAt(join(workspace, path)) !== undefined);
   for (const tree of SKILL_TREES) {
-    if (unsafeParent(workspace, tree) !== undefined) continue;
+    if (parentPathIssue(workspace, tree) !== undefined) continue;
     for (const { path, isDirectory } of await list(tree)) paths.push(...(isDirectory ? await below(path, MAX_SKILL_FILES) : [path]));
   }
   return paths;
@@ -123,14 +123,14 @@ export const fingerprintsOf = (snapshot: ManagedSnapshot): ReadonlyMap<string, s
   new Map([...snapshot].map(([path, { fingerprint }]) => [path, fingerprint]));
 
 /** The managed files of a workspace as it was made, from its first commit. */
-export async function readFirstSnapshot(git: Git, workspace: string): Promise<ManagedSnapshot> {
+export async function readLegacyRootBaseline(git: Git, workspace: string): Promise<ManagedSnapshot> {
   const [root] = (await git.run(['rev-list', '--max-parents=0', 'HEAD'], workspace, GIT_LIMITS)).split('\n');
   if (!root) throw new Error('Workspace has no root commit for legacy template baseline');
   const listed = await git.run(['ls-tree', '-r', '-z', root], workspace, GIT_LIMITS);
   const snapshot = new Map<string, ManagedFile>();
   for (const line of listed.split('\0')) {
     const [, mode = '', blob = '', path = ''] = /^(\d+) \w+ (\w+)\t(.*)$/s.exec(line) ?? [];
-    if (!isManagedPath(path)) continue;
+    if (!isManagedTemplatePath(path)) continue;
     const { bytes, exitCode } = await git.exec(['cat-file', 'blob', blob], workspace, GIT_LIMITS);
     if (exitCode !== 0) snapshot.set(path, unfitFile('non-text or non-blob entry in root commit'));
     else if (mode === '120000') snapshot.set(path, unfitFile(`symlink -> ${bytes.toString()}`));
@@ -159,8 +159,8 @@ export function untouchedCheck(path: string): () => boolean {
  * directories of skills that it leaves empty. Gives false, and changes nothing, when something else has come there meanwhile.
  */
 export async function writeManagedFile(workspace: string, path: string, file: ManagedFile, expected: ManagedFile): Promise<boolean> {
-  if (!isManagedPath(path)) throw new Error(`refusing unmanaged template path: ${path}`);
-  const issue = unsafeParent(workspace, path);
+  if (!isManagedTemplatePath(path)) throw new Error(`refusing unmanaged template path: ${path}`);
+  const issue = parentPathIssue(workspace, path);
   if (issue !== undefined) throw new Error(`refusing unsafe template path ${path}: ${issue}`);
   if (file.kind === 'other') throw new Error(`cannot restore non-file entry: ${path}`);
   const onlyIf = untouchedCheck(join(workspace, path));

@@ -84,7 +84,7 @@ interface Source {
   receipt: HarnessSourceReceipt;
 }
 
-export type SourceUpgrades = ReturnType<typeof createSourceUpgrades>;
+export type HarnessSourceUpgradeManager = ReturnType<typeof createSourceUpgrades>;
 
 export function createSourceUpgrades({ registry, templates, git, guard, activity, log }: SourceUpgradeOptions) {
   const { releases, latest } = createSourceReleases({ templates, git });
@@ -106,7 +106,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     return { template, receipt };
   }
 
-  async function fetchRelease(workspace: WorkspaceMeta, { template, receipt }: Source, release: HarnessRelease): Promise<void> {
+  async function fetchExactRelease(workspace: WorkspaceMeta, { template, receipt }: Source, release: HarnessRelease): Promise<void> {
     const { version, commit } = release;
     const place = repositoryPlace(template, receipt.repository);
     const fetched = await git.exec(['fetch', '--quiet', '--no-tags', '--', place, commit], workspace.dir, GIT_LIMITS);
@@ -133,7 +133,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
   }
 
   /** Untracked files that the merge would overwrite. Git itself doesn't spare ignored ones. */
-  async function untrackedInTheWay(workspace: WorkspaceMeta, tree: string): Promise<string[]> {
+  async function collidingUntrackedPaths(workspace: WorkspaceMeta, tree: string): Promise<string[]> {
     const added = pathsIn(await run(['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD', tree], workspace));
     const obstructing = new Set(added.flatMap((path) => obstructingPath(workspace.dir, path) ?? []));
     return obstructing.size === 0 ? [] : pathsIn(await run(['ls-files', '--others', '-z', '--', ...obstructing], workspace));
@@ -168,7 +168,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
       run(['rev-parse', 'HEAD'], workspace),
     ]);
     const changedPaths = pathsIn(changed);
-    const inTheWay = [...(await uncommitted(workspace, tree)), ...(await untrackedInTheWay(workspace, tree))];
+    const inTheWay = [...(await uncommitted(workspace, tree)), ...(await collidingUntrackedPaths(workspace, tree))];
     const running = activity(workspaceId);
     const blockers: HarnessSourceUpgradePlan['blockers'] = [
       ...(running.busy ? (['active_runtime'] as const) : []),
@@ -285,7 +285,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
           ? new HarnessSourceUpgradeError('no_update', 'This Harness Workspace is already on the newest available release.')
           : new HarnessSourceUpgradeError('unknown_release', `Harness release ${version} is not available under the current trust policy.`);
       }
-      await fetchRelease(workspace, source, target);
+      await fetchExactRelease(workspace, source, target);
       return await buildPlan(workspace, receipt, target);
     },
 
@@ -306,7 +306,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
         const message = 'The selected release is not available under the current trust policy.';
         throw new HarnessSourceUpgradeError('unknown_release', message);
       }
-      await fetchRelease(workspace, source, target);
+      await fetchExactRelease(workspace, source, target);
       const plan = await buildPlan(workspace, receipt, target);
       if (plan.planDigest !== planDigest) {
         const message = 'The Workspace or target release changed. Review the refreshed plan before applying.';

@@ -5,7 +5,7 @@ import type { ShippedFile } from '../harness/shipped-skills.ts';
 import { templateContextFiles } from '../lifecycle/context-injection.ts';
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import { isManagedPath, managedFile, type ManagedSnapshot } from './managed-files.ts';
+import { isManagedTemplatePath, managedFile, type ManagedSnapshot } from './managed-files.ts';
 import { createUpgradeEngine, type UpgradeOptions } from './upgrade-engine.ts';
 import { TemplateUpgradeError } from './upgrade-plan.ts';
 import { TEMPLATE_PATHS } from './upgrade-files.ts';
@@ -13,7 +13,7 @@ import { TEMPLATE_PATHS } from './upgrade-files.ts';
 export const snapshotOf = (files: readonly ShippedFile[]): ManagedSnapshot =>
   new Map(
     files
-      .filter(({ path }) => isManagedPath(path))
+      .filter(({ path }) => isManagedTemplatePath(path))
       .map(({ path, bytes, executable }) => [path, managedFile(bytes, executable ? 0o755 : undefined)]),
   );
 
@@ -31,7 +31,7 @@ export interface TemplateUpgradeOptions extends UpgradeOptions {
 const unsupported = (message: string) => new TemplateUpgradeError('unsupported', message);
 
 export function createTemplateUpgrades({ templates, appHome, ...options }: TemplateUpgradeOptions) {
-  function upgradeableTemplate({ template: name }: WorkspaceMeta): TemplateMeta {
+  function resolveUpgradeableTemplate({ template: name }: WorkspaceMeta): TemplateMeta {
     if (name === undefined) throw unsupported('This legacy Workspace has no template lineage');
     const template = templates.get(name);
     if (template === undefined) throw unsupported(`Template ${name} is unavailable`);
@@ -48,10 +48,10 @@ export function createTemplateUpgrades({ templates, appHome, ...options }: Templ
       unknownVersionText: 'unknown',
       async target(workspace, projection) {
         if (projection !== undefined) throw new TemplateUpgradeError('unsupported', 'Unknown Project Skill operation');
-        const { name, version } = upgradeableTemplate(workspace);
+        const { name, version } = resolveUpgradeableTemplate(workspace);
         return { template: name, version };
       },
-      incoming: async (workspace) => ({ files: await templateSnapshot(upgradeableTemplate(workspace), appHome) }),
+      incoming: async (workspace) => ({ files: await templateSnapshot(resolveUpgradeableTemplate(workspace), appHome) }),
       needsSessionsAtRest: true,
       upgradesWithinVersion: false,
     },

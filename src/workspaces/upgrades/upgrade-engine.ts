@@ -12,10 +12,10 @@ import {
   contentOf,
   GIT_LIMITS,
   fingerprintsOf,
-  isManagedPath,
+  isManagedTemplatePath,
   listManagedFiles,
   MISSING_FILE,
-  readFirstSnapshot,
+  readLegacyRootBaseline,
   readManagedFile,
   sameFile,
   writeManagedFile,
@@ -35,13 +35,13 @@ import {
 import {
   baselinePath,
   beforePath,
-  excludeUpgradeFiles,
+  ensureStateExcluded,
   incomingPath,
   journalPath,
   readSnapshotFile,
   readUpgradeJournal,
   readUpgradeState,
-  writeAppliedState,
+  persistAppliedState,
   writeSnapshotFile,
   writeUpgradeJournal,
   type TemplateUpgradeJournal,
@@ -123,7 +123,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
   async function readBaseline(workspace: WorkspaceMeta): Promise<{ recorded: boolean; files: ManagedSnapshot }> {
     const state = await readState(workspace);
     const recorded = state && (await readSnapshotFile(workspace.dir, baselinePath(paths)));
-    return { recorded: recorded !== undefined, files: recorded ?? (await readFirstSnapshot(git, workspace.dir)) };
+    return { recorded: recorded !== undefined, files: recorded ?? (await readLegacyRootBaseline(git, workspace.dir)) };
   }
 
   async function buildPlan(id: string, projection: SkillProjectionRequest | undefined): Promise<BuiltPlan> {
@@ -134,7 +134,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     const baseline = await readBaseline(workspace);
     const incoming = await subject.incoming(workspace, baseline.files, projection);
     const allPaths = [...baseline.files.keys(), ...(await listManagedFiles(dir)), ...incoming.files.keys()];
-    const candidates = [...new Set(allPaths)].filter((path) => isManagedPath(path) && subject.owns(path, projection)).toSorted();
+    const candidates = [...new Set(allPaths)].filter((path) => isManagedTemplatePath(path) && subject.owns(path, projection)).toSorted();
     const compared = await Promise.all(
       candidates.map(async (path) => {
         const local = await readManagedFile(dir, path);
@@ -208,7 +208,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     };
     const replaced = changes.filter(({ local }) => local.kind === 'file').map(({ path }) => path);
     const change = async () => {
-      await excludeUpgradeFiles(dir, paths);
+      await ensureStateExcluded(dir, paths);
       await writeSnapshotFile(dir, beforePath(paths), new Map(changes.map(({ path, local }) => [path, local])));
       await writeSnapshotFile(dir, incomingPath(paths), incoming);
       await writeUpgradeJournal(dir, paths, journal);
@@ -253,7 +253,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     const baseline = upgrade?.incoming ?? (await readSnapshotFile(dir, incomingPath(paths)));
     if (commit !== undefined && baseline !== undefined) {
       const { template, toVersion: appliedVersion, projection } = journal;
-      await writeAppliedState(dir, paths, { template, appliedVersion, source: 'upgrade', commit, baseline, projection });
+      await persistAppliedState(dir, paths, { template, appliedVersion, source: 'upgrade', commit, baseline, projection });
       await closeTransaction(dir);
       return commit;
     }

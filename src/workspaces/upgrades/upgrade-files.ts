@@ -103,13 +103,13 @@ export async function writeSnapshotFile(workspace: string, path: string, snapsho
 }
 
 /** Keeps all of it out of the workspace's history and out of `git status`. */
-export const excludeUpgradeFiles = (workspace: string, { directory, state }: UpgradePaths): Promise<unknown> =>
+export const ensureStateExcluded = (workspace: string, { directory, state }: UpgradePaths): Promise<unknown> =>
   excludeFromGit(workspace, [`/${directory}/`, ...(state.startsWith(`${directory}/`) ? [] : [`/${state}`])]);
 
 export const isSkillPath = (skill: string, path: string): boolean => SKILL_TREES.some((tree) => path.startsWith(`${tree}/${skill}/`));
 
 /** Records what was given to a workspace; the next upgrade is measured against it. */
-export async function writeAppliedState(
+export async function persistAppliedState(
   workspace: string,
   paths: UpgradePaths,
   applied: Pick<TemplateUpgradeState, 'template' | 'appliedVersion' | 'source' | 'commit'> & {
@@ -136,7 +136,7 @@ export async function writeAppliedState(
     source,
     commit,
   };
-  await excludeUpgradeFiles(workspace, paths);
+  await ensureStateExcluded(workspace, paths);
   await writeSnapshotFile(workspace, baselinePath(paths), baseline);
   await writeWorkspaceFile(workspace, paths.state, jsonText(state));
 }

@@ -4,12 +4,12 @@ import { createPump } from '#src/core/pump.ts';
 import { readUpdatePreferences, updatePreferencesPath } from '#src/core/update-preferences.ts';
 import { readHarnessSource } from '../harness/harness-source.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
-import type { SourceUpgrades } from './source-upgrades.ts';
+import type { HarnessSourceUpgradeManager } from './source-upgrades.ts';
 
 const CHECK_INTERVAL_MS = 60 * 60_000;
 const switches = { 'verdane-v2': 'autoUpdateVerdane', 'auto-prediction': 'autoUpdateAutoPrediction' } as const;
 
-export interface WorkspaceUpdateState {
+export interface WorkspaceAutoUpdateState {
   workspaceId: string;
   template: string;
   phase: 'disabled' | 'checking' | 'current' | 'blocked' | 'updated' | 'failed';
@@ -24,15 +24,15 @@ export interface WorkspaceUpdateState {
 export interface WorkspaceUpdateOptions {
   home: string;
   registry: Pick<WorkspaceRegistry, 'list'>;
-  sourceUpgrades: Pick<SourceUpgrades, 'latest' | 'plan' | 'apply'>;
+  sourceUpgrades: Pick<HarnessSourceUpgradeManager, 'latest' | 'plan' | 'apply'>;
 }
 
 export function createWorkspaceUpdates({ home, registry, sourceUpgrades }: WorkspaceUpdateOptions) {
-  const states = new Map<string, WorkspaceUpdateState>();
+  const states = new Map<string, WorkspaceAutoUpdateState>();
   let scanning: Promise<void> | undefined;
   let stopped = false;
 
-  async function updateWorkspace({ id, dir, template = '' }: WorkspaceMeta): Promise<Partial<WorkspaceUpdateState>> {
+  async function updateWorkspace({ id, dir, template = '' }: WorkspaceMeta): Promise<Partial<WorkspaceAutoUpdateState>> {
     const receipt = await readHarnessSource(dir);
     if (receipt === null) throw new Error('Workspace has no Harness source receipt');
     const fromVersion = receipt.version;
@@ -70,7 +70,7 @@ export function createWorkspaceUpdates({ home, registry, sourceUpgrades }: Works
 
   return {
     /** The state of each workspace that was checked since the start. */
-    list: (): WorkspaceUpdateState[] => [...states.values()],
+    list: (): WorkspaceAutoUpdateState[] => [...states.values()],
     /** Waits for a check that is under way. */
     check,
     /** Checks now and from then on. */

@@ -33,7 +33,7 @@ export class AcpTransport implements WebSessionTransport {
   readonly #requests: OwnerRequests;
   #agentSessionId: string | null;
   /** The owner's message that is being replayed by the agent, as far as it has come. */
-  #userText = '';
+  #pendingUserText = '';
   /** The id of the last message, from agents that send one. */
   #messageId: unknown;
   #turn: 'none' | 'active' | 'aborted' = 'none';
@@ -149,8 +149,8 @@ export class AcpTransport implements WebSessionTransport {
   }
 
   #flushUserText(): void {
-    const text = this.#userText;
-    this.#userText = '';
+    const text = this.#pendingUserText;
+    this.#pendingUserText = '';
     if (text.trim() !== '') this.#builder.user(text);
   }
 
@@ -171,7 +171,7 @@ export class AcpTransport implements WebSessionTransport {
     }
     if (kind === 'user_message_chunk') {
       // During a turn it only repeats the prompt.
-      if (this.#turn === 'none') this.#userText += contentBlockText(content);
+      if (this.#turn === 'none') this.#pendingUserText += contentBlockText(content);
       return;
     }
     this.#flushUserText();

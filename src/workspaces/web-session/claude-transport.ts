@@ -23,7 +23,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
   /** The answer that is being written: its blocks so far, the one that is streaming, and its id. */
   #blocks: WebMessagePart[] = [];
   #partial: WebMessagePart[] = [];
-  #messageId: unknown = null;
+  #assistantMessageId: unknown = null;
 
   constructor(context: WebSessionTransportContext) {
     const { state, channel, clock } = context;
@@ -128,16 +128,16 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
   }
 
   #noteCompaction(): void {
-    this.#commit();
+    this.#commitBlocks();
     this.#builder.notice('Claude compacted the conversation context.');
   }
 
   #applyDelta({ type, message, delta }: Members): void {
     if (type === 'message_start' && isRecord(message)) {
       if (this.#turn === 'none') this.#beginOwnTurn();
-      if (typeof message['id'] !== 'string' || message['id'] === this.#messageId) return;
-      this.#commit();
-      this.#messageId = message['id'];
+      if (typeof message['id'] !== 'string' || message['id'] === this.#assistantMessageId) return;
+      this.#commitBlocks();
+      this.#assistantMessageId = message['id'];
     }
     // What is too much here comes once more when it is finished.
     if (type !== 'content_block_delta' || !isRecord(delta) || isFull(this.#partial)) return;
@@ -157,16 +157,16 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
   /** A finished block takes the place of what was streamed of it. */
   #applyAnswer({ id, content }: Members): void {
     if (!Array.isArray(content)) return;
-    if (id !== this.#messageId) {
-      if (this.#messageId !== null) this.#commit();
-      this.#messageId = id;
+    if (id !== this.#assistantMessageId) {
+      if (this.#assistantMessageId !== null) this.#commitBlocks();
+      this.#assistantMessageId = id;
     }
     const parts = content.map(convertClaudeBlock).filter((part) => part !== undefined);
     this.#blocks = [...this.#blocks, ...parts];
     this.#partial = [];
     this.#render();
     for (const part of parts) if (part.type === 'toolCall') this.#builder.trackToolCall(part.id, part.name);
-    if (isFull(this.#blocks)) this.#commit();
+    if (isFull(this.#blocks)) this.#commitBlocks();
   }
 
   #addToolResults(entry: Pick<ClaudeEntry, 'message'>): void {
@@ -175,7 +175,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
       // A tool may be done while Claude goes on to write.
       const partial = this.#partial;
       this.#partial = [];
-      this.#commit();
+      this.#commitBlocks();
       this.#builder.toolResult(id, partsFromUnknownContent(content ?? ''), isError === true);
       this.#partial = partial;
       if (partial.length > 0) this.#render();
@@ -199,7 +199,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
   }
 
   #closeTranscript(): void {
-    this.#commit();
+    this.#commitBlocks();
     this.#builder.endTurn();
   }
 
@@ -208,12 +208,12 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     state.setStreaming({ role: 'assistant', content: [...this.#blocks, ...this.#partial], timestamp: clock.now() });
   }
 
-  #commit(): void {
+  #commitBlocks(): void {
     if (this.#blocks.length + this.#partial.length > 0) this.#render();
     else this.#context.state.streamingMessage = null;
     this.#context.state.commitStreaming();
     this.#blocks = [];
     this.#partial = [];
-    this.#messageId = null;
+    this.#assistantMessageId = null;
   }
 }

@@ -16,13 +16,13 @@ const DECISIONS = new Map([
   ['decline', 'Decline'],
   ['cancel', 'Cancel'],
 ]);
-const USUAL_DECISIONS = ['accept', 'acceptForSession', 'decline'];
+const DEFAULT_DECISIONS = ['accept', 'acceptForSession', 'decline'];
 
 type Members = Record<string, unknown>;
 type Question = Omit<WebSessionRequest, 'id' | 'createdAt'>;
 
 /** Codex as its own app server, whose conversations are threads. */
-export class CodexTransport implements WebSessionTransport {
+export class CodexAppServerTransport implements WebSessionTransport {
   readonly #context: WebSessionTransportContext;
   readonly #peer: JsonRpcPeer;
   readonly #builder: TranscriptBuilder;
@@ -269,7 +269,7 @@ export class CodexTransport implements WebSessionTransport {
 
   async #askForApproval({ availableDecisions }: Members, request: Pick<Question, 'title' | 'description' | 'tool'>): Promise<object> {
     const offered = listOf(availableDecisions).filter((id) => typeof id === 'string');
-    const options = (offered.length > 0 ? offered : USUAL_DECISIONS).map((id) => {
+    const options = (offered.length > 0 ? offered : DEFAULT_DECISIONS).map((id) => {
       const tone = /^(?:accept|apply)/.test(id) ? ('allow' as const) : ('deny' as const);
       return { id, label: DECISIONS.get(id) ?? id, tone };
     });

@@ -2,7 +2,7 @@ import { StringDecoder } from 'node:string_decoder';
 import { redact } from '@corvask/base/redact.ts';
 import stripAnsi from 'strip-ansi';
 
-const MAX_CHARS = 65_536;
+const STDERR_MAX_CHARS = 65_536;
 
 const redactedPlainText = (text: string): string => redact(stripAnsi(text));
 
@@ -21,16 +21,16 @@ export class ErrorOutput {
       this.#partialLine = '';
     }
     this.#partialLine += text.slice(end);
-    if (this.#partialLine.length <= MAX_CHARS) return;
+    if (this.#partialLine.length <= STDERR_MAX_CHARS) return;
     this.#appendLines(this.#partialLine);
     this.#partialLine = '';
   }
 
   tail(): string {
-    return (this.#lines + redactedPlainText(this.#partialLine)).slice(-MAX_CHARS);
+    return (this.#lines + redactedPlainText(this.#partialLine)).slice(-STDERR_MAX_CHARS);
   }
 
   #appendLines(text: string): void {
-    this.#lines = (this.#lines + redactedPlainText(text)).slice(-MAX_CHARS);
+    this.#lines = (this.#lines + redactedPlainText(text)).slice(-STDERR_MAX_CHARS);
   }
 }

@@ -14,7 +14,7 @@ const LOGGED_CHARS = 500;
 type Handler = Parameters<MessageChannel['onMessage']>[0];
 
 /** Talks with an agent through its standard input and output. Whatever else it prints there is logged and changes nothing. */
-export class JsonLinesChannel implements MessageChannel {
+export class ChildJsonlChannel implements MessageChannel {
   readonly #pipes: Pick<WebSessionProcess, 'stdin' | 'stdout'>;
   readonly #log: Pick<StructuredLogger, 'warn' | 'error'>;
   readonly #handlers: Handler[] = [];

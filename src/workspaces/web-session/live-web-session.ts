@@ -9,7 +9,7 @@ import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { endProcesses } from '../sessions/process-stop.ts';
 import { agentLog } from './agent-log.ts';
 import { ErrorOutput } from './error-output.ts';
-import { JsonLinesChannel } from './json-lines-channel.ts';
+import { ChildJsonlChannel } from './json-lines-channel.ts';
 import type { WebSessionRequest } from './web-message.ts';
 import { WebSessionState } from './web-session-state.ts';
 import type { WebSessionInput, WebSessionProcess, WebSessionSnapshot, WebSessionTransport, WebTransportFactory } from './web-transport.ts';
@@ -40,7 +40,7 @@ export class LiveWebSession {
   readonly #options: LiveWebSessionOptions;
   readonly #startedAt: number;
   readonly #state: WebSessionState;
-  readonly #channel: JsonLinesChannel;
+  readonly #channel: ChildJsonlChannel;
   readonly #transport: WebSessionTransport;
   readonly #errors = new ErrorOutput();
   readonly #spawned = Promise.withResolvers<void>();
@@ -48,7 +48,7 @@ export class LiveWebSession {
   readonly #outcome = Promise.withResolvers<ExecutionOutcome>();
   /** The process is gone. */
   #exited = false;
-  #stopped = false;
+  #intentionalStop = false;
 
   constructor(options: LiveWebSessionOptions) {
     const { input, child, createTransport, revision, clock, log, onNativeSessionId } = options;
@@ -71,7 +71,7 @@ export class LiveWebSession {
     state.agentSessionId = lastAgentSessionId;
     this.#state = state;
     const logger = agentLog(log);
-    this.#channel = new JsonLinesChannel(child, logger);
+    this.#channel = new ChildJsonlChannel(child, logger);
     this.#transport = createTransport({ input, state, channel: this.#channel, clock, logger });
 
     this.#spawned.promise.catch(() => undefined);
@@ -102,7 +102,7 @@ export class LiveWebSession {
       if (errorCode(error) !== undefined) await endsWithin(this.#outcome.promise, OUTPUT_GRACE_MS, this.#options.clock);
       throw this.#channel.closed ? this.#endedError('Web session process exited during startup') : error;
     });
-    if (this.#exited || this.#stopped) throw this.#endedError('Web session process exited during startup');
+    if (this.#exited || this.#intentionalStop) throw this.#endedError('Web session process exited during startup');
     if (this.#state.phase === 'starting') this.#state.setPhase('idle');
   }
 
@@ -133,7 +133,7 @@ export class LiveWebSession {
 
   /** Its end was asked for, and is to be confirmed by `stop`. */
   get isStopped(): boolean {
-    return this.#stopped;
+    return this.#intentionalStop;
   }
 
   get requests(): readonly WebSessionRequest[] {
@@ -170,7 +170,7 @@ export class LiveWebSession {
   async stop(reason: string): Promise<void> {
     const { child, log } = this.#options;
     if (!this.#exited) {
-      this.#stopped = true;
+      this.#intentionalStop = true;
       log.info('web_session.stopping', { reason });
       this.#dispose();
       this.#channel.close();
@@ -181,7 +181,7 @@ export class LiveWebSession {
   /** An agent that has closed its output can never answer. One that has ended does so a moment before its exit is told. */
   async #endSilent(): Promise<void> {
     await endsWithin(this.#exit.promise, STOP_LIMIT_MS, this.#options.clock);
-    if (this.#exited || this.#stopped) return;
+    if (this.#exited || this.#intentionalStop) return;
     const { input, child, log } = this.#options;
     this.#state.error = `${input.agent} has closed its connection`;
     await child.terminateTree().catch((error: unknown) => log.warn('web_session.silent_not_ended', { error }));
@@ -196,7 +196,7 @@ export class LiveWebSession {
 
     const { input, log } = this.#options;
     const state = this.#state;
-    const intentional = this.#stopped;
+    const intentional = this.#intentionalStop;
     this.#channel.close();
     const detail = intentional ? '' : this.#errors.tail().trim().slice(-EXIT_DETAIL_CHARS);
     const errorDetail = detail || (state.error ?? '');

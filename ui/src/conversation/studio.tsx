@@ -1,12 +1,12 @@
 import { type Query } from '@tanstack/preact-query';
-import type { HarnessSurfaceView } from '../../../src/workspaces/harness/harness-surfaces.ts';
+import type { HarnessSurfaceSnapshot } from '../../../src/workspaces/harness/harness-surfaces.ts';
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { every, LATER, post } from '../api.ts';
 import { useGet } from '../use-get.ts';
 
 interface Studio {
-  surface: HarnessSurfaceView;
+  surface: HarnessSurfaceSnapshot;
   /** Set in the desktop window, whose page has no port of its own. */
   gatewayPort?: number;
 }

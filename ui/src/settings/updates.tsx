@@ -4,7 +4,7 @@ import type { ComponentChildren } from 'preact';
 import type { UpdatePreferences } from '../../../src/core/update-preferences.ts';
 import type { HarnessPreferences } from '../../../src/core/preferences.ts';
 import type { VersionInfo } from '../../../src/core/version-info.ts';
-import type { WorkspaceUpdateState } from '../../../src/workspaces/upgrades/workspace-updates.ts';
+import type { WorkspaceAutoUpdateState } from '../../../src/workspaces/upgrades/workspace-updates.ts';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { post, put } from '../api.ts';
@@ -73,7 +73,7 @@ export function Updates() {
   );
 }
 
-const phases: Record<WorkspaceUpdateState['phase'], string> = {
+const phases: Record<WorkspaceAutoUpdateState['phase'], string> = {
   disabled: 'not kept up to date',
   checking: 'being looked at',
   current: 'up to date',
@@ -82,7 +82,7 @@ const phases: Record<WorkspaceUpdateState['phase'], string> = {
   failed: 'could not be updated',
 };
 
-function Workspace({ state: { workspaceId, phase, checkedAt, fromVersion, toVersion, reason } }: { state: WorkspaceUpdateState }) {
+function Workspace({ state: { workspaceId, phase, checkedAt, fromVersion, toVersion, reason } }: { state: WorkspaceAutoUpdateState }) {
   const workspace = useWorkspaces().data?.find(({ id }) => id === workspaceId);
   // Of a blocked update they are the names of what stands in the way.
   const why = phase === 'blocked' ? reason?.split(', ').map(blockerText).join(' ') : reason;

@@ -53,7 +53,7 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
       await client.tokenManager.getTenantAccessToken();
     },
 
-    sendText: (to: FeishuTarget, text: string): Promise<void> => send(to, 'text', { text }),
+    replyToChat: (to: FeishuTarget, text: string): Promise<void> => send(to, 'text', { text }),
 
     /** Sends the plain form where the platform refuses the Markdown. */
     async sendMarkdown(to: FeishuTarget, markdown: string, plain: string, messageId: string): Promise<void> {

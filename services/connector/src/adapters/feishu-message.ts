@@ -37,20 +37,20 @@ export function readFeishuMessage(data: unknown): FeishuMessage | undefined {
   const chatId = textOf(message['chat_id']).trim();
   const { message_type: type, content, create_time: time } = message;
   const fields = typeof content === 'string' ? jsonValue(content) : content;
-  const text = isRecord(fields) ? feishuMessageText(fields, type).trim() : '';
+  const text = isRecord(fields) ? parseFeishuMessageText(fields, type).trim() : '';
   const media = mediaOf.get(type) ?? (type === 'post' && /"tag":"img"/.test(JSON.stringify(fields)) ? 'picture' : undefined);
   if (userId === '' || chatId === '' || (text === '' && media === undefined)) return undefined;
   const writtenAt = Number(time) > 0 ? new Date(Number(time)).toISOString() : undefined;
   return { id: textOf(message['message_id']) || undefined, userId, chatId, text, media, writtenAt };
 }
 
-function feishuMessageText(fields: Fields, type: unknown): string {
+function parseFeishuMessageText(fields: Fields, type: unknown): string {
   if (typeof fields['text'] === 'string') return fields['text'];
-  return type === 'post' || 'title' in fields || 'content' in fields ? flattenPost(fields) : '';
+  return type === 'post' || 'title' in fields || 'content' in fields ? flattenFeishuPost(fields) : '';
 }
 
 /** The lines of a formatted message; its title counts only when it has nothing else. */
-function flattenPost(post: Fields): string {
+function flattenFeishuPost(post: Fields): string {
   const { content, title } = [post['zh_cn'], post['en_us']].find(isRecord) ?? post;
   if (!Array.isArray(content)) return textOf(title);
   return content
@@ -66,7 +66,7 @@ function pieceText(piece: unknown): string {
 }
 
 /** The command in a text and what follows it: "@bot /LINK abc" is `link` with "abc". */
-export function readFeishuCommand(text: string): { command: string; argument: string } | undefined {
+export function parseFeishuCommand(text: string): { command: string; argument: string } | undefined {
   const words = text.replace(/@\S+/g, ' ').replace(/\s+/g, ' ').trim();
   const [, command = '', argument = ''] = /^\/([\w-]+)\b(.*)$/.exec(words) ?? [];
   return command === '' ? undefined : { command: command.toLowerCase(), argument: argument.trim() };

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { attachmentOf, prepared, started } from '../../test/adapter-suite.ts';
 import { openFeishu } from '../../test/connected-chats.ts';
-import { feishuFileType, readFeishuCommand, readFeishuMessage } from './feishu-message.ts';
+import { feishuFileType, parseFeishuCommand, readFeishuMessage } from './feishu-message.ts';
 
 const sender = { sender_id: { open_id: ' ou_1 ' }, sender_type: 'user' };
 const message = { chat_id: 'oc_1', chat_type: 'p2p', message_type: 'text', content: '{"text":" hi "}' };
@@ -30,7 +30,7 @@ test.for([
   ['/status.', { command: 'status', argument: '.' }],
   ['buy /link', undefined],
 ] as const)('finds the command in %s', ([text, command]) => {
-  expect(readFeishuCommand(text)).toEqual(command);
+  expect(parseFeishuCommand(text)).toEqual(command);
 });
 
 test('knows the kinds of files that the platform tells apart', () => {

@@ -17,7 +17,7 @@ import {
   type OwnerAccount,
 } from './connected-adapter.ts';
 import { createFeishuApi, createFeishuHttp, feishuAgent, silentLogger, type FeishuApi, type FeishuTarget } from './feishu-api.ts';
-import { readFeishuCommand, readFeishuMessage } from './feishu-message.ts';
+import { parseFeishuCommand, readFeishuMessage } from './feishu-message.ts';
 
 const definition = FEISHU_CONNECTOR_DEFINITION;
 /** The platform sends an event again when it has got no answer in time: the ids of the latest ones are kept. */
@@ -57,7 +57,7 @@ class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> 
   protected override async connect({ config, signal }: ConnectionRequest): Promise<FeishuLink> {
     const [appId, appSecret] = [textSetting(config, 'appId') ?? '', textSetting(config, 'appSecret') ?? ''];
     const { EventDispatcher, WSClient } = await import('@larksuiteoapi/node-sdk');
-    const { url = feishuUrl(textSetting(config, 'domain')), proxy } = this.options;
+    const { url = resolveFeishuDomain(textSetting(config, 'domain')), proxy } = this.options;
     const app = { appId, appSecret, domain: url };
     const api = await createFeishuApi(app, proxy);
     const ready = Promise.withResolvers<void>();
@@ -92,8 +92,8 @@ class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> 
     const message = readFeishuMessage(event);
     if (message === undefined || this.#isRepeated(message.id)) return;
     const { id: eventId, userId, chatId, text, media, writtenAt } = message;
-    const reply = (answer: string) => api.sendText({ chatId }, answer);
-    const { command = '', argument } = readFeishuCommand(text) ?? {};
+    const reply = (answer: string) => api.replyToChat({ chatId }, answer);
+    const { command = '', argument } = parseFeishuCommand(text) ?? {};
     if (definition.commands.some(({ name }) => name === command)) {
       await this.runCommand({ command, argument, userId, chatId, reply });
       return;
@@ -117,5 +117,5 @@ class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> 
   protected override connectTimeoutText = (ms: number) => `Feishu long connection did not become ready within ${ms}ms`;
 }
 
-const feishuUrl = (platform = ''): string =>
+const resolveFeishuDomain = (platform = ''): string =>
   /^lark$|larksuite|larkoffice/i.test(platform) ? 'https://open.larksuite.com' : 'https://open.feishu.cn';

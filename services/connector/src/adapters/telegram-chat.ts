@@ -50,7 +50,7 @@ export class TelegramChat {
   /** Shows a page in a new message. */
   async open(chatId: string, { text, actions }: TelegramForm): Promise<TelegramPage> {
     const { message_id: messageId } = await this.#callNow((api) =>
-      api.sendMessage(chatId, text, { ...withoutLinkPreview, ...keyboardOf(actions) }),
+      api.sendMessage(chatId, text, { ...withoutLinkPreview, ...toInlineKeyboard(actions) }),
     );
     return { chatId, messageId };
   }
@@ -75,7 +75,7 @@ export class TelegramChat {
     await before?.done.catch(() => undefined);
     if (signal.aborted) return;
     try {
-      const options = { ...withoutLinkPreview, ...keyboardOf(actions) };
+      const options = { ...withoutLinkPreview, ...toInlineKeyboard(actions) };
       await this.#callNow((api) => api.editMessageText(chatId, messageId, text, options, clientSignal(signal)), signal);
     } catch (error) {
       if (signal.aborted || telegramRefusal(error)?.description.includes('not modified')) return;
@@ -113,7 +113,7 @@ export class TelegramChat {
 }
 
 /** The buttons as members of a call. A page that is changed without them loses its buttons. */
-const keyboardOf = (actions: TelegramForm['actions']) =>
+const toInlineKeyboard = (actions: TelegramForm['actions']) =>
   actions.length === 0
     ? {}
     : { reply_markup: { inline_keyboard: actions.map((row) => row.map(({ text, data }) => ({ text, callback_data: data }))) } };

@@ -5,12 +5,12 @@ import type { InboxEntry } from '#src/core/inbox-store.ts';
 import { button, fitPageText, notice, TELEGRAM_CALLBACK_DATA_MAX, type TelegramButton, type TelegramForm } from './telegram-form.ts';
 
 export const TELEGRAM_INBOX_PAGE_SIZE = 5;
-const filePageSize = 5;
-const titleMax = 48;
-const workspaceMax = 28;
-const bodyMax = 72;
-const detailBodyMax = 1800;
-const filenameMax = 40;
+const TELEGRAM_INBOX_FILE_PAGE_SIZE = 5;
+const TELEGRAM_INBOX_TITLE_MAX = 48;
+const TELEGRAM_INBOX_WORKSPACE_MAX = 28;
+const TELEGRAM_INBOX_BODY_MAX = 72;
+const TELEGRAM_INBOX_DETAIL_BODY_MAX = 1800;
+const TELEGRAM_INBOX_FILENAME_MAX = 40;
 const fileButtonMax = 24;
 
 export type TelegramInboxScope = 'unread' | 'all';
@@ -117,7 +117,7 @@ export async function transitionTelegramInbox(
       return view?.kind === 'files' || view?.kind === 'confirm' ? files(view.entryId, control.index) : { kind: 'expired' };
     case 'file': {
       const file = control.index;
-      const page = view?.kind === 'files' ? view.page : Math.floor(file / filePageSize);
+      const page = view?.kind === 'files' ? view.page : Math.floor(file / TELEGRAM_INBOX_FILE_PAGE_SIZE);
       return showing(view?.entryId ?? entryIds[0], (entry) => {
         const name = fileNames(entry)[file];
         return name === undefined
@@ -159,14 +159,14 @@ function inboxProse({ body }: InboxEntry): string {
 
 function inboxEntryTitle(entry: InboxEntry): string {
   const line = inboxProse(entry).split('\n', 1)[0]?.trim();
-  return truncate(line || fileNames(entry)[0] || 'Inbox item', titleMax);
+  return truncate(line || fileNames(entry)[0] || 'Inbox item', TELEGRAM_INBOX_TITLE_MAX);
 }
 
 /** "Desk · 2026-03-01 09:30" */
 function inboxSource({ workspaceLabel, workspaceId, ts }: InboxEntry): string {
   const time = new Date(ts);
   const when = Number.isNaN(time.getTime()) ? 'unknown time' : time.toISOString().slice(0, 16).replace('T', ' ');
-  return `${truncate(workspaceLabel || workspaceId, workspaceMax)} · ${when}`;
+  return `${truncate(workspaceLabel || workspaceId, TELEGRAM_INBOX_WORKSPACE_MAX)} · ${when}`;
 }
 
 export interface TelegramInboxList {
@@ -187,7 +187,7 @@ export function formatTelegramInboxPage({ entries, scope, hasOlder, hasNewer }: 
   }
   const lines = [`Inbox · ${scope}`, ''];
   for (const [index, entry] of entries.entries()) {
-    const prose = truncate(inboxProse(entry).replace(/\s+/g, ' '), bodyMax);
+    const prose = truncate(inboxProse(entry).replace(/\s+/g, ' '), TELEGRAM_INBOX_BODY_MAX);
     const files = inboxFiles(entry).length;
     lines.push(`${index + 1}. ${inboxEntryTitle(entry)}`, inboxSource(entry));
     if (prose !== '') lines.push(prose);
@@ -202,7 +202,12 @@ export function formatTelegramInboxPage({ entries, scope, hasOlder, hasNewer }: 
 
 export function formatTelegramInboxDetailPage(entry: InboxEntry): TelegramForm {
   const files = inboxFiles(entry).length;
-  const lines = [inboxEntryTitle(entry), inboxSource(entry), '', truncate(entry.body.trim(), detailBodyMax) || 'No message body.'];
+  const lines = [
+    inboxEntryTitle(entry),
+    inboxSource(entry),
+    '',
+    truncate(entry.body.trim(), TELEGRAM_INBOX_DETAIL_BODY_MAX) || 'No message body.',
+  ];
   if (files > 0) lines.push('', `Files: ${files}`);
   const view = files > 0 ? [[button(files === 1 ? 'View 1 file' : `View ${files} files`, 'i:v')]] : [];
   return { text: fitPageText(lines.join('\n')), actions: [...view, [button('Back to Inbox', 'i:b')]] };
@@ -211,11 +216,11 @@ export function formatTelegramInboxDetailPage(entry: InboxEntry): TelegramForm {
 export function formatTelegramInboxFilesPage(entry: InboxEntry, requestedPage: number): TelegramForm {
   const names = fileNames(entry);
   if (names.length === 0) return { text: 'This Inbox item has no files.', actions: [[button('Back', 'i:b')]] };
-  const lastPage = Math.ceil(names.length / filePageSize) - 1;
+  const lastPage = Math.ceil(names.length / TELEGRAM_INBOX_FILE_PAGE_SIZE) - 1;
   const page = Math.min(requestedPage, lastPage);
-  const first = page * filePageSize;
-  const shown = names.slice(first, first + filePageSize);
-  const lines = shown.map((name, index) => `${first + index + 1}. ${truncate(name, filenameMax)}`);
+  const first = page * TELEGRAM_INBOX_FILE_PAGE_SIZE;
+  const shown = names.slice(first, first + TELEGRAM_INBOX_FILE_PAGE_SIZE);
+  const lines = shown.map((name, index) => `${first + index + 1}. ${truncate(name, TELEGRAM_INBOX_FILENAME_MAX)}`);
   const files = shown.map((name, index) => button(truncate(name, fileButtonMax), `i:d:${first + index}`));
   const moves = [
     ...(page > 0 ? [button('Prev', `i:fp:${page - 1}`)] : []),
@@ -227,12 +232,12 @@ export function formatTelegramInboxFilesPage(entry: InboxEntry, requestedPage: n
 }
 
 const formatTelegramInboxConfirmPage = (name: string): TelegramForm => ({
-  text: `Send the current version of ${truncate(name, filenameMax)}?\n\nBrivora will read the live Workspace file now. This does not mark the Inbox item read.`,
+  text: `Send the current version of ${truncate(name, TELEGRAM_INBOX_FILENAME_MAX)}?\n\nBrivora will read the live Workspace file now. This does not mark the Inbox item read.`,
   actions: [[button('Send', 'i:y'), button('Cancel', 'i:x')]],
 });
 
 const formatTelegramInboxRequestingPage = (name: string): TelegramForm =>
-  notice(`Requesting the current version of ${truncate(name, filenameMax)}…`);
+  notice(`Requesting the current version of ${truncate(name, TELEGRAM_INBOX_FILENAME_MAX)}…`);
 
 export const formatTelegramSettingsPage = (push: boolean): TelegramForm => ({
   text: [

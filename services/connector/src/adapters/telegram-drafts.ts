@@ -14,7 +14,7 @@ export const TELEGRAM_DRAFT_HEARTBEAT_MS = 20_000;
 export const TELEGRAM_TYPING_HEARTBEAT_MS = 4000;
 const MAX_FINISHED_DRAFTS = 128;
 
-interface Draft {
+interface TelegramDraftSession {
   id: number;
   /** What the agent has said so far. */
   markdown: string | undefined;
@@ -43,7 +43,7 @@ export interface TelegramDraftsOptions {
 /** Drafts are only a sign of activity: no caller waits for them, and a failed one is not repeated at once. */
 export class TelegramDrafts {
   readonly #options: TelegramDraftsOptions;
-  readonly #drafts = new Map<string, Draft>();
+  readonly #drafts = new Map<string, TelegramDraftSession>();
   /** Conversations that have their answer: late events must not open a new draft. */
   readonly #finished = new Map<string, true>();
 
@@ -56,7 +56,7 @@ export class TelegramDrafts {
     if (this.#finished.has(conversation)) return;
     const current = this.#drafts.get(conversation);
     if (current === undefined) {
-      const draft: Draft = {
+      const draft: TelegramDraftSession = {
         id: telegramDraftId(conversation),
         markdown,
         typingOnly: false,
@@ -92,7 +92,7 @@ export class TelegramDrafts {
   }
 
   /** Goes on until the draft ends. After a rate limit only the latest text is shown. */
-  async #show(draft: Draft): Promise<void> {
+  async #show(draft: TelegramDraftSession): Promise<void> {
     const { clock, failed } = this.#options;
     const { signal } = draft.end;
     while (!signal.aborted) {
@@ -109,9 +109,9 @@ export class TelegramDrafts {
     }
   }
 
-  async #send(draft: Draft): Promise<void> {
+  async #send(draft: TelegramDraftSession): Promise<void> {
     const { clock, warn } = this.#options;
-    const [api, chatId] = [this.#options.api(), numericChatId(this.#options.chatId())];
+    const [api, chatId] = [this.#options.api(), telegramNumericChatId(this.#options.chatId())];
     const { id, markdown, end } = draft;
     const signal = clientSignal(end.signal);
     await api.sendChatAction(chatId, 'typing', {}, signal);
@@ -129,7 +129,7 @@ export class TelegramDrafts {
     }
   }
 
-  async #sendRich({ id, end }: Draft, markdown: string, chatId: number): Promise<boolean> {
+  async #sendRich({ id, end }: TelegramDraftSession, markdown: string, chatId: number): Promise<boolean> {
     try {
       return await this.#options.api().sendRichMessageDraft(chatId, id, toRichMessage(markdown), {}, clientSignal(end.signal));
     } catch (error) {
@@ -143,7 +143,7 @@ export class TelegramDrafts {
 export const telegramDraftId = (conversation: string): number =>
   createHash('sha256').update(conversation).digest().readUInt32BE() & 0x7f_ff_ff_ff || 1;
 
-function numericChatId(chatId: string): number {
+function telegramNumericChatId(chatId: string): number {
   const id = Number(chatId);
   if (chatId === '' || !Number.isSafeInteger(id)) throw new Error('Telegram private chat id is invalid');
   return id;

@@ -18,7 +18,7 @@ export function toTelegramMarkdownV2(text: string): string {
     const end = start === -1 ? -1 : markdown.indexOf(fence, start + fence.length);
     const [first = '', ...lines] = markdown.slice(done, end === -1 ? undefined : start).split('\n');
     // What follows a block on its last line begins no line.
-    converted += [done === 0 ? convertLine(first) : convertInline(first), ...lines.map(convertLine)].join('\n');
+    converted += [done === 0 ? convertMarkdownLine(first) : convertInline(first), ...lines.map(convertMarkdownLine)].join('\n');
     if (end === -1) return converted;
     converted += convertBlock(markdown.slice(start + fence.length, end));
     done = end + fence.length;
@@ -33,7 +33,7 @@ function convertBlock(content: string): string {
   return `${fence}${language}\n${escapeTelegramMarkdownV2Code(code)}\n${fence}`;
 }
 
-function convertLine(line: string): string {
+function convertMarkdownLine(line: string): string {
   const [, heading] = /^#{1,6}\s+(\S.*)$/s.exec(line) ?? [];
   if (heading !== undefined) return `*${write(readInline(heading.trim()), ['bold'])}*`;
   if (line.startsWith('>')) return `>${convertInline(line.slice(1).replace(/^\s/, ''))}`;

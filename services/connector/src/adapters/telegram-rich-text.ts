@@ -40,7 +40,7 @@ export async function sendTelegramRichText(
       await callPlatform(send, { isRepeatable: true });
       return;
     } catch (error) {
-      if (!isFormatRefusal(error)) throw error;
+      if (!isRecoverableRichMessageError(error)) throw error;
       console.warn(`[connector] Telegram ${name} fell back: ${errorMessage(error)}`);
     }
   }
@@ -61,7 +61,7 @@ export function telegramRefusal(error: unknown): { code: number; description: st
 export const isUnanswered = (error: unknown): boolean => error instanceof Error && error.name === 'HttpError';
 
 /** Whether the same text may pass in a simpler form. Telegram has many words for what it does not take in a text. */
-const isFormatRefusal = (error: unknown): boolean => [400, 404].includes(telegramRefusal(error)?.code ?? 0);
+const isRecoverableRichMessageError = (error: unknown): boolean => [400, 404].includes(telegramRefusal(error)?.code ?? 0);
 
 /** For how long Telegram wants no more, in milliseconds; undefined when a call has failed for another reason. */
 export function telegramRetryDelay(error: unknown): number | undefined {
@@ -76,7 +76,7 @@ export function splitTelegramPlainText(text: string): string[] {
   const chunks: string[] = [];
   let rest = text;
   while (rest.length > TELEGRAM_PLAIN_TEXT_MAX) {
-    const candidate = rest.slice(0, wholeCharacters(rest));
+    const candidate = rest.slice(0, telegramChunkEnd(rest));
     const breaks = ['\n\n', '\n', ' ', '\t'].map((mark) => (candidate.includes(mark) ? candidate.lastIndexOf(mark) + mark.length : -1));
     const end = breaks.find((place) => place >= Math.floor(candidate.length / 2)) ?? candidate.length;
     chunks.push(rest.slice(0, end));
@@ -86,7 +86,7 @@ export function splitTelegramPlainText(text: string): string[] {
 }
 
 /** The end of the last character, as a reader sees them, that fits into a message. One that fits into none is cut. */
-function wholeCharacters(text: string): number {
+function telegramChunkEnd(text: string): number {
   const next = graphemes.segment(text.slice(0, 2 * TELEGRAM_PLAIN_TEXT_MAX)).containing(TELEGRAM_PLAIN_TEXT_MAX);
   if (next !== undefined && next.index > 0) return next.index;
   return text.slice(0, TELEGRAM_PLAIN_TEXT_MAX).replace(/[\uD800-\uDBFF]$/, '').length;

@@ -5,7 +5,7 @@ export const DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS = 30_000;
 export const DEFAULT_CONNECTION_RETRY_DELAY_MS = 5000;
 export const MAX_CONNECTION_RETRY_DELAY_MS = 60_000;
 const DISCONNECT_LIMIT_MS = 10_000;
-const jitterRatio = 0.2;
+const retryJitterRatio = 0.2;
 
 export interface LongConnection {
   label: string;
@@ -59,7 +59,7 @@ export async function superviseLongConnection(connection: LongConnection): Promi
     await Promise.race([disconnected, pause(DISCONNECT_LIMIT_MS, clock, signal)]);
     if (signal.aborted) return;
     const delay = Math.min(retryDelayMs * 2 ** (failures - 1), maxRetryDelayMs);
-    const spread = Math.round(delay * (1 + (2 * random() - 1) * jitterRatio));
+    const spread = Math.round(delay * (1 + (2 * random() - 1) * retryJitterRatio));
     health.retryScheduled(spread, failures);
     log(`[connector] ${label} reconnect in ${spread}ms`);
     await pause(spread, clock, signal);

@@ -65,7 +65,7 @@ export class Evaluator {
       case 'unary':
         return -asNumber(await this.#evaluate(node.operand), '-', node.pos.line);
       case 'call':
-        return node.callee === 'bars' ? this.#bars(node) : this.#call(node);
+        return node.callee === 'bars' ? this.#bars(node) : this.#evalFunction(node);
       case 'list':
         return this.#panel(node, node.elements);
       default: {
@@ -112,7 +112,7 @@ export class Evaluator {
     return values;
   }
 
-  async #call({ callee, args, pos }: Node<'call'>): Promise<Value> {
+  async #evalFunction({ callee, args, pos }: Node<'call'>): Promise<Value> {
     const builtIn = functions.get(callee);
     if (builtIn === undefined) {
       throw new CalcError('unknown-function', `Unknown function "${callee}"`, pos, didYouMean(callee, [...functions.keys(), 'bars']));

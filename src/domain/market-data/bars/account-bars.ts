@@ -1,13 +1,13 @@
 import type { HistoricalBar, HistoricalBarParams } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { maxBars, type BarInterval, type OhlcvBar } from './bar.ts';
-import { windowStart, type CheckedWindow } from './bar-window.ts';
+import { startDateFor, type CheckedWindow } from './bar-window.ts';
 import { dayOf } from './day.ts';
 
 /** The request to a trading account: the newest `limit` bars up to the end of the last day. */
 export function historyRequestOf(window: CheckedWindow, today: string): HistoricalBarParams {
   const { interval, count, start, end } = window;
-  const from = start ?? (count === undefined ? undefined : windowStart(window, today));
+  const from = start ?? (count === undefined ? undefined : startDateFor(window, today));
   // One more than is kept tells that there are more, and the newest week may not have been over by the end.
   const limit = count === undefined ? maxBars + 1 : interval === '1w' ? count + 1 : count;
   return {

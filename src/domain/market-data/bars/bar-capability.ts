@@ -1,8 +1,8 @@
 // How fresh a source's bars are by its own account. Unknown words rank as no word at all.
-const ranks = new Map(Object.entries({ realtime: 0, iex: 1, subscription: 2, delayed: 3, free: 4, simulated: 6 }));
+const FRESHNESS_RANK = new Map(Object.entries({ realtime: 0, iex: 1, subscription: 2, delayed: 3, free: 4, simulated: 6 }));
 
 /** Lower is fresher. Made-up prices come last. */
-export const capabilityRank = (capability: string | undefined): number => ranks.get(capability ?? '') ?? 5;
+export const capabilityRank = (capability: string | undefined): number => FRESHNESS_RANK.get(capability ?? '') ?? 5;
 
 /** The capability of paper accounts: made-up prices, which must not be taken for the market's. */
 export const SIMULATED_CAPABILITY = 'simulated';

@@ -49,7 +49,7 @@ const spans: Record<BarInterval, { daysPerBar: number; defaultDays: number }> = 
 export const daysFor = (bars: number, interval: BarInterval): number => Math.ceil(bars * spans[interval].daysPerBar - 1e-9);
 
 /** The first day to ask a source for. */
-export function windowStart({ interval, count, start, end }: CheckedWindow, today: string): string {
+export function startDateFor({ interval, count, start, end }: CheckedWindow, today: string): string {
   if (start !== undefined) return start;
   return addDays(end ?? today, -(count === undefined ? spans[interval].defaultDays : Math.max(7, daysFor(count, interval) + 5)));
 }

@@ -1,7 +1,7 @@
 import type { Row } from '@corvask/mercalto/provider.ts';
 import type { MarketDataClients } from '../clients/market-data-clients.ts';
 import type { BarAssetClass } from './bar.ts';
-import { windowStart, type CheckedWindow } from './bar-window.ts';
+import { startDateFor, type CheckedWindow } from './bar-window.ts';
 import { addDays } from './day.ts';
 
 export interface PriceClients {
@@ -52,7 +52,7 @@ export async function fetchVendorBars(
 /** The window's start, moved up to what the vendor still has; a start that the caller gave is never moved. */
 function availableStart(provider: string, window: CheckedWindow, today: string): string {
   const { interval, start, end } = window;
-  const requestedStart = windowStart(window, today);
+  const requestedStart = startDateFor(window, today);
   const days = yfinanceVendors.has(provider) ? daysOfHistory.get(interval) : undefined;
   if (days === undefined) return requestedStart;
   const earliest = addDays(today, -days);

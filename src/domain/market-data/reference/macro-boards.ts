@@ -86,7 +86,7 @@ export async function fetchValuationStrip(
   return { cards, ...errors, meta: { provider: 'multpl', asOf: new Date(now).toISOString() } };
 }
 
-const maxDocuments = 12;
+const MAX_DOCS = 12;
 const millions = 1_000_000;
 /** The cards by the call that their values come from. */
 const fedCards = {
@@ -117,7 +117,7 @@ export async function fetchFedBoard(economy: FedClient, now: number): Promise<Re
       : fedCards[call].map(([id, label, field]) => seriesCard(id, label, 'count', pointsOf(rows, field, millions), maxPoints));
   };
   const documents = (answers.documents ?? [])
-    .slice(0, maxDocuments)
+    .slice(0, MAX_DOCS)
     .map(({ date, title, type, url }) => ({ date: textOf(date), title: textOf(title), type: textOf(type), url: textOf(url) }));
   return {
     cards: [...cardsOf('balanceSheet'), ...cardsOf('dealers')],

@@ -74,7 +74,7 @@ const lists = {
 } as const;
 type ListName = keyof typeof lists;
 const listNames = Object.keys(lists) as ListName[];
-const maxMovers = 25;
+const MOVERS_LIMIT = 25;
 
 async function fetchMovers(equity: MarketDataClient<'equity'>, provider: string, now: number): Promise<ReferenceBoard> {
   return moversBoard(await settleAll(listNames.map((name) => [name, equity[lists[name]]()] as const)), provider, now);
@@ -82,7 +82,7 @@ async function fetchMovers(equity: MarketDataClient<'equity'>, provider: string,
 
 /** An empty list may be a failure: then `errors` tells of it. */
 const moversBoard = ({ answers, ...errors }: SettledCalls<ListName>, provider: string, now: number): ReferenceBoard => ({
-  ...Object.fromEntries(listNames.map((name) => [name, (answers[name] ?? []).slice(0, maxMovers)])),
+  ...Object.fromEntries(listNames.map((name) => [name, (answers[name] ?? []).slice(0, MOVERS_LIMIT)])),
   ...errors,
   meta: { provider, asOf: new Date(now).toISOString() },
 });

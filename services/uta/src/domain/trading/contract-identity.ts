@@ -11,7 +11,7 @@ const isSetValue = (value: unknown): boolean =>
 /** The identities of one account. Every contract it gives is a copy: the broker's own records stay as they are. */
 export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNativeKey' | 'resolveNativeKey'>) {
   /** Replaces whatever identity the contract carried. */
-  const stamp = (contract: Contract): Contract =>
+  const stampNerithId = (contract: Contract): Contract =>
     Object.assign(copyContract(contract), { nerithId: `${accountId}|${broker.getNativeKey(contract)}` });
 
   /** The full contract that a caller's identity names, under the identity that the broker gives it: "aapl" may be its "AAPL". */
@@ -26,7 +26,7 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
     if (parsed.utaId !== accountId) {
       throw new BrokerError('CONFIG', `nerithId "${nerithId}" belongs to UTA "${parsed.utaId}", not "${accountId}".`);
     }
-    return stamp(broker.resolveNativeKey(parsed.nativeKey));
+    return stampNerithId(broker.resolveNativeKey(parsed.nativeKey));
   };
 
   /** Adds what the identity tells to a contract without a symbol. What the caller has set, wins. */
@@ -37,8 +37,8 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
   };
 
   /** A copy of a record whose contract carries its identity. */
-  const stampRecord = <T extends { contract: Contract }>(record: T): T => ({ ...record, contract: stamp(record.contract) });
+  const stampRecord = <T extends { contract: Contract }>(record: T): T => ({ ...record, contract: stampNerithId(record.contract) });
 
-  return { stamp, stampRecord, resolve, completeFromId };
+  return { stamp: stampNerithId, stampRecord, resolve, completeFromId };
 }
 export type ContractIdentity = ReturnType<typeof contractIdentity>;

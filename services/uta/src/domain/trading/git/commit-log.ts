@@ -40,7 +40,7 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogCon
     if (commit === undefined || (wanted && commit.hash !== wanted) || (before && commit.timestamp >= before)) continue;
     if (symbol !== undefined && !commit.operations.some((operation) => isSameSymbol(symbolOf(operation, orders), symbol))) continue;
     const { hash, parentHash, message, timestamp, round, by, unasked } = commit;
-    const operations = operationSummaries(commit, options);
+    const operations = buildOperationSummaries(commit, options);
     entries.push({
       hash,
       parentHash,
@@ -55,7 +55,7 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogCon
   return entries;
 }
 
-function operationSummaries(
+function buildOperationSummaries(
   { operations, results }: GitCommit<WireOrder>,
   { symbol: wanted, ...context }: CommitLogContext,
 ): OperationSummary[] {
@@ -71,7 +71,7 @@ function operationSummaries(
     found.push({
       symbol,
       action: operation.action,
-      change: changeWords(operation, recorded, result, context),
+      change: formatOperationChange(operation, recorded, result, context),
       status: recorded?.status ?? 'rejected',
       ...(operation.action === 'placeOrder' && { order: orderSummary(operation.order) }),
     });
@@ -80,7 +80,7 @@ function operationSummaries(
 }
 
 /** What was to be done, and what has come of it. */
-function changeWords(
+function formatOperationChange(
   operation: Operation<WireOrder>,
   recorded: OperationResult | undefined,
   result: OrderOutcome | undefined,
