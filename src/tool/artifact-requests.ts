@@ -32,7 +32,7 @@ export const issueAskFactory = workspaceTool({
     wsId: text.optional().describe('Optional Workspace id only for disambiguating duplicate Issue names.'),
     creator: z.boolean().default(false).describe('Ask the Issue creator (the default when no selector is passed).'),
     owner: z.boolean().default(false).describe('Ask the declared stable resume owner.'),
-    runId: text.optional().describe('Optional; ask the product Session behind one Issue run task id.'),
+    runId: text.optional().describe('Ask the product Session behind one Issue run task id.'),
     ...conversationAskCommonShape,
   }),
   async execute({ id, wsId, creator, owner, runId, ...question }, context, options) {

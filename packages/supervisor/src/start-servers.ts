@@ -26,15 +26,24 @@ export function startServers(
   servers.setReconcilers(reconcilers);
   if (mode !== 'lite') {
     servers.start('uta');
-    void warnIfUTALate(servers, signal);
+    void warnIfLate(servers, 'uta', signal);
   }
-  if (readConnectorServiceEnabled(home)) servers.start('connector');
+  if (readConnectorServiceEnabled(home)) {
+    servers.start('connector');
+    void warnIfLate(servers, 'connector', signal);
+  }
   // Before the runtime: what it asks for right after its start counts as well.
   startFlagWatcher(home, reconcilers, signal);
   return servers.start('nerith');
 }
 
-async function warnIfUTALate(servers: ServerProcesses, stopping: AbortSignal): Promise<void> {
-  if ((await servers.waitFor('uta')) || stopping.aborted || !servers.isRunning('uta')) return;
-  console.warn(`[guardian] UTA did not become ready within ${UTA_READY_TIMEOUT_MS / 1000}s — continuing with trading offline`);
+const lateEffects = {
+  uta: ['UTA', 'continuing with trading offline'],
+  connector: ['Connector', 'external notifications offline'],
+} as const;
+
+async function warnIfLate(servers: ServerProcesses, name: keyof typeof lateEffects, stopping: AbortSignal): Promise<void> {
+  if ((await servers.waitFor(name)) || stopping.aborted || !servers.isRunning(name)) return;
+  const [service, effect] = lateEffects[name];
+  console.warn(`[guardian] ${service} did not become ready within ${UTA_READY_TIMEOUT_MS / 1000}s — ${effect}`);
 }

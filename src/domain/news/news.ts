@@ -27,6 +27,8 @@ export async function startNews({ home, config, fetch, stops, onProgress }: News
       const collector = createNewsCollector({ archive, feeds: config.feeds, intervalMs, onIngested, fetch, log: console });
       collector.start();
       stops.add('news collector', () => collector.stop());
+      const activeCount = config.feeds.filter(({ enabled }) => enabled).length;
+      console.log(`news-collector: started (${activeCount}/${config.feeds.length} feeds active, every ${config.intervalMinutes}m)`);
     },
   };
 }

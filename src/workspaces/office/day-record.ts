@@ -33,7 +33,10 @@ const shiftSchema = z
     order: duties(),
     cleared: z.boolean(),
   })
-  .refine(({ slots, order }) => order.every((id) => slots.includes(id)), 'shift order contains a duty outside slots')
+  .superRefine(({ slots, order }, context) => {
+    const stray = order.find((id) => !slots.includes(id));
+    if (stray !== undefined) context.addIssue({ code: 'custom', message: `shift order contains a duty outside slots: ${stray}` });
+  })
   .refine(
     ({ slots, order, cleared }) => !cleared || (slots.length > 0 && order.length === 0),
     'a cleared shift must have admitted slots and no pending order',

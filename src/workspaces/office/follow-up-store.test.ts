@@ -5,7 +5,8 @@ import { openRoutineFollowUpStore } from './follow-up-store.ts';
 
 const path = 'data/inbox/routine-follow-ups.json';
 const report = (inboxEntryId: string) => ({ inboxEntryId, reportTs: 1, issueWorkspaceId: 'w', issueId: 'i' });
-const decision = (id: string) => ({ ...report(id), createdAt: 1, decidedAt: 2, outcome: 'maintain-plan' });
+const followUp = (id: string) => ({ ...report(id), createdAt: 1 });
+const decision = (id: string) => ({ ...followUp(id), decidedAt: 2, outcome: 'maintain-plan' });
 
 test('who was overtaken while he looked into the matter is refused', async () => {
   await using home = await tempHome();
@@ -28,4 +29,16 @@ test('decisions are in order, whichever language they were sorted in', async () 
   await using home = await tempHome({ [path]: { version: 2, active: [], decisions: ['b', 'aa'].map(decision) } });
   const store = await openRoutineFollowUpStore({ home: home.root, log: recordedLogger().logger });
   expect(store.list().decisions.map(({ inboxEntryId }) => inboxEntryId)).toEqual(['aa', 'b']);
+});
+
+test.for([
+  ['duplicate inboxEntryId: a', { active: [followUp('a'), followUp('a')], decisions: [] }],
+  ['duplicate decision inboxEntryId: b', { active: [followUp('a')], decisions: [decision('b'), decision('b')] }],
+  ['decision remains active: a', { active: [followUp('a')], decisions: [decision('a')] }],
+] as const)('a file with an entry that is there twice is set aside: %s', async ([problem, content]) => {
+  await using home = await tempHome({ [path]: { version: 2, ...content } });
+  const { logger, taken } = recordedLogger();
+  const store = await openRoutineFollowUpStore({ home: home.root, log: logger });
+  expect(store.list().followUps).toEqual([]);
+  expect(JSON.stringify(taken())).toContain(problem);
 });

@@ -46,10 +46,25 @@ export type RoutineDecision = z.infer<typeof decisionSchema>;
 
 const fileSchema = z
   .strictObject({ version: z.literal(2), active: z.array(followUpSchema), decisions: z.array(decisionSchema) })
-  .refine(({ active, decisions }) => {
-    const ids = [...active, ...decisions].map(({ inboxEntryId }) => inboxEntryId);
-    return new Set(ids).size === ids.length;
-  }, 'an Inbox entry is there more than once');
+  .superRefine((file, context) => {
+    const message = repetitionIn(file);
+    if (message !== undefined) context.addIssue({ code: 'custom', message });
+  });
+
+/** Each Inbox entry is either come back to or decided, and once. */
+function repetitionIn({ active, decisions }: Record<'active' | 'decisions', { inboxEntryId: string }[]>): string | undefined {
+  const [activeIds, decidedIds] = [new Set<string>(), new Set<string>()];
+  for (const { inboxEntryId: id } of active) {
+    if (activeIds.has(id)) return `duplicate inboxEntryId: ${id}`;
+    activeIds.add(id);
+  }
+  for (const { inboxEntryId: id } of decisions) {
+    if (decidedIds.has(id)) return `duplicate decision inboxEntryId: ${id}`;
+    if (activeIds.has(id)) return `decision remains active: ${id}`;
+    decidedIds.add(id);
+  }
+  return undefined;
+}
 
 const orderDecisions = (decisions: readonly RoutineDecision[]): RoutineDecision[] =>
   decisions.toSorted((a, b) => a.decidedAt - b.decidedAt || a.inboxEntryId.localeCompare(b.inboxEntryId, 'en'));

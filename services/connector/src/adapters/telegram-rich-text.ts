@@ -28,20 +28,20 @@ export async function sendTelegramRichText(
   { markdown, plain = markdown }: RichText,
   callPlatform: CallPlatform<OwnerTelegram>,
 ): Promise<void> {
-  const forms: [name: string, send: (chat: OwnerTelegram) => Promise<unknown>][] = [
-    ['rich message', ({ api, chatId }) => api.sendRichMessage(chatId, toRichMessage(markdown))],
+  const forms: [failure: string, send: (chat: OwnerTelegram) => Promise<unknown>][] = [
+    ['rich message fell back', ({ api, chatId }) => api.sendRichMessage(chatId, toRichMessage(markdown))],
     [
-      'MarkdownV2',
+      'MarkdownV2 fell back to plain text',
       ({ api, chatId }) => api.sendMessage(chatId, toTelegramMarkdownV2(markdown), { ...withoutLinkPreview, parse_mode: 'MarkdownV2' }),
     ],
   ];
-  for (const [name, send] of forms) {
+  for (const [failure, send] of forms) {
     try {
       await callPlatform(send, { isRepeatable: true });
       return;
     } catch (error) {
       if (!isRecoverableRichMessageError(error)) throw error;
-      console.warn(`[connector] Telegram ${name} fell back: ${errorMessage(error)}`);
+      console.warn(`[connector] Telegram ${failure}: ${errorMessage(error)}`);
     }
   }
   for (const chunk of splitTelegramPlainText(plain)) {
