@@ -1,16 +1,9 @@
-import type { RequestSource, Caller } from '@corvask/base/caller.ts';
 import { PAGE_HEADER } from '@corvask/base/page-header.ts';
-import type { Context, MiddlewareHandler } from 'hono';
+import type { MiddlewareHandler } from 'hono';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
-import { readSessionCookie } from './session-cookie.ts';
+import { readSessionCookie, writeSessionCookie } from './session-cookie.ts';
+import { peerOf } from './web-peer.ts';
 import type { WebSettings } from './web-settings.ts';
-
-/** Who asks the web API. */
-export interface WebPeer {
-  incoming: RequestSource;
-  caller: Caller;
-}
-export const peerOf = (c: Context): WebPeer => c.env as WebPeer;
 
 /** Paths that need no login. */
 const publicPaths: ReadonlySet<string> = new Set(['/api/auth/login', '/api/auth/logout', '/api/auth/status', '/api/version']);
@@ -40,7 +33,10 @@ export function createAuthMiddleware({ settings, sessions }: { settings: WebSett
     const sid = readSessionCookie(c.req.header('cookie'));
     if (sid === null) return c.json({ error: 'Unauthorized', code: 'NO_SESSION' }, 401);
     const page = isEmbeddedFile(method, path) ? c.req.query('page') : c.req.header(PAGE_HEADER);
-    if ((await sessions.validateAndTouch(sid, page)) === null) return c.json({ error: 'Unauthorized', code: 'INVALID_SESSION' }, 401);
-    return next();
+    const login = await sessions.validateAndTouch(sid, page);
+    if (login === null) return c.json({ error: 'Unauthorized', code: 'INVALID_SESSION' }, 401);
+    await next();
+    if (login.isProlonged) writeSessionCookie(c, login, settings.trustedProxies);
+    return undefined;
   };
 }

@@ -4,7 +4,7 @@ import { connect, type AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { parentProcess } from '@corvask/base/connection-user.ts';
 import { Hono } from 'hono';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { generateToken } from '../services/auth/admin-token.ts';
 import { openLoginSessions } from '../services/auth/login-sessions.ts';
@@ -109,8 +109,8 @@ test('a login opens the API, and its cookie changes nothing for other sites', as
   expect((await login({ token: 'wrong' })).status).toBe(401);
   expect((await login({ token, more: 'x'.repeat(10_000) })).status).toBe(413);
   // Who guesses keeps nobody else out, and has no more turns by using all addresses of his network.
-  const guesses = Array.from({ length: 30 }, async (_, index) => (await login({ token: 'guess' }, `2001:db8:0:7::${index}`)).status);
-  expect((await login({ token: 'wrong' }, '2001:db8:0:8::1')).status).toBe(401);
+  const guesses = Array.from({ length: 30 }, async (_, index) => (await login({ token: 'guess' }, `2001:db8:7:${index}::1`)).status);
+  expect((await login({ token: 'wrong' }, '2001:db8:8::1')).status).toBe(401);
   expect((await Promise.all(guesses)).filter((status) => status === 401)).toHaveLength(20);
   const answer = await login({ token });
   expect(await answer.json()).toEqual({ ok: true });
@@ -135,6 +135,31 @@ test('a login opens the API, and its cookie changes nothing for other sites', as
   const out = await web.call('POST', '/api/auth/logout', { cookie });
   expect(out.headers.get('set-cookie')).toMatch(/^nerith_session=;.*Max-Age=0/);
   expect(await status()).toEqual({ authed: false, tokenConfigured: true });
+});
+
+test('a login that is used lasts for weeks, also in a page that is never loaded anew, and ends a week after its last use', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await using web = await openApp();
+  const token = await generateToken(web.home.root);
+  const week = 7 * 24 * 3_600_000;
+  let cookie = '';
+  let endsAt = 0;
+  /** Sends what the browser still has, and keeps what it is given. */
+  const visit = async (method: string, path: string, body = '{}') => {
+    const answer = await web.call(method, path, { host: 'brivora.example', ...(Date.now() < endsAt && { cookie }) }, { ...away, body });
+    const [, pair, seconds] = /^(.*?);.*Max-Age=(\d+)/.exec(answer.headers.get('set-cookie') ?? '') ?? [];
+    if (pair !== undefined) [cookie, endsAt] = [pair, Date.now() + Number(seconds) * 1000];
+    return answer.status;
+  };
+  expect(await visit('POST', '/api/auth/login', JSON.stringify({ token }))).toBe(200);
+  for (let visits = 0; visits < 7; visits += 1) {
+    vi.setSystemTime(Date.now() + week - 60_000);
+    expect(await visit('GET', '/api/secrets')).toBe(200);
+  }
+  vi.setSystemTime(Date.now() + week + 1000);
+  endsAt = Infinity; // whatever the browser does
+  expect(await visit('GET', '/api/secrets')).toBe(401);
 });
 
 test.for([

@@ -6,12 +6,13 @@ import { errorHandler } from '../core/http-error.ts';
 import { refuseAgentChanges } from '../core/owner-access.ts';
 import type { SurfaceLookup } from '../workspaces/harness/harness-surfaces.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
-import { createAuthMiddleware, type WebPeer } from './auth-middleware.ts';
+import { createAuthMiddleware } from './auth-middleware.ts';
 import { interfaceFiles } from './interface-files.ts';
 import type { RouteRow } from './routes.ts';
 import { createAuthRoutes } from './routes/auth.ts';
 import { isSurfaceHost } from './surface-host.ts';
 import { withSurfaces } from './surface-proxy.ts';
+import type { WebPeer } from './web-peer.ts';
 import type { WebSettings } from './web-settings.ts';
 
 export interface WebAppOptions {

@@ -12,7 +12,7 @@ import { uiBundlePath, type Roots } from '../core/paths.ts';
 import { unconfirmedPermissionSince } from '../core/trading-permission.ts';
 import type { EntityStore } from '../core/entity-store.ts';
 import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
-import type { WebPeer } from './auth-middleware.ts';
+import type { WebPeer } from './web-peer.ts';
 import type { PluginContext } from './plugin-context.ts';
 import type { StopList } from '../core/stop-list.ts';
 import { openWebChannels } from '../core/web-channels.ts';

@@ -17,7 +17,7 @@ test('a login lives on while it is used, and outlives the process', async () => 
   const version = async () => (await stat(file)).ino;
   const before = await version();
   await clock.advance(29_000);
-  expect(await sessions.validateAndTouch(first.sid)).toEqual(first);
+  expect(await sessions.validateAndTouch(first.sid)).toMatchObject(first);
   expect(await version()).toBe(before);
   await clock.advance(2000);
   const touched = await sessions.validateAndTouch(first.sid);
@@ -63,7 +63,7 @@ test('ids of an older release are hashed when the file is opened, and still log 
   expect(text).not.toContain('old-id');
   const [hash = ''] = /sha256:[\w-]+/.exec(text) ?? [];
   expect(await sessions.validateAndTouch(hash)).toBeNull();
-  expect(await sessions.validateAndTouch('old-id')).toEqual({ ...session, sid: 'old-id' });
+  expect(await sessions.validateAndTouch('old-id')).toMatchObject({ ...session, sid: 'old-id' });
   expect(await sessions.validateAndTouch('no-time')).toBeNull();
 });
 

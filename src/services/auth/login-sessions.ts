@@ -66,7 +66,7 @@ export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> 
      * The live session with this id, prolonged by this use; null when there is none or it has expired, or when it belongs to a page
      * and the caller does not know its key.
      */
-    async validateAndTouch(sid: string, page?: string): Promise<LoginSession | null> {
+    async validateAndTouch(sid: string, page?: string): Promise<(LoginSession & { isProlonged: boolean }) | null> {
       const hash = hashOf(sid);
       const session = sessions.find((candidate) => candidate.sid === hash);
       if (session === undefined) return null;
@@ -78,14 +78,15 @@ export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> 
         return null;
       }
       const isFirstPage = session.page === undefined && pageHash !== undefined;
-      if (isFirstPage || !(clock.now() - Date.parse(session.lastSeenAt) <= touchIntervalMs)) {
+      const isProlonged = isFirstPage || !(clock.now() - Date.parse(session.lastSeenAt) <= touchIntervalMs);
+      if (isProlonged) {
         if (isFirstPage) session.page = pageHash;
         session.lastSeenAt = time();
         session.expiresAt = time(defaultTtlMs);
         // On a full disk, too, the owner may have to stop his trading from elsewhere.
         await write().catch((error: unknown) => console.warn('auth:', errorMessage(error)));
       }
-      return { ...session, sid };
+      return { ...session, sid, isProlonged };
     },
     async revokeSession(sid: string): Promise<void> {
       const hash = hashOf(sid);
