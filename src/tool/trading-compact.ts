@@ -174,6 +174,9 @@ export const compactAccountInfo = recordView((account) => ({
   baseCurrency: account['baseCurrency'],
   netLiquidation: money(account['netLiquidation']),
   totalCashValue: money(account['totalCashValue']),
+  cashByCurrency: isRecord(account['cashByCurrency'])
+    ? Object.fromEntries(Object.entries(account['cashByCurrency']).map(([currency, amount]) => [currency, money(amount)]))
+    : undefined,
   unrealizedPnL: money(account['unrealizedPnL']),
   realizedPnL: money(account['realizedPnL']),
   buyingPower: money(account['buyingPower']),

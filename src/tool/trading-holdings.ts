@@ -111,7 +111,7 @@ export function createHoldingTools(manager: UTAManagerSDK) {
     getAccount: defineTool({
       isNeverShortened: true,
       description: [
-        'Query trading account info (netLiquidation, totalCashValue, buyingPower, unrealizedPnL, realizedPnL).',
+        'Query trading account info (netLiquidation, totalCashValue, buyingPower, unrealizedPnL, realizedPnL). Changed money is no position: `cashByCurrency` has it, below zero where the broker lends it.',
         retryAdvice,
         'Over several accounts, a healthy one shows with its balances and a failed one as an entry with `error` and `source`. ALWAYS show failed accounts to the user; an entry with transient=false is a permanent failure (credentials or configuration) to fix, not to retry. An entry with code="CONNECTING" is not a failure: that account is still connecting, and its data will come on a later read.',
       ].join('\n'),

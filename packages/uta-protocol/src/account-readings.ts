@@ -21,7 +21,7 @@ export interface OperationReadings {
   openOrders: Reading<readonly BrokerOrder[]>;
   /** The orders that operations cancel or change, whatever has become of them. */
   namedOrders: Reading<readonly BrokerOrder[]>;
-  accountInfo: Reading<Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue'>>;
+  accountInfo: Reading<Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue' | 'cashByCurrency'>>;
   /** Of all currencies that `currenciesIn` gives. */
   rates: Reading<DollarRates>;
   /** By `nerithId`, of all that `instrumentsToPrice` gives. */
@@ -35,6 +35,8 @@ export interface OperationReadings {
 /** With what those know themselves. */
 export interface AccountReadings extends OperationReadings {
   limits: readonly LimitSetting[];
+  /** An agent sends the operations without asking the owner, who may sell whatever he holds. */
+  unasked?: boolean;
   /** A paper account, which keeps no exits. */
   isPaper: boolean;
   now: number;

@@ -14,6 +14,8 @@ import { isHalfDone, ReplacementRule, withLostExitWarnings, type ReplacementRead
 
 /** What an operation has to know of its commit. */
 export interface CommitContext {
+  /** An agent sends it without asking the owner. */
+  unasked?: boolean;
   /** What goes out after it. */
   laterOperations?: readonly Operation[];
   /** Those of them that are to end or protect a position in the place of the order that it cancels. */
@@ -36,6 +38,8 @@ export interface SendingConfig extends ReplacementReadings {
 export interface ApprovedOperations {
   /** Of the commit that they stand in. */
   hash: string;
+  /** An agent sends them without asking the owner. */
+  unasked?: boolean;
   operations: readonly Operation[];
   /** Which of them take the place of others. */
   replacements: readonly Replacement[];
@@ -155,6 +159,7 @@ class CommitSending {
     if (problem !== undefined) return earlier ?? failedResult(operation.action, problem);
     const result = await sendOperation(this.#config, operation, {
       earlier,
+      unasked: this.#approved.unasked === true && !this.#isReturnedStop(index),
       laterOperations: this.#operations.slice(index + 1),
       successors: this.#approved.replacements
         .filter(({ bothAreExits, cancelledIndex, placedIndex }) => bothAreExits && cancelledIndex === index && placedIndex > index)

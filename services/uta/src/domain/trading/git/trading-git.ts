@@ -374,6 +374,7 @@ export class TradingGit extends LedgerReader {
     const countBefore = this.commitCount;
     const { operations: gone, results } = await sendOperations(this.#config, {
       hash,
+      unasked: unasked === true,
       operations: sent,
       betweenOperations: () => this.#turns.runWaitingWrites(),
       replacements: replacementsIn(sent, termsOf, before.positions),
