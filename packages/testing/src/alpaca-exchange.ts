@@ -232,6 +232,7 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
     fill,
     // As the owner does at Alpaca's own page
     place: book.place,
+    cancel,
     replace(id: string, fields: Fields): AlpacaOrder {
       const order = book.replace(id, fields);
       book.match(order);
