@@ -216,13 +216,16 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
     }
     case 'placeOrder': {
       if (!fillsAtOnce) return { positions, orders: orders && [...orders, { ...operation, orderId: '' }] };
-      return { positions: positions && withFill(positions, operation), orders: orders && [...orders, ...exitsToCount(operation)] };
+      return {
+        positions: positions && positionsAfterFill(positions, operation),
+        orders: orders && [...orders, ...exitsToCount(operation)],
+      };
     }
     case 'closePosition': {
       const position = positions && positionOf(positions, operation.contract);
       if (positions === undefined || position === undefined) return { positions, orders };
       const order = { action: endingSide(position), totalQuantity: operation.quantity ?? position.quantity };
-      return { positions: withFill(positions, { contract: operation.contract, order }), orders };
+      return { positions: positionsAfterFill(positions, { contract: operation.contract, order }), orders };
     }
     default:
       return { positions, orders };
@@ -252,7 +255,11 @@ function exitsToCount({
 export const isAtMarket = ({ orderType, parentId, totalQuantity }: OpenOrderWithPrices['order']): boolean =>
   orderType === 'MKT' && !parentId && decimalIfSet(totalQuantity) !== undefined;
 
-function withFill(positions: readonly HeldPosition[], { contract, order }: { contract: JsonForm<Contract>; order: AnyOpenOrder['order'] }) {
+/** What is held once all that an order can still fill is filled. */
+export function positionsAfterFill(
+  positions: readonly HeldPosition[],
+  { contract, order }: { contract: JsonForm<Contract>; order: AnyOpenOrder['order'] },
+): HeldPosition[] {
   const position = positionOf(positions, contract);
   const size = signedSize(position).add(order.action === 'SELL' ? unfilledQuantity(order).neg() : unfilledQuantity(order));
   const isCoin = contract.secType === 'CRYPTO';

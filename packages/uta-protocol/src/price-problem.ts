@@ -3,21 +3,23 @@ import type { Quote, Tpsl } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
 import { exitProblem, type OrderWithPrices } from './order-abilities.ts';
 import { decimalIfSet } from './holding.ts';
+import { marketPricesOf, type QuotedPrices } from './market-price.ts';
 
 /** Without offers beside it, an older trade says nothing of the price now. */
 const oldTradeMs = 5 * 60_000;
 
-type QuotedPrices = Pick<Quote | JsonForm<Quote>, 'last' | 'timestamp'> & { bid?: string; ask?: string; isDelayed?: true };
+type TimedPrices = QuotedPrices & Pick<Quote | JsonForm<Quote>, 'timestamp' | 'isDelayed'>;
 
 /** What the price may be now. The last trade may have been yesterday, and the price have gone far since: then only offers tell of it. */
-export function pricesNow({ last, bid, ask, timestamp, isDelayed }: QuotedPrices, now: number): Decimal[] {
+export function pricesNow(quote: TimedPrices, now: number): Decimal[] {
+  const { bid, ask, timestamp, isDelayed } = quote;
   if (isDelayed) return [];
   const offers = [bid, ask].flatMap((price) => decimalIfSet(price) ?? []).filter((price) => price.gt(0));
   const [buying, selling] = offers;
   const isRecent = now - new Date(timestamp).getTime() <= oldTradeMs;
-  const traded = selling || isRecent ? decimalIfSet(last) : undefined;
+  const traded = selling || isRecent ? marketPricesOf(quote)?.now : undefined;
   const offered = buying && selling?.gte(buying) ? [buying.add(selling).div(2)] : offers;
-  return [...(traded?.gt(0) ? [traded] : []), ...offered];
+  return [...(traded ? [traded] : []), ...offered];
 }
 
 interface OrderWithExits {

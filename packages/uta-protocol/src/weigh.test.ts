@@ -53,20 +53,29 @@ interface Account {
   orders?: BrokerOrder[];
   worth?: object;
   last?: string;
+  offers?: { bid?: string; ask?: string };
   rates?: [string, number][];
   percent?: number;
 }
 
 /** An account worth 10,000 dollars, in which a share costs 100. */
-function readingsOf({ held = [], orders = [], worth, last = '100', rates = [], percent }: Account = {}): AccountReadings {
-  const quote = (id: string) => [id, readingWith({ last, bid: last, ask: last, timestamp: new Date(0).toISOString() })] as const;
+function readingsOf({
+  held = [],
+  orders = [],
+  worth,
+  last = '100',
+  offers = { bid: last, ask: last },
+  rates = [],
+  percent,
+}: Account = {}): AccountReadings {
+  const quote = (id: string) => [id, readingWith({ last, ...offers, timestamp: new Date(0).toISOString() })] as const;
   return {
     positions: readingWith(held),
     openOrders: readingWith(orders.filter(({ orderState }) => orderState?.status === 'Submitted')),
     namedOrders: readingWith(orders),
     accountInfo: readingWith({ baseCurrency: 'USD', netLiquidation: '10000', totalCashValue: '5000', ...worth }),
     rates: readingWith(Object.fromEntries(rates)),
-    quotes: ['a|AAPL', 'a|SOL', 'a|ES'].map(quote),
+    quotes: ['a|AAPL', 'a|SOL', 'a|ES', 'a|C90', 'a|P90', 'a|P80', 'a|SIE', 'a|EUR.USD', 'a|IBM'].map(quote),
     quantitySteps: [['a|AAPL', readingWith('1')]],
     limits: percent === undefined ? [] : [{ type: 'max-position-size', options: { maxPercentOfEquity: percent } }],
     isPaper: false,
@@ -87,6 +96,23 @@ const euros = (quantity: number) => ({
   avgCostSource: 'wallet',
 });
 const future = instrument('ES', { secType: 'FUT', multiplier: '50' });
+const option = (right: 'C' | 'P', strike: number) =>
+  instrument('AAPL', {
+    nerithId: `a|${right}${strike}`,
+    secType: 'OPT',
+    right,
+    strike,
+    multiplier: '100',
+    lastTradeDateOrContractMonth: '20300215',
+  });
+const [call, put] = [option('C', 90), option('P', 90)];
+const heldOption = (quantity: number, contract: object, side = 'long') => ({ ...holding(quantity, side), contract, multiplier: '100' });
+const inEurope = instrument('SIE', { currency: 'EUR' });
+/** Dollars and some euros; one is worth 1.25 dollars. */
+const withEuros = (EUR: string, more: object = {}) => ({
+  rates: [['EUR', 1.25]] as [string, number][],
+  worth: { totalCashValue: '90000', netLiquidation: '100000', cashByCurrency: { USD: '80000', EUR }, ...more },
+});
 const bracket = [
   waitingOrder('p', 'SELL', 10, { ...limit(120), parentId: 7 }),
   waitingOrder('l', 'SELL', 10, { ...stop(80), parentId: 7 }),
@@ -278,6 +304,141 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [closing()],
     { held: [holding(20)], orders: [waitingOrder('1', '', 20, { orderType: '' })] },
     /Cancel it first: Buy or sell 20 AAPL/,
+  ],
+  [
+    'a sale of options that were traded long ago, with offers far apart',
+    [placing('SELL', 10, {}, put)],
+    { held: [heldOption(10, put)], last: '5', offers: { bid: '0.5', ask: '9.5' } },
+    '500.00 to 9500.00 USD',
+  ],
+  [
+    'a purchase of some whose price has gone far since',
+    [placing('BUY', 2, {}, call)],
+    { last: '5', offers: { bid: '11.8', ask: '12.2' } },
+    'About 2440.00 USD',
+  ],
+  [
+    'a limit for them that is right',
+    [placing('BUY', 2, limit(12.2), call)],
+    { last: '5', offers: { bid: '11.8', ask: '12.2' } },
+    /worse than the price now/,
+    'missing',
+  ],
+  [
+    'a stop for them that is passed',
+    [placing('BUY', 2, stop(10), call)],
+    { last: '5', offers: { bid: '11.8', ask: '12.2' } },
+    /^The price is 11.8 now, so a stop at 10 would buy at once/,
+  ],
+  [
+    'an option for which nobody offers anything',
+    [placing('SELL', 10, {}, put)],
+    { held: [heldOption(10, put)], last: '5', offers: { ask: '0.05' } },
+    '0.00 to 50.00 USD',
+  ],
+  ['a share for which no offer is told', [placing('SELL', 10)], { held: [holding(10)], offers: { ask: '101' } }, 'About 1000.00 USD'],
+  ['offers of which one is old', [placing('BUY', 10)], { offers: { bid: '102', ask: '99' } }, 'About 1020.00 USD'],
+  [
+    'a sale of the shares behind a written call',
+    [closing()],
+    { held: [holding(100), heldOption(1, call, 'short')] },
+    /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then.* Buy back AAPL call 90 2030-02-15 first\.$/,
+  ],
+  [
+    'a stop for them',
+    [placing('SELL', 100, stop(80))],
+    { held: [holding(100), heldOption(1, call, 'short')] },
+    /^You may have to deliver 100 AAPL/,
+  ],
+  [
+    'a sale of those that cover nothing',
+    [placing('SELL', 50)],
+    { held: [holding(150), heldOption(1, call, 'short')] },
+    /You may have to/,
+    'missing',
+  ],
+  [
+    'a sale after the call was bought back',
+    [placing('BUY', 1, {}, call), closing()],
+    { held: [holding(100), heldOption(1, call, 'short')] },
+    /You may have to/,
+    'missing',
+  ],
+  [
+    'a sale of the bought half of a spread',
+    [placing('SELL', 1, {}, option('P', 80))],
+    { held: [heldOption(1, option('P', 80)), heldOption(1, put, 'short')] },
+    /^You may have to buy 100 AAPL for .* Buy back AAPL put 90 2030-02-15 first\.$/,
+  ],
+  [
+    'a put that is written',
+    [placing('SELL', 2, {}, put)],
+    {},
+    /^You may have to buy 200 AAPL for 18000.00 USD, however little they are worth then\.$/,
+  ],
+  [
+    'a stop that the exchange forestalls',
+    [placing('SELL', 10, stop(50))],
+    { held: [{ ...holding(10), risk: { liquidationPrice: '60' } }] },
+    /^The exchange closes this position by itself at 60 already/,
+  ],
+  [
+    'shares in euros without euros',
+    [placing('BUY', 100, {}, inEurope)],
+    withEuros('0'),
+    'You have 0.00 EUR. The broker may lend you the other 10000.00, with interest until you change money for it.',
+  ],
+  [
+    'two purchases that use up the same euros',
+    [placing('BUY', 10, {}, inEurope), placing('BUY', 20, {}, inEurope)],
+    withEuros('2500'),
+    /^Buy 20 SIE .*: You have 2500.00 EUR. The broker may lend you the other 500.00/,
+  ],
+  [
+    'shares in dollars without dollars',
+    [placing('BUY', 10)],
+    withEuros('80000', { baseCurrency: 'EUR', cashByCurrency: { EUR: '80000', USD: '-200' } }),
+    /^You have 0.00 USD. The broker may lend you the other 1000.00/,
+  ],
+  [
+    'more euros than the account is worth',
+    [placing('BUY', 1000, {}, inEurope)],
+    withEuros('0'),
+    /^(This costs 35000.00 USD more than your cash|You have)/,
+  ],
+  [
+    'euros that a sale brings',
+    [placing('SELL', 30, {}, inEurope), placing('BUY', 30, {}, inEurope)],
+    { ...withEuros('0'), held: [{ ...holding(30), contract: inEurope, currency: 'EUR' }] },
+    /may lend/,
+    'missing',
+  ],
+  [
+    'money that is changed before',
+    [placing('BUY', 1000, {}, instrument('EUR', { nerithId: 'a|EUR.USD', secType: 'CASH' })), placing('BUY', 10, {}, inEurope)],
+    withEuros('0', { totalCashValue: '200000', cashByCurrency: { USD: '200000' } }),
+    /may lend/,
+    'missing',
+  ],
+  [
+    'a share that is quoted in pence',
+    [placing('BUY', 100, limit(72.5), instrument('AAPL', { currency: 'GBP', multiplier: '0.01' }))],
+    { rates: [['GBP', 1.25]] },
+    'Buy 100 AAPL (share, GBP) at 72.5 pence or less, valid today',
+  ],
+  [
+    'its sum',
+    [placing('BUY', 100, limit(72.5), instrument('AAPL', { currency: 'GBP', multiplier: '0.01' }))],
+    { rates: [['GBP', 1.25]] },
+    'Up to 72.50 GBP',
+  ],
+  ['bonds', [placing('BUY', 10, limit(98), instrument('IBM', { secType: 'BOND' }))], {}, /^Buy 10 IBM bond \(USD\) at 98 % or less/],
+  [
+    'their sum, which nobody knows',
+    [placing('BUY', 10, limit(98), instrument('IBM', { secType: 'BOND' }))],
+    {},
+    /Up to|About|Cash/,
+    'missing',
   ],
   [
     'a sale after a purchase that the limit refuses',

@@ -1,6 +1,10 @@
 // What chat and agents read of weighed operations besides their words. The page lays the same out by itself.
+import type { Decimal } from 'decimal.js';
 import type { WalletStatus } from './ledger.ts';
+import type { MarketPrices } from './market-price.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
+import { capitalize } from './one-line.ts';
+import type { OrderTotal } from './order-sums.ts';
 import { shortOperationName } from './order-words.ts';
 import type { Weighed } from './weigh.ts';
 
@@ -26,10 +30,30 @@ export const warningLines = ({ operations }: Weighed): string[] => [
   ),
 ];
 
+/** "500.00 USD", or "500.00 to 9500.00 USD" where the offers lie far apart. */
+export function amountWords(
+  { amount, amountAtBest, currency }: { amount: Decimal; amountAtBest?: Decimal | undefined; currency: string },
+  { money }: NumberFormats,
+): string {
+  const ends = amountAtBest ? [amount, amountAtBest].toSorted((a, b) => a.cmp(b)) : [amount];
+  return `${ends.map((end) => money(end.toFixed())).join(' to ')} ${currency}`.trim();
+}
+
+/** "about 500.00 USD" */
+export const totalWords = (total: OrderTotal, formats: NumberFormats): string =>
+  `${total.amountAtBest ? '' : `${total.bound} `}${amountWords(total, formats)}`;
+
+/** What one costs now: "11.80 USD", or "0.50 to 9.50 USD" where the offers lie far apart. */
+export function marketPriceWords({ now, BUY, SELL, isWide }: MarketPrices, unit: string, { price }: NumberFormats): string {
+  const ends = isWide ? [SELL, BUY] : [now];
+  return `${ends.map((end) => price(end.toFixed())).join(' to ')} ${unit}`.trim();
+}
+
 /** The money of a commit, a line each. The page shows the same. */
-export function moneyWords({ total, cash, share }: Weighed, { money, share: part }: NumberFormats = plainFormats): string[] {
+export function moneyWords({ total, cash, share }: Weighed, formats: NumberFormats = plainFormats): string[] {
+  const { money, share: part } = formats;
   const lines = [
-    total && `${total.bound === 'about' ? 'About' : 'Up to'} ${money(total.amount.toFixed())} ${total.currency}`.trim(),
+    total && capitalize(totalWords(total, formats)),
     cash && `Cash after it ${money(cash.after.toFixed())} ${cash.currency}, now ${money(cash.now.toFixed())}`,
     share &&
       `Share of this account ${share.before.gt(0.0005) ? `${part(share.before.toNumber())} → ` : ''}${part(share.after.toNumber())}${share.limit ? `, your limit ${part(share.limit.toNumber())}` : ''}`,

@@ -1,0 +1,41 @@
+// At what price an order at the market trades. All that tells of its sum, warns of its prices or limits its size goes by this. The last
+// trade of what is seldom traded may be days old; what is offered says what it costs now.
+import { Decimal } from 'decimal.js';
+import type { Quote } from './broker.ts';
+import { decimalIfSet } from './holding.ts';
+import type { JsonForm } from './json-form.ts';
+
+export type QuotedPrices = Pick<Quote | JsonForm<Quote>, 'last'> & { bid?: string | undefined; ask?: string | undefined };
+
+export interface MarketPrices {
+  /** The last trade, as far as it lies between the offers. */
+  now: Decimal;
+  /** What a purchase pays at worst. */
+  BUY: Decimal;
+  /** What a sale brings at worst. */
+  SELL: Decimal;
+  /** The offers lie so far apart that it may trade anywhere between them. Some brokers tell such ones while the exchange is closed. */
+  isWide: boolean;
+}
+
+/** From here on the offers of a commodity option in the middle of the day are rarely apart, in parts of the higher one. */
+const wideSpread = new Decimal(0.2);
+const zero = new Decimal(0);
+const optionSecTypes = new Set(['OPT', 'FOP', 'WAR', 'IOPT']);
+
+/** Undefined without any price. An option for which nobody offers anything brings nothing. */
+export function marketPricesOf({ last, bid, ask }: QuotedPrices, secType = ''): MarketPrices | undefined {
+  const [traded, ...offers] = [last, bid, ask].map((text) => {
+    const price = decimalIfSet(text);
+    return price?.gt(0) ? price : undefined;
+  });
+  const [buying, selling] = offers;
+  const isCrossed = buying !== undefined && selling?.lt(buying) === true; // one of them is old
+  const [low, high] = isCrossed ? [selling, buying] : [buying, selling];
+  let now = traded ?? low ?? high;
+  if (now === undefined) return undefined;
+  if (low?.gt(now)) now = low;
+  if (high?.lt(now)) now = high;
+  const [paid, brought] = [high ?? now, low ?? (high && optionSecTypes.has(secType) ? zero : now)];
+  return { now, BUY: paid, SELL: brought, isWide: paid.sub(brought).gt(paid.mul(wideSpread)) };
+}
