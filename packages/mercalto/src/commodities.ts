@@ -5,7 +5,7 @@ export interface Commodity {
   id: string;
   name: string;
   category: 'metals' | 'energy' | 'agriculture' | 'softs' | 'livestock';
-  /** Its Chinese name and the tickers of providers; futures of "yfinance" end in "=F". */
+  /** What else people call it, and the tickers of providers; futures of "yfinance" end in "=F". */
   aliases: readonly string[];
 }
 
@@ -15,9 +15,9 @@ const rows: readonly (readonly [id: string, name: string, category: Commodity['c
   ['platinum', 'Platinum', 'metals', '铂金', 'PL=F', 'PLUSD'],
   ['palladium', 'Palladium', 'metals', '钯金', 'PA=F', 'PAUSD'],
   ['copper', 'Copper', 'metals', '铜', 'HG=F', 'HGUSD'],
-  ['crude_oil', 'Crude Oil (WTI)', 'energy', '原油', 'wti', 'CL=F', 'CLUSD'],
+  ['crude_oil', 'Crude Oil (WTI)', 'energy', '原油', 'wti', 'oil', 'crude', 'CL=F', 'CLUSD'],
   ['brent', 'Brent Crude', 'energy', '布伦特原油', 'BZ=F', 'BZUSD'],
-  ['natural_gas', 'Natural Gas', 'energy', '天然气', 'NG=F', 'NGUSD'],
+  ['natural_gas', 'Natural Gas', 'energy', '天然气', 'natgas', 'NG=F', 'NGUSD'],
   ['heating_oil', 'Heating Oil', 'energy', '取暖油', 'HO=F', 'HOUSD'],
   ['gasoline', 'Gasoline (RBOB)', 'energy', '汽油', 'RB=F', 'RBUSD'],
   ['corn', 'Corn', 'agriculture', '玉米', 'ZC=F', 'ZCUSX'],

@@ -4,6 +4,8 @@ import { Decimal } from 'decimal.js';
 interface Instrument {
   conId: number;
   symbol: string;
+  /** Of the company; made of the symbol without one. */
+  name?: string;
   /** The exchange's own name of it, where that is another one. */
   localSymbol?: string;
   secType: string;

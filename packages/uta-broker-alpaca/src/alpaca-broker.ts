@@ -48,7 +48,9 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
     refreshCatalog: async () => assets.forget(),
 
     searchContracts: async (pattern) =>
-      (await assets.search(pattern)).map(({ symbol, exchange }) => ({ contract: contractOf(symbol, exchange) })),
+      (await assets.search(pattern)).map(({ symbol, exchange, name }) => ({
+        contract: Object.assign(contractOf(symbol, exchange), { description: name }),
+      })),
     async getContractDetails(query): Promise<ContractDetails | null> {
       const asset = await assets.find(symbolOf(query));
       if (asset === undefined) return null;

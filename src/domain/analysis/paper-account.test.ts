@@ -30,7 +30,7 @@ test('the made-up prices of a paper account never pass for those of the market',
     ['paper|AAPL', 'simulated'],
   ]);
   expect(await resolveBarSource(barService, { query: 'ONLYHERE' })).toMatchObject({ ref: { barId: 'v|ONLYHERE' } });
-  expect(await resolveBarSource(barService, { query: 'AAPL' })).toMatchObject({ pickedFrom: 'live|AAPL (realtime)' });
+  expect(await resolveBarSource(barService, { query: 'AAPL' })).toMatchObject({ facts: { autoPickedSource: 'live|AAPL (realtime)' } });
 
   const { bars, meta } = await barService.getBars(
     { barId: 'paper|AAPL' },

@@ -1,6 +1,8 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { resultWithin } from '@corvask/base/time-limit.ts';
 import type { UTAAccountSDK } from '../../../services/uta-client/uta-account-sdk.ts';
+import { knownInstrument, pairOf } from '../symbol-search/known-names.ts';
+import { shareClass } from '../symbol-search/plain-name.ts';
 import type { SymbolSearchResult } from '../symbol-search/symbol-search.ts';
 import { historyRequestOf, barToOhlcv } from './account-bars.ts';
 import type { BarAssetClass, BarRef, BarSeries, BarService } from './bar.ts';
@@ -89,7 +91,7 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       const most = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), 100) : 20;
       const [symbols, contracts, capabilities] = await Promise.allSettled([
         searchSymbols(query, most),
-        withinAccountLimit(utaManager.searchContracts(query)),
+        withinAccountLimit(utaManager.searchContracts(accountPattern(query))),
         withinAccountLimit(utaManager.getBarCapabilities()),
       ]);
       const known = capabilities.status === 'fulfilled' ? capabilities.value : new Map<string, string>();
@@ -117,6 +119,13 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       return vendorBars({ provider: parts.sourceId, assetClass: kind, symbol: parts.nativeSymbol }, window);
     },
   };
+}
+
+/** What accounts find it by, however they write it: "BTC" for "bitcoin" and "BTCUSD", and "BRK" for "BRK.B". */
+function accountPattern(query: string): string {
+  const { assetClass, symbol = query } = knownInstrument(query)?.instrument ?? {};
+  const isPair = assetClass === undefined || assetClass === 'crypto' || assetClass === 'currency';
+  return (isPair && pairOf(symbol)?.[0]) || (shareClass.exec(query.trim())?.[1] ?? query);
 }
 
 /** What to search for to find a symbol: itself, its parts, and a pair's first half, as in BTCUSD. */

@@ -1,20 +1,25 @@
 import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import { expect, test } from 'vitest';
 import { searchEntries } from './entry-search.ts';
-import { matchScore } from './match-score.ts';
+import { matchScore, matchScores } from './match-score.ts';
 import { aggregateSymbolSearch, type MarketSearch } from './symbol-search.ts';
 
-test.for<[query: string, row: object, score: number]>([
-  ['gold', { id: 'gold', name: 'Gold' }, 100],
-  ['apple inc.', { symbol: 'AAPL', name: 'Apple Inc.' }, 100],
-  ['gc=f', { id: 'gold', name: 'Gold', aliases: ['GC=F'] }, 90],
-  ['gol', { id: 'gold', name: 'Gold' }, 80],
-  ['apple', { symbol: 'X', name: 'Apple, Inc.' }, 70],
-  ['app', { symbol: 'X', name: 'Apple' }, 30],
-  ['oil', { id: 'crude_oil', name: 'Crude Oil (WTI)' }, 50],
-  ['(wti)', { id: 'crude_oil', name: 'Crude Oil (WTI)' }, 30],
-  ['oil', { id: 'brent' }, 10],
-])('"%s" for %o scores %i', ([query, row, score]) => expect(matchScore(query, { ...row })).toBe(score));
+test.for<[query: string, row: object, score: keyof typeof matchScores]>([
+  ['gold', { id: 'gold', assetClass: 'commodity' }, 'meant'],
+  ['gc=f', { id: 'gold', assetClass: 'commodity' }, 'meant'],
+  ['gold', { symbol: 'GOLD', assetClass: 'equity' }, 'symbol'],
+  ['LTC', { symbol: 'LTC-USD', assetClass: 'crypto' }, 'symbol'],
+  ['vix', { symbol: '^VIX9D' }, 'symbolStart'],
+  ['brk.b', { symbol: 'BRK-B' }, 'symbol'],
+  ['apple', { symbol: 'AAPL', name: 'Apple Inc. Common Stock' }, 'name'],
+  ['nestle', { symbol: 'NESN.SW', name: 'Nestlé S.A.' }, 'name'],
+  ['bmw', { symbol: 'BMW.DE' }, 'symbolOfKind'],
+  ['gme', { symbol: 'GME-USD', name: 'GME USD', assetClass: 'crypto' }, 'symbolOfKind'],
+  ['apple', { symbol: 'X', name: 'Apple Hospitality' }, 'nameStart'],
+  ['oil', { symbol: 'USO', name: 'United States Oil Fund' }, 'wordOfName'],
+  ['app', { symbol: 'X', name: 'Apple' }, 'partOfName'],
+  ['oil', { id: 'brent' }, 'nothing'],
+])('"%s" and %o have in common: %s', ([query, row, score]) => expect(matchScore(query)({ ...row })).toBe(matchScores[score]));
 
 test.for<[pattern: string, found: string]>([
   ['^a.c$', 'ABC'],

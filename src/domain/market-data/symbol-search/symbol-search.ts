@@ -1,10 +1,11 @@
 // One search over everything that has a price: shares, coins, currencies and commodities.
 import { errorCode } from '@corvask/base/error-code.ts';
-import { commodities } from '@corvask/mercalto/commodities.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import type { MarketDataClients } from '../clients/market-data-clients.ts';
 import type { BarAssetClass } from '../bars/bar.ts';
 import { searchEntries } from './entry-search.ts';
+import { knownInstrument, knownNames } from './known-names.ts';
+import { shareClass } from './plain-name.ts';
 import { matchScore, tickerText } from './match-score.ts';
 import type { SymbolIndex } from './symbol-index.ts';
 
@@ -30,12 +31,15 @@ const maxResults = 100;
 const temporaryErrors = new Set(['unreachable', 'rate_limited']);
 const keyOf = (sourceId: string, symbol: string): string => `${sourceId}|${symbol.toUpperCase()}`;
 
+/** As listings write it: "BRK-B" for "BRK.B", and "McDonalds". */
+const toListedForm = (query: string): string => query.trim().replace(/['’]/g, '').replace(shareClass, '$1-$2');
+
 /**
  * Best match first. A source that fails is left out; when nothing is found, and one could not be reached or none has answered, an error
  * says so.
  */
 export async function aggregateSymbolSearch(search: MarketSearch, query: string, limit = 20): Promise<SymbolSearchResult[]> {
-  const trimmedQuery = query.trim();
+  const trimmedQuery = toListedForm(query);
   if (trimmedQuery === '') return [];
   const bound = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), maxResults) : 20;
   const vendors = await search.equityVendors();
@@ -77,19 +81,26 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
       return [{ ...row, symbol, assetClass: 'equity', sourceId }];
     }),
   );
-  const goods = await searchEntries(commodities, ({ id, name, aliases }) => [id, name, ...aliases], trimmedQuery, bound);
-
-  const all: SymbolSearchResult[] = [
+  const found: SymbolSearchResult[] = [
     ...listed,
     ...online,
     ...coins.map((row) => ({ ...row, assetClass: 'crypto' as const })),
     ...currencies.map((row) => ({ ...row, assetClass: 'currency' as const })),
-    ...goods.map((row) => ({ ...row, assetClass: 'commodity' as const })),
+  ];
+  const known = (await searchEntries(knownNames, ({ names }) => names, trimmedQuery)).map(({ instrument }) => instrument);
+  const meant = knownInstrument(trimmedQuery)?.instrument;
+  const foundKeys = new Set(found.map(({ assetClass, symbol }) => keyOf(assetClass, tickerText(symbol))));
+  const all: SymbolSearchResult[] = [
+    ...found,
+    ...[...new Set([...(meant === undefined ? [] : [meant]), ...known])].filter(
+      ({ assetClass, symbol, id }) => !foundKeys.has(keyOf(assetClass, symbol ?? id)),
+    ),
   ];
   const failure = failures.find((error) => answers === 0 || temporaryErrors.has(errorCode(error) ?? ''));
   if (all.length === 0 && failure !== undefined) throw failure;
+  const scoreOf = matchScore(trimmedQuery);
   return all
-    .map((row) => ({ row, score: matchScore(trimmedQuery, row) }))
+    .map((row) => ({ row, score: scoreOf(row) }))
     .toSorted((a, b) => b.score - a.score)
     .slice(0, bound)
     .map(({ row }) => row);

@@ -1,0 +1,67 @@
+import { matchScores } from '../symbol-search/match-score.ts';
+import { plainName, shortName } from '../symbol-search/plain-name.ts';
+import type { BarCandidate } from './bar.ts';
+import { isDerivativeBarId } from './bar-id.ts';
+import { instrumentKey, scoreCandidates } from './bar-search.ts';
+
+export interface InstrumentChoice {
+  /** What the name means; nothing where it may mean several things. */
+  meant?: BarCandidate;
+  /** Whether nothing has the symbol or the name itself. */
+  isGuess?: true;
+  /** What else it may mean, or what is similar; one of each. */
+  others: BarCandidate[];
+}
+
+/** The one place that decides what a name means. How fresh a source is plays no part in it. */
+export function chooseInstrument(query: string, candidates: readonly BarCandidate[]): InstrumentChoice {
+  const scored = scoreCandidates(query, candidates).toSorted(
+    (a, b) => b.score - a.score || Number(isLesserKind(a.candidate)) - Number(isLesserKind(b.candidate)),
+  );
+  const between = (least: number, most: number) =>
+    thingsOf(scored.flatMap(({ candidate, score }) => (score >= least && score <= most ? [candidate] : [])));
+  const { meant, symbol, name, symbolOfKind, nameStart, wordOfName } = matchScores;
+
+  const exact = between(name, meant);
+  const [first, ...others] = exact.length > 0 ? exact : between(symbolOfKind, symbolOfKind);
+  if (first !== undefined) {
+    const best = scored[0]?.score;
+    if (best === meant) return { meant: first, others };
+    // "ford" is the symbol of another company than Ford. Written in capitals it is a symbol.
+    const isCalledSo = best !== symbol || query.length < 3 || shortName(first.name ?? query).startsWith(plainName(query));
+    const namesakes = isCalledSo ? [] : between(nameStart, nameStart);
+    const rivals = query === query.toUpperCase() ? others : [...others, ...namesakes];
+    return rivals.length > 0 ? { others: [first, ...rivals] } : { meant: first, others: namesakes };
+  }
+  for (const score of [nameStart, wordOfName]) {
+    const [only, ...more] = between(score, score);
+    if (only !== undefined) return more.length === 0 ? { meant: only, isGuess: true, others: [] } : { others: [only, ...more] };
+  }
+  return { others: between(0, meant) };
+}
+
+/** Listings in other money, and shares of a special kind, such as "BAC-PL". */
+const isLesserKind = (candidate: BarCandidate): boolean =>
+  isForeign(candidate) || (candidate.assetClass === 'equity' && /\w[^\w]/.test(candidate.symbol));
+const isForeign = ({ assetClass, currency = 'USD' }: BarCandidate): boolean => assetClass === 'equity' && currency !== 'USD';
+
+/** One of each thing, the first. Derivatives are none beside what they derive from, nor are foreign companies beside one in dollars. */
+function thingsOf(candidates: readonly BarCandidate[]): BarCandidate[] {
+  const things = new Map<string, BarCandidate>();
+  const hasItself = candidates.some(({ barId }) => !isDerivativeBarId(barId));
+  const hasDollars = candidates.some((candidate) => candidate.assetClass === 'equity' && !isForeign(candidate));
+  for (const candidate of candidates) {
+    if ((hasItself && isDerivativeBarId(candidate.barId)) || (hasDollars && isForeign(candidate))) continue;
+    const key = thingKey(candidate);
+    if (!things.has(key)) things.set(key, candidate);
+  }
+  return [...things.values()];
+}
+
+/** Equal for a coin in any money, and for all shares of a company. */
+function thingKey(candidate: BarCandidate): string {
+  const { assetClass, symbol, name = '' } = candidate;
+  const key = instrumentKey(candidate);
+  if (assetClass === 'crypto') return key.replace(/\/.*/, '');
+  return assetClass === 'equity' && !symbol.startsWith('^') ? shortName(name) || plainName(symbol) : key;
+}

@@ -1,0 +1,20 @@
+/** What all ways to write a name or symbol have in common: "BRK-B" is "BRK.B", and "^VIX" is "VIX". */
+export const plainName = (text: string): string =>
+  text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/['’\p{M}]|=x$/gu, '')
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+
+const legalForms =
+  /( (inc|incorporated|corp|corporation|co|company|com|plc|ltd|limited|llc|lp|sa|ag|se|nv|spa|ab|asa|holdings?|group|new|usd|adr|ads|(class|cl) [a-c]|common (stock|shares)|ordinary shares|american depositary shares?))+$/;
+
+/** The part of a company's name by which people call it: "apple" for "Apple Inc." and "Apple Inc. Common Stock". */
+export const shortName = (name: string): string =>
+  plainName(name.replace(/\/[a-z]+\/?$/i, '').replace(/\b([a-z])\.(?=[a-z]\b)/gi, '$1'))
+    .replace(/^the /, '')
+    .replace(legalForms, '');
+
+/** A share and its class, as in "BRK.B", which others write "BRK B", "BRK/B" or "BRK-B". */
+export const shareClass = /^([a-z]{1,4})[ ./-]([a-z])$/i;
