@@ -68,18 +68,20 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
           commitsOnPage.current = [...commitsOnPage.current.slice(1 - maxCommitsOnPage), { accountId: account.id, hash: shown }];
         }
       }
-      const decidedHashes = new Set(
-        [...decided, ...commitsOnPage.current, ...stopped]
-          .filter((one) => one.accountId === account.id && one.hash !== hash && one.hash !== own?.hash)
-          .map((one) => one.hash),
-      );
-      return [
-        ...Array.from(decidedHashes, (one) => (
+      const hashesOf = (commits: DecidedCommits) =>
+        commits.filter((one) => one.accountId === account.id && one.hash !== hash && one.hash !== own?.hash).map((one) => one.hash);
+      const decidedHashes = new Set(hashesOf([...decided, ...commitsOnPage.current]));
+      const outcomesOf = (hashes: ReadonlySet<string>) =>
+        Array.from(hashes, (one) => (
           <DecidedCommit key={one} account={account} hash={one} isAnswer={decided.some((answered) => answered.hash === one)} />
-        )),
+        ));
+      return [
+        ...outcomesOf(decidedHashes),
         own && <OnItsWay key={own.hash} account={account} title={ownOnItsWayNote} {...own} />,
         // A decision that has met a newer commit of the same agent is told above that one.
         wallet && isShown && <CommitCard key={wallet.pendingBy ?? hash} account={account} wallet={wallet} isStale={isError} />,
+        // What a stop of the system has ended is over; what waits comes first.
+        ...outcomesOf(new Set(hashesOf(stopped)).difference(decidedHashes)),
       ];
     });
 }

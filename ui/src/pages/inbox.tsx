@@ -17,6 +17,7 @@ import { KeepForLater, FollowUp } from '../inbox/follow-up.tsx';
 import { useFollowUps, useReport } from '../inbox/follow-ups.ts';
 import { newestReportsQuery, readReports } from '../waiting-queries.ts';
 import { Questions } from '../questions.tsx';
+import { hasRoomBeside } from '../room-beside.ts';
 import { reportHref, titleOf } from '../report-title.ts';
 import { useGet } from '../use-get.ts';
 
@@ -34,7 +35,7 @@ export function Inbox() {
   const followUps = useFollowUps().data?.followUps ?? [];
   const listedReports = entries.filter(({ id }) => !followUps.some(({ inboxEntryId }) => inboxEntryId === id));
   // With room beside the list, the newest report is open.
-  const newest = matchMedia('(width >= 960px)').matches ? listedReports[0]?.id : undefined;
+  const newest = hasRoomBeside() ? listedReports[0]?.id : undefined;
   const openId = query['entry'] ?? newest;
   return (
     <div class="split" data-open={query['entry'] !== undefined}>

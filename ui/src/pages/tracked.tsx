@@ -9,14 +9,16 @@ import { Empty } from '../empty.tsx';
 import { dateAndTime } from '../format.ts';
 import { issueHref } from '../issues/issue-queries.ts';
 import { fileHref } from '../page-key.ts';
+import { hasRoomBeside } from '../room-beside.ts';
 import { useGet } from '../use-get.ts';
 
 /** The assets and topics that agents keep track of. A name in a report leads here as well, whatever it names. */
 export function Tracked() {
-  const { name = '' } = useLocation().query;
+  const { name: chosen = '' } = useLocation().query;
   const tracked = useGet<{ entities: (TrackedEntity & { backlinkCount: number })[] }>(['entities'], '/entities');
+  const name = chosen || (hasRoomBeside() && tracked.data?.entities[0]?.name) || '';
   return (
-    <div class="split" data-open={name !== ''}>
+    <div class="split" data-open={chosen !== ''}>
       <section>
         <h1>Tracked</h1>
         <Answer of={tracked}>

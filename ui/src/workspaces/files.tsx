@@ -9,6 +9,7 @@ import { shortTime } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import { useLongList, type ListPart } from '../long-list.tsx';
 import { fileHref } from '../page-key.ts';
+import { hasRoomBeside } from '../room-beside.ts';
 import { Text } from '../text.tsx';
 import { useGet } from '../use-get.ts';
 import { workspaceName, workspaceHref, type Workspace } from './workspace-queries.ts';
@@ -36,8 +37,7 @@ export function Files({ workspace }: { workspace: Workspace }) {
   });
   const below = (name: string) => (dir === '' ? name : `${dir}/${name}`);
   // With room beside the list, the directory's README is shown.
-  const isWide = matchMedia('(width >= 960px)').matches;
-  const file = chosen || (isWide && entries.some(({ name }) => name === 'README.md') ? below('README.md') : '');
+  const file = chosen || (hasRoomBeside() && entries.some(({ name }) => name === 'README.md') ? below('README.md') : '');
   const row = ({ name, kind, mtime }: DirectoryEntry) => {
     const href = kind === 'dir' ? hrefOf({ dir: below(name) }) : kind === 'file' ? hrefOf({ dir, file: below(name) }) : undefined;
     return (
