@@ -56,34 +56,35 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
   // The commits that this page has shown. When one is decided in another window or in a chat, its outcome appears here as well.
   const commitsOnPage = useRef<DecidedCommits>([]);
   const [first] = wallets.filter(({ wallet }) => awaitsDecision(wallet));
-  return accounts
-    .filter(({ id }) => accountId === undefined || id === accountId)
-    .map((account) => {
-      const wallet = wallets.find((one) => one.account.id === account.id)?.wallet;
-      const { pendingHash: hash = null, sending } = wallet ?? {};
-      const isShown = hash !== null && (!isFirstOnly || account.id === first?.account.id || sending?.hash === hash);
-      const own = sending?.hash === hash ? undefined : sending;
-      for (const shown of [isShown ? hash : null, own?.hash]) {
-        if (shown && !commitsOnPage.current.some((one) => one.hash === shown)) {
-          commitsOnPage.current = [...commitsOnPage.current.slice(1 - maxCommitsOnPage), { accountId: account.id, hash: shown }];
-        }
+  const shownAccounts = accounts.filter(({ id }) => accountId === undefined || id === accountId);
+  /** Of those that have a card of their own already. */
+  const hashesShown = new Set<string>();
+  const outcomesOf = (account: Account, commits: DecidedCommits) =>
+    commits
+      .filter(({ accountId: id, hash }) => id === account.id && !hashesShown.has(hash) && hashesShown.add(hash))
+      .map(({ hash }) => (
+        <DecidedCommit key={hash} account={account} hash={hash} isAnswer={decided.some((answered) => answered.hash === hash)} />
+      ));
+  const cards = shownAccounts.map((account) => {
+    const wallet = wallets.find((one) => one.account.id === account.id)?.wallet;
+    const { pendingHash: hash = null, sending } = wallet ?? {};
+    const isShown = hash !== null && (!isFirstOnly || account.id === first?.account.id || sending?.hash === hash);
+    const own = sending?.hash === hash ? undefined : sending;
+    for (const shown of [hash, own?.hash]) if (shown) hashesShown.add(shown);
+    for (const shown of [isShown ? hash : null, own?.hash]) {
+      if (shown && !commitsOnPage.current.some((one) => one.hash === shown)) {
+        commitsOnPage.current = [...commitsOnPage.current.slice(1 - maxCommitsOnPage), { accountId: account.id, hash: shown }];
       }
-      const hashesOf = (commits: DecidedCommits) =>
-        commits.filter((one) => one.accountId === account.id && one.hash !== hash && one.hash !== own?.hash).map((one) => one.hash);
-      const decidedHashes = new Set(hashesOf([...decided, ...commitsOnPage.current]));
-      const outcomesOf = (hashes: ReadonlySet<string>) =>
-        Array.from(hashes, (one) => (
-          <DecidedCommit key={one} account={account} hash={one} isAnswer={decided.some((answered) => answered.hash === one)} />
-        ));
-      return [
-        ...outcomesOf(decidedHashes),
-        own && <OnItsWay key={own.hash} account={account} title={ownOnItsWayNote} {...own} />,
-        // A decision that has met a newer commit of the same agent is told above that one.
-        wallet && isShown && <CommitCard key={wallet.pendingBy ?? hash} account={account} wallet={wallet} isStale={isError} />,
-        // What a stop of the system has ended is over; what waits comes first.
-        ...outcomesOf(new Set(hashesOf(stopped)).difference(decidedHashes)),
-      ];
-    });
+    }
+    return [
+      ...outcomesOf(account, [...decided, ...commitsOnPage.current]),
+      own && <OnItsWay key={own.hash} account={account} title={ownOnItsWayNote} {...own} />,
+      // A decision that has met a newer commit of the same agent is told above that one.
+      wallet && isShown && <CommitCard key={wallet.pendingBy ?? hash} account={account} wallet={wallet} isStale={isError} />,
+    ];
+  });
+  // What has ended with a stop of the system comes after all that waits.
+  return [...cards, shownAccounts.map((account) => outcomesOf(account, stopped))];
 }
 
 /** A line for each commit that waits behind the first one. */
