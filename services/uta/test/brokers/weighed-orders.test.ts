@@ -75,6 +75,9 @@ async function stage(account: UnifiedTradingAccount, nerithId: string, wanted: W
   }
 }
 
+/** The offers lie a cent apart, and the size is counted at the dearer one. */
+const withoutShare = (line: string) => line.replace(/[\d.]+(?=% of equity)/, '');
+
 test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner reads that it will', async (name) => {
   await fc.assert(
     fc.asyncProperty(fc.array(fc.array(operation, { minLength: 1, maxLength: 3 }), { minLength: 2, maxLength: 6 }), async (commits) => {
@@ -103,8 +106,6 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner r
           );
           return `${words.deed} ${words.price}: ${refusal?.[1] ?? 'passes'}`;
         });
-        // The offers lie a cent apart, and the size is counted at the dearer one.
-        const withoutShare = (line: string) => line.replace(/[\d.]+(?=% of equity)/, '');
         expect(does.filter(isForeseen).map(withoutShare)).toEqual(reads.filter(isForeseen).map(withoutShare));
       }
     }),
