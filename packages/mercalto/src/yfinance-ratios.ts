@@ -42,6 +42,7 @@ const latestRatioNames = [
   'return_on_equity',
   'current_ratio',
   'debt_to_equity',
+  'left_out',
 ];
 
 /** The ratios of the last twelve months, from the metrics. */
@@ -49,4 +50,24 @@ export function latestRatios(metrics: Row): Row {
   const { symbol, currency } = metrics;
   const known = latestRatioNames.flatMap((name) => (metrics[name] === undefined ? [] : [[name, metrics[name]]]));
   return { symbol, period: 'TTM', currency, ...Object.fromEntries(known) };
+}
+
+/** Of what the market pays, in its money, to what the books say in theirs. */
+const ratiosToBooks = ['price_to_book', 'price_to_sales', 'enterprise_value', 'enterprise_to_ebitda', 'enterprise_to_revenue'];
+/** Pence for a pound make a ratio a hundred times as high, which is then above what any company has. */
+const highestRatios = Object.entries({ pe_ratio: 300, forward_pe: 300, price_to_book: 30 });
+
+/**
+ * Without ratios of two currencies: the service may divide the figures as they stand, such as dollars by Taiwanese ones, or a price in
+ * pence by earnings in pounds. Not confirmed by an answer yet.
+ */
+export function withoutMixedRatios(row: Row): Row {
+  const { currency, currency_of_totals: totals = currency, statement_currency: books = totals } = row;
+  const asTheyStand = Number(row['market_cap']) / Number(row['revenue_ttm']);
+  const isMixed = books !== totals && Math.abs(asTheyStand / Number(row['price_to_sales']) - 1) < 0.05;
+  const inPence = totals === currency ? [] : highestRatios.flatMap(([name, most]) => (Number(row[name]) > most ? [name] : []));
+  const wrong = new Set([...(isMixed ? ratiosToBooks : []), ...inPence].filter((name) => row[name] !== undefined));
+  if (wrong.size === 0) return row;
+  const right = Object.entries(row).filter(([name]) => !wrong.has(name));
+  return { ...Object.fromEntries(right), left_out: `${[...wrong].join(', ')}: the service mixes currencies in them` };
 }

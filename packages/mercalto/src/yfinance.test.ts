@@ -243,6 +243,25 @@ test.for<[model: string, rows: object[]]>([
   expect(await ask(model, { symbol: 'A', limit: 1 })).toEqual(rows);
 });
 
+test.for<[what: string, money: [shares: string, books: string], figures: object, left: string | undefined]>([
+  ['dollars over Taiwanese ones', ['USD', 'TWD'], { priceToSalesTrailing12Months: 0.5, priceToBook: 1.4 }, 'price_to_book, price_to_sales'],
+  ['what the service has converted', ['USD', 'TWD'], { priceToSalesTrailing12Months: 13, priceToBook: 9 }, undefined],
+  ['a ratio in one currency', ['USD', 'USD'], { priceToSalesTrailing12Months: 0.5, trailingPE: 400 }, undefined],
+  [
+    'pence over pounds',
+    ['GBp', 'GBP'],
+    { priceToSalesTrailing12Months: 0.5, trailingPE: 1520, priceToBook: 223 },
+    'pe_ratio, price_to_book',
+  ],
+  ['pence over pence', ['GBp', 'GBP'], { trailingPE: 15.2, priceToBook: 2.2 }, undefined],
+])('ratios of a foreign company: %s', async ([, [currency, financialCurrency], figures, left]) => {
+  const summaryDetail = { currency, marketCap: 50, totalRevenue: 100, financialCurrency, ...figures };
+  const { ask } = yfinance(() => ({ quoteSummary: { result: [{ summaryDetail }] } }));
+  const [row = {}] = await ask('EquityFundamentalMetrics', { symbol: 'A' });
+  expect(row['left_out']).toEqual(left && `${left}: the service mixes currencies in them`);
+  for (const name of left?.split(', ') ?? []) expect(row).not.toHaveProperty(name);
+});
+
 const series = (type: string, ...values: (readonly [date: string, raw: number] | null)[]) => ({
   meta: { symbol: ['A'], type: [type] },
   [type]: values.map((value) => value && { asOfDate: value[0], currencyCode: 'USD', reportedValue: { raw: value[1], fmt: '' } }),
