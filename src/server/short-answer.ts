@@ -8,7 +8,7 @@ const dayMs = 86_400_000;
 /** Of a record, however few rows a list keeps: an ordinary answer has no more parts. */
 const MIN_KEPT_ENTRIES = 12;
 /** Arguments that say how much the caller wants: with one of these the answer isn't shortened. */
-const boundingArguments = ['limit', 'count', 'bars', 'start', 'start_date'];
+const boundingArguments = ['limit', 'count', 'bars', 'start'];
 
 export interface ShortAnswer {
   content: McpContentBlock[];

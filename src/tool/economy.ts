@@ -24,12 +24,12 @@ export const createEconomyTools = ({ economy, commodity }: Clients) => ({
   ),
 
   economyFredSeries: researchTool(
-    'Get the observations of one or more FRED series; several ids are merged into one result by date. With a limit and no dates you get the latest N observations; start_date and end_date select a window. Find ids with economyFredSearch.',
+    'Get the observations of one or more FRED series; several ids are merged into one result by date. start_date and end_date select a window; with a limit you get the latest N observations of it. Find ids with economyFredSearch.',
     {
       symbol: text.describe('FRED series id, or comma-separated ids for multi-series merge'),
       start_date,
       end_date,
-      limit: wholeNumber.optional().describe('Max observations per series (returns latest N when no date range given)'),
+      limit: wholeNumber.optional().describe('How many of the latest observations of each series'),
       frequency: text.optional().describe('Aggregate to a lower frequency: "m" (monthly), "q" (quarterly), "a" (annual), ...'),
     },
     { symbol: 'UNRATE', limit: 12 },

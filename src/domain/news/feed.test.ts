@@ -95,6 +95,8 @@ test('a feed is read in its own charset, asked for twice, and refused when it ne
   expect(await fetchAndParseFeed('https://x/feed', { fetch, clock })).toMatchObject({ items: [{ title: 'Zürich' }] });
   expect(requests).toHaveLength(2);
 
+  const moved = peerFetch(() => new Response('<!doctype html><html><title>We have moved</title></html>'));
+  await expect(fetchAndParseFeed('https://x/feed', { fetch: moved.fetch, clock })).rejects.toThrow('The answer is no feed');
   const endless = peerFetch(() => new Response(new ReadableStream({ pull: (out) => out.enqueue(new Uint8Array(1 << 20)) })));
   await expect(fetchAndParseFeed('https://x/feed', { fetch: endless.fetch, clock })).rejects.toThrow('larger than 10 MB');
 });
