@@ -24,12 +24,15 @@ function readForecast(text) {
   if (outcome && !['yes', 'no', 'void'].includes(outcome)) fail(`has the outcome "${outcome}", not yes, no or void`);
   const deadline = readDay(needed('deadline'), 'deadline');
   const { steps, doubts } = readSteps(body, deadline);
+  const baseRate = needed('base-rate');
+  if (/^0?\.\d*[1-9]\d*$/.test(baseRate))
+    doubts.push(`has the base-rate ${baseRate}, which counts as ${baseRate} %: write 35 for 35 %, or "0.35 %"`);
   if (steps.length === 0) fail(['has no line like "- 2026-03-02: 70 %, the reason"', ...doubts].join('; '));
   return {
     question: needed('question'),
     deadline,
     source: needed('source'),
-    baseRate: percentage(needed('base-rate'), 'the base-rate'),
+    baseRate: percentage(baseRate, 'the base-rate'),
     outcome,
     steps,
     doubts,

@@ -174,6 +174,8 @@ test('only what was said under "Forecast" and before the deadline is scored, and
       '# Reasons\n',
       '- 2026-01-05: 3.1 % inflation in December',
     ),
+    'forecasts/part.md': forecast('void', 0.35, '- 2026-01-10: 50 %'),
+    'forecasts/rare.md': forecast('void', 0, '- 2026-01-10: 50 %').replace('base-rate: 0', 'base-rate: 0.35 %'),
     'forecasts/today.md': forecast('', 50, '- 2026-01-10: 50 %').replace('2026-03-01', today),
   });
   const { forecasts } = await studioData(home.root);
@@ -182,6 +184,7 @@ test('only what was said under "Forecast" and before the deadline is scored, and
     expect.stringMatching(/^forecasts\/a.md "- 2026-02-20: \*\*75 %\*\*, sure" does not count/),
     expect.stringMatching(/^forecasts\/a.md "- 2026-02-27: .*older than the line above/),
     expect.stringMatching(/^forecasts\/a.md "- 2026-03-02: .*after the deadline/),
+    expect.stringMatching(/^forecasts\/part.md has the base-rate 0.35, which counts as 0.35 %/),
   ]);
   const report = JSON.parse(
     spawnSync(process.execPath, [program('report.mjs')], { cwd: home.root, encoding: 'utf8', env: { ...process.env, TZ } }).stdout,
