@@ -253,7 +253,7 @@ export async function namedMarket(home: string, accounts: readonly NamedAccount[
     );
   }
   const fetch = peerFetch(listingAnswer).fetch;
-  const { barService } = startMarketData({
+  const { barService, findCompany } = startMarketData({
     homes: { home, sharedHome: home },
     config: marketDataSchema.parse({}),
     utaManager: {
@@ -276,6 +276,7 @@ export async function namedMarket(home: string, accounts: readonly NamedAccount[
   });
   return {
     barService,
+    findCompany,
     /** As the free sources write it. */
     symbolOf(barId: string): string {
       const [source = '', key = ''] = barId.split('|');

@@ -1,7 +1,8 @@
 // How agents follow things across Sessions.
 import { join } from 'node:path';
 import * as z from 'zod';
-import { entityTypes } from '../core/entity-store.ts';
+import { entityTypes, type EntityStore, type TrackedEntity } from '../core/entity-store.ts';
+import { shortName } from '../domain/market-data/symbol-search/plain-name.ts';
 import { workspaceTool } from './workspace-tool.ts';
 
 export const entityUpsertFactory = workspaceTool({
@@ -48,18 +49,24 @@ export const entityUpsertFactory = workspaceTool({
 
 const MAX_NOTES = 10;
 
+/** Those with the text, else those with all its words but such as "Holding": an entity is called by its symbol. */
+async function findEntities(query: string, entityStore: Pick<EntityStore, 'search'>): Promise<TrackedEntity[]> {
+  const found = await entityStore.search(query);
+  const words = shortName(query).split(' ');
+  if (found.length > 0 || words[0] === '') return found;
+  const byWord = await Promise.all(words.map((word) => entityStore.search(word)));
+  return (byWord[0] ?? []).filter(({ name }) => byWord.every((entities) => entities.some((entity) => entity.name === name)));
+}
+
 export const entitySearchFactory = workspaceTool({
   name: 'entity_search',
   description:
     "Search the user's tracked entities by name or description; notes are the files that link to them. Call this before creating a new entity, to reuse an existing name and avoid duplicates (write `[[stock-vst]]` consistently rather than also inventing `[[vst]]`). Pass an empty query to list everything currently tracked.",
   inputSchema: z.object({
-    query: z
-      .string()
-      .optional()
-      .describe('Substring matched against entity name + description (case-insensitive). Empty or omitted = list all.'),
+    query: z.string().optional().describe('Text or words of the name and the description (case-insensitive). Empty or omitted = list all.'),
   }),
   async execute({ query = '' }, { entityStore, backlinksTo: notesOn, resolveWorkspace }) {
-    const found = await entityStore.search(query);
+    const found = await findEntities(query, entityStore);
     const links = await notesOn(found.map(({ name }) => name));
     const entities = found.map(({ name, type, description }) => {
       const notes = links.of(name, MAX_NOTES).map(({ workspaceId, path }) => join(resolveWorkspace(workspaceId)?.dir ?? workspaceId, path));

@@ -3,7 +3,8 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import * as z from 'zod';
 import type { MarketDataClient, Query } from '../domain/market-data/clients/market-data-client.ts';
-import { fmpElseYfinance, researchTool, wholeNumber } from './research-tool.ts';
+import type { FindCompany } from '../domain/market-data/company-search.ts';
+import { companyTool, fmpElseYfinance, researchTool, wholeNumber } from './research-tool.ts';
 
 type EquityClient = MarketDataClient<'equity'>;
 
@@ -46,104 +47,112 @@ const lists = {
 
 const rank = (row: Row, field: string): number => (typeof row[field] === 'number' ? row[field] : -Infinity);
 
-export const createEquityTools = (equity: EquityClient) => ({
-  equityGetProfile: researchTool(
-    `Get a company overview (name, sector, industry, description, website, CEO, employees) together with its key metrics (market cap, PE, PB, EV/EBITDA, dividend yield).\n\n${findSymbolAdvice}`,
-    { symbol },
-    { symbol: 'AAPL' },
-    async (input) => {
-      const local = taiwaneseSymbol.test(input.symbol);
-      const [[profile, ...noProfile], [metrics, ...noMetrics]] = await Promise.all([
-        firstProviderRow((provider) => equity.getProfile({ symbol: input.symbol, provider }), local ? ['yfinance', 'twse'] : ['yfinance']),
-        firstProviderRow(
-          (provider) => equity.getKeyMetrics({ symbol: input.symbol, limit: 1, provider }),
-          local ? ['twse', 'yfinance'] : ['yfinance'],
-        ),
-      ]);
-      const errors = [...new Set([...noProfile, ...noMetrics].flat())];
-      return { profile, metrics, ...(errors.length > 0 && { errors }) };
-    },
-  ),
+export function createEquityTools(equity: EquityClient, findCompany: FindCompany) {
+  const tool = companyTool(findCompany);
+  return {
+    equityGetProfile: tool(
+      `Get a company overview (name, sector, industry, description, website, CEO, employees) together with its key metrics (market cap, PE, PB, EV/EBITDA, dividend yield).\n\n${findSymbolAdvice}`,
+      { symbol },
+      { symbol: 'AAPL' },
+      async (input) => {
+        const local = taiwaneseSymbol.test(input.symbol);
+        const [[profile, ...noProfile], [metrics, ...noMetrics]] = await Promise.all([
+          firstProviderRow(
+            (provider) => equity.getProfile({ symbol: input.symbol, provider }),
+            local ? ['yfinance', 'twse'] : ['yfinance'],
+          ),
+          firstProviderRow(
+            (provider) => equity.getKeyMetrics({ symbol: input.symbol, limit: 1, provider }),
+            local ? ['twse', 'yfinance'] : ['yfinance'],
+          ),
+        ]);
+        const errors = [...new Set([...noProfile, ...noMetrics].flat())];
+        return { profile, metrics, ...(errors.length > 0 && { errors }) };
+      },
+    ),
 
-  equityGetFinancials: researchTool(
-    `Get a company's income statement, balance sheet or cash-flow statement, as type says: one entry per fiscal period.\n\n${findSymbolAdvice}`,
-    {
-      symbol,
-      type: z.enum(['income', 'balance', 'cash']).describe('"income" (income statement), "balance" (balance sheet) or "cash" (cash flow)'),
-      period: period.describe('Fiscal period (default: annual)'),
-      limit: wholeNumber.optional().describe('Number of periods to return (default: 5)'),
-    },
-    { symbol: 'AAPL', type: 'income', period: 'annual', limit: 5 },
-    ({ type, ...input }) => equity[statements[type]]({ ...presentInputs(input), provider: 'yfinance' }),
-  ),
+    equityGetFinancials: tool(
+      `Get a company's income statement, balance sheet or cash-flow statement, as type says: one entry per fiscal period.\n\n${findSymbolAdvice}`,
+      {
+        symbol,
+        type: z
+          .enum(['income', 'balance', 'cash'])
+          .describe('"income" (income statement), "balance" (balance sheet) or "cash" (cash flow)'),
+        period: period.describe('Fiscal period (default: annual)'),
+        limit: wholeNumber.optional().describe('Number of periods to return (default: 5)'),
+      },
+      { symbol: 'AAPL', type: 'income', period: 'annual', limit: 5 },
+      ({ type, ...input }) => equity[statements[type]]({ ...presentInputs(input), provider: 'yfinance' }),
+    ),
 
-  equityGetRatios: researchTool(
-    [
-      'Get profitability, liquidity, leverage and valuation ratios: a curated set with clean names, and any further ratios of the provider under their raw names.',
-      'By default you get the trailing-twelve-month (TTM) snapshot plus `limit` historical periods. ttm "exclude" gives the history only; ttm "only" gives the single TTM snapshot and ignores period and limit.',
-      findSymbolAdvice,
-    ].join('\n\n'),
-    {
-      symbol,
-      period: period.describe('Fiscal period for the historical series (default: annual)'),
-      limit: wholeNumber.optional().describe('Number of historical periods (default: 5; ignored when ttm is "only")'),
-      ttm: z.enum(['include', 'exclude', 'only']).optional().describe('The TTM snapshot beside the history (default: include)'),
-    },
-    { symbol: 'AAPL', period: 'annual', limit: 5 },
-    (input) => fmpElseYfinance((provider) => equity.getFinancialRatios({ ttm: 'include', ...presentInputs(input), provider })),
-  ),
+    equityGetRatios: tool(
+      [
+        'Get profitability, liquidity, leverage and valuation ratios: a curated set with clean names, and any further ratios of the provider under their raw names.',
+        'By default you get the trailing-twelve-month (TTM) snapshot plus `limit` historical periods. ttm "exclude" gives the history only; ttm "only" gives the single TTM snapshot and ignores period and limit.',
+        findSymbolAdvice,
+      ].join('\n\n'),
+      {
+        symbol,
+        period: period.describe('Fiscal period for the historical series (default: annual)'),
+        limit: wholeNumber.optional().describe('Number of historical periods (default: 5; ignored when ttm is "only")'),
+        ttm: z.enum(['include', 'exclude', 'only']).optional().describe('The TTM snapshot beside the history (default: include)'),
+      },
+      { symbol: 'AAPL', period: 'annual', limit: 5 },
+      (input) => fmpElseYfinance((provider) => equity.getFinancialRatios({ ttm: 'include', ...presentInputs(input), provider })),
+    ),
 
-  equityGetEarningsCalendar: researchTool(
-    `Get upcoming and recent earnings dates: of one symbol, or of the whole market over a date range when you omit it. Always check this before you hold a position through earnings.\n\n${findSymbolAdvice}`,
-    {
-      symbol: z.string().optional().describe('Ticker symbol to check (omit for market-wide calendar)'),
-      start_date: z.string().optional().describe('Start date in YYYY-MM-DD format'),
-      end_date: z.string().optional().describe('End date in YYYY-MM-DD format'),
-    },
-    { symbol: 'AAPL' },
-    (input) => equity.getCalendarEarnings({ ...presentInputs(input), provider: 'fmp' }),
-  ),
+    equityGetEarningsCalendar: tool(
+      `Get upcoming and recent earnings dates: of one symbol, or of the whole market over a date range when you omit it. Always check this before you hold a position through earnings.\n\n${findSymbolAdvice}`,
+      {
+        symbol: z.string().optional().describe('Ticker symbol to check (omit for market-wide calendar)'),
+        start_date: z.string().optional().describe('Start date in YYYY-MM-DD format'),
+        end_date: z.string().optional().describe('End date in YYYY-MM-DD format'),
+      },
+      { symbol: 'AAPL' },
+      (input) => equity.getCalendarEarnings({ ...presentInputs(input), provider: 'fmp' }),
+    ),
 
-  equityGetInsiderTrading: researchTool(
-    `Get the recent buys and sells of a company's executives, directors and major holders.\n\n${findSymbolAdvice}`,
-    { symbol, limit: wholeNumber.optional().describe('Number of transactions to return (default: 20)') },
-    { symbol: 'AAPL', limit: 20 },
-    (input) => fmpElseYfinance((provider) => equity.getInsiderTrading({ ...presentInputs(input), provider })),
-  ),
+    equityGetInsiderTrading: tool(
+      `Get the recent buys and sells of a company's executives, directors and major holders.\n\n${findSymbolAdvice}`,
+      { symbol, limit: wholeNumber.optional().describe('Number of transactions to return (default: 20)') },
+      { symbol: 'AAPL', limit: 20 },
+      (input) => fmpElseYfinance((provider) => equity.getInsiderTrading({ ...presentInputs(input), provider })),
+    ),
 
-  equityGetShortInterest: researchTool(
-    `Get shares outstanding, float, shares short (current and prior month), short percent of float (0.13 is 13%) and days to cover. Needs no key. Rising short interest with high days to cover reads as a crowded short.\n\n${findSymbolAdvice}`,
-    { symbol },
-    { symbol: 'GME' },
-    (input) => equity.getShareStatistics({ symbol: input.symbol, provider: 'yfinance' }),
-  ),
+    equityGetShortInterest: tool(
+      `Get shares outstanding, float, shares short (current and prior month), short percent of float (0.13 is 13%) and days to cover. Needs no key. Rising short interest with high days to cover reads as a crowded short.\n\n${findSymbolAdvice}`,
+      { symbol },
+      { symbol: 'GME' },
+      (input) => equity.getShareStatistics({ symbol: input.symbol, provider: 'yfinance' }),
+    ),
 
-  equityGetEstimates: researchTool(
-    `Get the sell-side price-target consensus: high, low, consensus and median. Needs no key.\n\n${findSymbolAdvice}`,
-    { symbol },
-    { symbol: 'AAPL' },
-    (input) => equity.getEstimateConsensus({ symbol: input.symbol, provider: 'yfinance' }),
-  ),
+    equityGetEstimates: tool(
+      `Get the sell-side price-target consensus: high, low, consensus and median. Needs no key.\n\n${findSymbolAdvice}`,
+      { symbol },
+      { symbol: 'AAPL' },
+      (input) => equity.getEstimateConsensus({ symbol: input.symbol, provider: 'yfinance' }),
+    ),
 
-  equityDiscover: researchTool(
-    [
-      'Discover stocks: the top gainers, losers or most active ones, or one of four screener lenses.',
-      'Each row carries volume context: relative_volume (today over its 3-month average), dollar_volume (price × volume), turnover (volume over shares outstanding) and avg_volume (the 3-month baseline). Only the default provider fills these fields.',
-      'sortBy ranks the rows anew by one of them; "default" keeps the ranking of the provider.',
-    ].join('\n\n'),
-    {
-      type: z
-        .enum(['gainers', 'losers', 'active', 'undervalued_growth', 'growth_tech', 'aggressive_small_caps', 'undervalued_large_caps'])
-        .describe(
-          'gainers / losers: by price move; active: by share volume; undervalued_growth: low PE and growth; growth_tech: revenue and earnings growth in technology; aggressive_small_caps: high-beta small caps; undervalued_large_caps: low-PE large caps',
-        ),
-      sortBy: z.enum(['default', 'relative_volume', 'dollar_volume']).optional().describe('Rank the rows by this field, highest first'),
-    },
-    { type: 'active', sortBy: 'relative_volume' },
-    async ({ type, sortBy = 'default' }) => {
-      const rows = await equity[lists[type]]();
-      if (sortBy === 'default') return rows;
-      return rows.toSorted((a, b) => (rank(a, sortBy) === rank(b, sortBy) ? 0 : rank(b, sortBy) - rank(a, sortBy)));
-    },
-  ),
-});
+    equityDiscover: researchTool(
+      [
+        'Discover stocks: the top gainers, losers or most active ones, or one of four screener lenses.',
+        'Each row carries volume context: relative_volume (today over its 3-month average), dollar_volume (price × volume), turnover (volume over shares outstanding) and avg_volume (the 3-month baseline). Only the default provider fills these fields.',
+        'sortBy ranks the rows anew by one of them; "default" keeps the ranking of the provider.',
+      ].join('\n\n'),
+      {
+        type: z
+          .enum(['gainers', 'losers', 'active', 'undervalued_growth', 'growth_tech', 'aggressive_small_caps', 'undervalued_large_caps'])
+          .describe(
+            'gainers / losers: by price move; active: by share volume; undervalued_growth: low PE and growth; growth_tech: revenue and earnings growth in technology; aggressive_small_caps: high-beta small caps; undervalued_large_caps: low-PE large caps',
+          ),
+        sortBy: z.enum(['default', 'relative_volume', 'dollar_volume']).optional().describe('Rank the rows by this field, highest first'),
+      },
+      { type: 'active', sortBy: 'relative_volume' },
+      async ({ type, sortBy = 'default' }) => {
+        const rows = await equity[lists[type]]();
+        if (sortBy === 'default') return rows;
+        return rows.toSorted((a, b) => (rank(a, sortBy) === rank(b, sortBy) ? 0 : rank(b, sortBy) - rank(a, sortBy)));
+      },
+    ),
+  };
+}

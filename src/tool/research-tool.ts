@@ -2,6 +2,7 @@ import type { Row } from '@corvask/mercalto/provider.ts';
 import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import * as z from 'zod';
 import { defineTool, type Tool } from '../core/tool-center.ts';
+import type { FindCompany } from '../domain/market-data/company-search.ts';
 
 /** A tool with one example of its input. Of several series it gives those that came, and says what is missing. */
 export const researchTool = <Shape extends z.ZodRawShape>(
@@ -23,6 +24,27 @@ export const researchTool = <Shape extends z.ZodRawShape>(
       }
     },
   });
+
+type CompanyFields = { symbol: z.ZodString | z.ZodOptional<z.ZodString> };
+
+/** Tools on one company or fund, which may be called by its name; the answer then tells what was found. */
+export const companyTool =
+  (findCompany: FindCompany) =>
+  <Shape extends z.ZodRawShape & CompanyFields>(
+    description: string,
+    fields: Shape,
+    example: Record<string, unknown>,
+    ask: (input: z.output<z.ZodObject<Shape>>) => unknown,
+  ): Tool =>
+    researchTool(description, fields, example, async (input) => {
+      const { symbol: text = '' } = input as { symbol?: string };
+      if (text.trim() === '') return ask(input);
+      const { symbol, name } = await findCompany(text);
+      const answer = await ask({ ...input, symbol });
+      return name === undefined
+        ? answer
+        : { company: `${name} (${symbol})`, ...(Array.isArray(answer) ? { rows: answer } : Object(answer)) };
+    });
 
 /** The first provider has more data, but needs a key. */
 export const fmpElseYfinance = (ask: (provider: string) => Promise<Row[]>): Promise<Row[]> => ask('fmp').catch(() => ask('yfinance'));

@@ -18,6 +18,8 @@ import { marketTools } from './market.ts';
 
 type Answer = (provider: string, model: string) => object[];
 
+const findCompany = async (text: string) => (text === 'apple' ? { symbol: 'AAPL', name: 'Apple Inc.' } : { symbol: text });
+
 /** All research tools; `answer` stands for the providers. */
 function research(answer: Answer = () => []) {
   const calls: unknown[][] = [];
@@ -30,8 +32,8 @@ function research(answer: Answer = () => []) {
     marketDataSchema.parse({}),
   );
   const tools: Record<string, Tool> = {
-    ...createEquityTools(clients.equity),
-    ...createEtfTools(clients.etf),
+    ...createEquityTools(clients.equity, findCompany),
+    ...createEtfTools(clients.etf, findCompany),
     ...createEconomyTools(clients),
     ...createDerivativesTools(clients.derivatives),
     ...createIndexTools(clients.index),
@@ -42,6 +44,13 @@ function research(answer: Answer = () => []) {
   };
   return { tools, run, calls };
 }
+
+test('a company is found by its name, and the answer tells it', async () => {
+  const { run, calls } = research(() => [{ total: 1 }]);
+  expect(await run('equityGetShortInterest', { symbol: 'apple' })).toEqual({ company: 'Apple Inc. (AAPL)', rows: [{ total: 1 }] });
+  expect(calls).toMatchObject([['yfinance', expect.anything(), { symbol: 'AAPL' }]]);
+  expect(await run('equityGetShortInterest', { symbol: 'AAPL' })).toEqual([{ total: 1 }]);
+});
 
 const exampleOf = ({ inputSchema }: Tool) => (z.globalRegistry.get(inputSchema)?.examples as object[] | undefined)?.[0];
 

@@ -143,6 +143,8 @@ test('what is followed can be found again', async () => {
     ok: true,
     entities: [{ ...vst, notes: [tools.home.path('desk/reports/power.md')] }],
   });
+  const found = async (query: string) => (await tools.call('entity_search', { query })).entities.length as number;
+  expect([await found('VST Holding'), await found('Vistra, VST'), await found('Vistra Water'), await found('Inc')]).toEqual([1, 1, 0, 0]);
   await writeFile(tools.home.path('desk/reports/texas.md'), '[[stock-vst]]');
   expect((await tools.call('entity_search')).entities[0].notes).toHaveLength(2);
 });

@@ -113,3 +113,23 @@ test.for<[name: string, accounts: NamedAccount[]]>([
     }
   }
 });
+
+test.for([
+  ['NVDA', 'NVDA'],
+  ['nvidia', 'NVDA'],
+  ['BRK.B', 'BRK-B'],
+  ['VOD.L', 'VOD.L'],
+  ['gold', 'GOLD'],
+  ['nasdaq', 'NDAQ'],
+  ['VISA', 'V'],
+  ['ford', '"ford" may mean: FORD (Forward Industries, Inc.); F (FORD MOTOR CO). Pass the symbol of the one that is meant.'],
+] as const)('of companies, "%s" means %s', async ([text, meant]) => {
+  await using home = await tempHome();
+  await using market = await namedMarket(home.root, []);
+  expect(
+    await market.findCompany(text).then(
+      ({ symbol }) => symbol,
+      ({ message }: Error) => message,
+    ),
+  ).toBe(meant);
+});

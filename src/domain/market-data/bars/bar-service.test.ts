@@ -103,6 +103,11 @@ describe('a request', () => {
     [equity, { interval: '1m', count: 5000 }, { start_date: '2024-05-08' }],
     [equity, { interval: '1m', count: 1 }, { start_date: '2024-05-08' }],
     [{ symbol: 'BTCUSD', assetClass: 'crypto' }, { interval: '5m' }, { client: 'crypto', provider: 'other', start_date: '2023-12-17' }],
+    [{ symbol: 'btc', assetClass: 'crypto' }, { interval: '1d' }, { symbol: 'BTC-USD' }],
+    [{ symbol: 'PEPE', assetClass: 'crypto' }, { interval: '1d' }, { symbol: 'PEPE-USD' }],
+    [{ symbol: 'PEPE24478-USD', assetClass: 'crypto' }, { interval: '1d' }, { symbol: 'PEPE24478-USD' }],
+    [{ symbol: 'EUR/USD', assetClass: 'currency' }, { interval: '1d' }, { symbol: 'EURUSD=X' }],
+    [{ symbol: 'BTC', assetClass: 'equity' }, { interval: '1d' }, { symbol: 'BTC' }],
     [{ barId: 'v|a|b', assetClass: 'currency' }, { interval: '4h' }, { client: 'currency', provider: 'v', symbol: 'a|b' }],
     [{ symbol: 'gold', assetClass: 'commodity' }, { interval: '1d' }, { client: 'commodity', symbol: 'gold' }],
   ])('for %j in %j asks a vendor', async ([ref, window, request]) => {

@@ -109,7 +109,7 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       const window = checkWindow(request, interval);
       if (ref.barId === undefined) {
         const known = toAssetClass(ref.assetClass);
-        return vendorBars({ provider: vendorProviders[known], assetClass: known, symbol: ref.symbol }, window);
+        return vendorBars({ provider: vendorProviders[known], assetClass: known, symbol: vendorSymbol(ref.symbol, known) }, window);
       }
       const parts = parseBarId(ref.barId);
       if (parts === undefined) throw new Error(`Invalid barId "${ref.barId}" (expected "sourceId|nativeSymbol")`);
@@ -119,6 +119,14 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       return vendorBars({ provider: parts.sourceId, assetClass: kind, symbol: parts.nativeSymbol }, window);
     },
   };
+}
+
+/** As vendors write it: "BTC-USD" for the coin "BTC", "EURUSD=X" for "EUR/USD", and the id of a commodity for "WTI". */
+function vendorSymbol(symbol: string, assetClass: BarAssetClass): string {
+  const { instrument } = knownInstrument(symbol) ?? {};
+  if (instrument?.assetClass === assetClass) return instrument.symbol ?? instrument.id;
+  if (assetClass !== 'crypto') return symbol;
+  return (pairOf(symbol) ?? [symbol.toUpperCase(), 'USD']).join('-');
 }
 
 /** What accounts find it by, however they write it: "BTC" for "bitcoin" and "BTCUSD", and "BRK" for "BRK.B". */

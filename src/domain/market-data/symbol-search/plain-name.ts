@@ -17,4 +17,4 @@ export const shortName = (name: string): string =>
     .replace(legalForms, '');
 
 /** A share and its class, as in "BRK.B", which others write "BRK B", "BRK/B" or "BRK-B". */
-export const shareClass = /^([a-z]{1,4})[ ./-]([a-z])$/i;
+export const shareClass = /^([a-z]{1,4})[ ./-]([a-c])$/i;
