@@ -97,6 +97,14 @@ test.each([
   ["API Error: Can't reach the API server — check your internet or DNS (ENOTFOUND)", 'No answer came. Are you connected to the internet?'],
   ['The runtime readiness probe failed. Connection error.', 'No answer came. Are you connected to the internet?'],
   ['Reconnecting... waiting for network', 'No answer came. Are you connected to the internet?'],
+  ['API Error: Connection refused — a firewall or proxy may be blocking it (ECONNREFUSED)', 'No answer came. Are you connected'],
+  ['Cannot connect to API: ECONNREFUSED: Unable to connect. Is the computer able to access the url?', 'No answer came. Are you connected'],
+  ['Connection error.: connect ECONNREFUSED 127.0.0.1:34691', 'No answer came. Are you connected'],
+  ['unexpected status 401 Unauthorized: OAuth token has expired., url: https://a.example/v1/responses', 'The agent is not logged in.'],
+  ['unexpected status 529 <unknown status code>: Overloaded, url: https://a.example/v1/responses', 'The agent’s AI provider is too busy.'],
+  ['503: {"type":"overloaded_error","message":"Overloaded"}', 'The agent’s AI provider is too busy.'],
+  ['usage_limit_reached: The usage limit has been reached', 'Your plan with the AI vendor is used up for now.'],
+  ['API Error: 402 Insufficient Balance', 'Your credit with the AI vendor is used up.'],
 ])('%s', (text, words) => {
   expect(plain(text).slice(0, words.length)).toBe(words);
 });

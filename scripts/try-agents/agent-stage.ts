@@ -55,7 +55,7 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string, { officia
     return { ...context, env: { ...withoutInheritedCredentials(base, own), ...own } };
   }
 
-  /** One headless run; `options` follow the command. Throws what the owner would be told when it fails. */
+  /** One headless run; `options` follow the command. Throws what the owner would be told when it fails, with the outcome as its cause. */
   async function turn(prompt: string, resume?: ResumeIntent, options: readonly string[] = []): Promise<AgentTurn> {
     const assigned = adapter.capabilities.assignsSessionId ? { agentSessionId: randomUUID() } : undefined;
     const context = await composeLaunch(resume ?? assigned);
@@ -72,7 +72,7 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string, { officia
       log,
     });
     const status = headlessTaskStatus(result);
-    if (status !== 'done') throw new Error(headlessFailureSummary({ ...result, status }));
+    if (status !== 'done') throw new Error(headlessFailureSummary({ ...result, status }), { cause: { ...result, status } });
     const { agentSessionId, assistantText: answer, structured } = result;
     if (agentSessionId === null) throw new Error('the run named no session');
     const received = endpoint.requests.slice(before).flatMap(({ body }) => userTexts(body['messages'] ?? body['input']));

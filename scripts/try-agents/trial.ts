@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, readdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createBuiltinAdapterRegistry } from '#src/workspaces/adapters/builtin.ts';
+import { hasFailedAtProvider, type HeadlessOutcome } from '#src/workspaces/headless/run-failure.ts';
 import { userHome } from '#src/workspaces/launch/user-paths.ts';
 import { MODEL, openAgentStage, type AgentTurn } from './agent-stage.ts';
 import { tryCrash, tryReadiness, tryTerminal, tryUpdate } from './life.ts';
@@ -138,6 +139,18 @@ await check('prompts', async () => {
   expectThat(!(await readdir(cwd)).includes('broken'), 'a shell ran a prompt');
   const counts = Map.groupBy(arrivals.flat(), (form) => form);
   return [...counts].map(([form, { length }]) => `${length} ${form}`).join(', ');
+});
+
+/** A Session is blocked after three failures, but not for those of its AI provider. */
+await check('plan', async () => {
+  const body = { type: 'error', error: { type: 'billing_error', message: 'Insufficient Balance' } };
+  await using own = await openAgentStage(adapter, cwd, { refusal: { status: 402, body } });
+  const failure = await own.turn('Without a plan').then(
+    () => new Error('it did not fail'),
+    (error: Error) => error,
+  );
+  expectThat(hasFailedAtProvider(failure.cause as HeadlessOutcome), `taken for a fault of the agent: ${failure.message}`);
+  return failure.message.replaceAll(/\s+/g, ' ').slice(0, 100);
 });
 
 await check('web', () => tryWebConversation(adapter, cwd));

@@ -12,6 +12,8 @@ export interface ModelEndpointOptions {
   command?: string;
   /** Settles when the model begins to answer. */
   thinking?: () => Promise<unknown>;
+  /** Answered in place of everything else, as by a vendor whose plan is used up. */
+  refusal?: { status: number; body: Fields; headers?: Record<string, string> };
 }
 
 export interface RecordedRequest {
@@ -34,6 +36,8 @@ export async function modelEndpoint(options: ModelEndpointOptions = {}) {
     const path = new URL(request.url ?? '/', 'http://endpoint').pathname;
     const body = method === 'POST' ? ((await json(request).catch(() => ({}))) as Fields) : {};
     requests.push({ method, path, headers, body });
+    const { refusal } = options;
+    if (refusal !== undefined && method === 'POST') return send(response, refusal.status, refusal.body, refusal.headers);
     const given = headers['x-api-key'] ?? headers['x-goog-api-key'] ?? headers.authorization?.replace(/^Bearer /, '');
     if (given !== apiKey)
       return send(response, 401, { type: 'error', error: { type: 'authentication_error', message: 'invalid API key' } });
@@ -82,6 +86,6 @@ function toolCall(tools: OfferedTool[], command: string): Turn | undefined {
   return undefined;
 }
 
-function send(response: ServerResponse, status: number, body: Fields): void {
-  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
+function send(response: ServerResponse, status: number, body: Fields, headers: Record<string, string> = {}): void {
+  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body));
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { headlessFailureSummary, readHeadlessStderr, type HeadlessOutcome } from './run-failure.ts';
+import { hasFailedAtProvider, headlessFailureSummary, readHeadlessStderr, type HeadlessOutcome } from './run-failure.ts';
 
 const error = { type: 'error', message: 'structured' } as const;
 const text = { type: 'text', text: 'went on' } as const;
@@ -30,6 +30,26 @@ test.for<[Partial<HeadlessOutcome>, string | undefined]>([
   [{ error: 'Authorization: Bearer abcdefgh\u001B[1mijkl\u001B[0mmnop' }, 'Authorization: Bearer [REDACTED]'],
   [{ error: `${'a'.repeat(2000)}the end` }, `${'a'.repeat(1993)}the end`],
 ])('%j', ([outcome, summary]) => expect(headlessFailureSummary({ status: 'failed', ...outcome })).toBe(summary));
+
+/** As agent programs print it, for a used-up plan and a model that is gone. */
+const usedUp = "You've hit your 5-hour limit · resets 3:42pm (UTC)";
+const refused = { type: 'error', message: "Couldn't set model 'stand-in'" } as const;
+
+test.for<[about: string, outcome: Partial<HeadlessOutcome>, isOutside: boolean]>([
+  ['no word of the agent, and a reason', { structured: { blocks: [refused] } }, true],
+  [
+    'a reason that the program also says as its answer',
+    { structured: { blocks: [{ type: 'text', text: refused.message }, refused] } },
+    true,
+  ],
+  ['a reason after some work', { structured: { blocks: [tool, refused] } }, false],
+  ['a used-up plan after some work', { structured: { blocks: [text, tool, { type: 'error', message: usedUp }] } }, true],
+  ['a used-up plan, told as text by the agent', { structured: { blocks: [{ type: 'text', text: usedUp }] }, exitCode: 1 }, false],
+  ['an agent that goes on after the error, and then fails', { structured: { blocks: [refused, text] }, stderrTail: usedUp }, false],
+  ['a login that is missing, on stderr', { structured: { blocks: [] }, stderrTail: 'Not logged in · Please run /login' }, true],
+  ['a program that breaks', { structured: { blocks: [] }, stderrTail: 'TypeError: x is not a function' }, false],
+  ['a program that hangs', { structured: { blocks: [] }, killed: true }, false],
+])('%s: from outside', ([, outcome, isOutside]) => expect(hasFailedAtProvider({ status: 'failed', ...outcome })).toBe(isOutside));
 
 test('the end of a stderr log is read as plain text without keys', async () => {
   await using home = await tempHome({

@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises';
+import { isProviderTrouble } from '@corvask/base/plain-words.ts';
 import { redact } from '@corvask/base/redact.ts';
 import stripAnsi from 'strip-ansi';
 import type { ProgramMisfit } from '../launch/program-fit.ts';
@@ -50,6 +51,19 @@ function failureMessage(outcome: HeadlessOutcome): string {
   if (signal) return ended;
   if (typeof exitCode === 'number') return `Agent process exited with code ${exitCode}.`;
   return status === 'interrupted' ? 'Agent run was interrupted.' : 'Agent run failed without a diagnostic message.';
+}
+
+/**
+ * Whether its AI provider kept the agent from working, such as with a plan that is used up. Each program has its own words for that, and
+ * others with each version. So any reason counts that a program gives for a run in which its agent said and did nothing: trying again does no
+ * harm then. After the agent's first word or deed, only known words count.
+ */
+export function hasFailedAtProvider(outcome: HeadlessOutcome): boolean {
+  const blocks = outcome.structured?.blocks ?? [];
+  const last = blocks.findLast(({ type }) => type !== 'tool');
+  if (last?.type !== 'error') return blocks.length === 0 && isProviderTrouble(headlessFailureSummary(outcome) ?? '');
+  const hasWorked = blocks.some((block) => block.type === 'tool' || (block.type === 'text' && block.text !== last.message));
+  return !hasWorked || isProviderTrouble(last.message);
 }
 
 /** The end of a run's stderr log as plain text without keys; undefined when it cannot be read. */

@@ -211,6 +211,20 @@ test('a turn waits while something else is done to its workspace, a caller who w
   expect(headlessTasks.list({ limit: 100 })).toHaveLength(1);
 });
 
+test.for([
+  ['whose plan is used up goes on once it is there again', 'echo error: the plan is used up', false],
+  ['that breaks is not started a fourth time', 'echo I begin; exit 1', true],
+] as const)('an agent %s', async ([, failure, isBlocked]) => {
+  await using service = await openService();
+  const session = await service.dispatch(talk);
+  for (let count = 0; count < 3; count += 1) {
+    await service.dispatches.waitUntilSettled();
+    await service.dispatch(`echo session: n-1; ${failure}`, session);
+  }
+  await service.dispatches.waitUntilSettled();
+  expect(service.executions.admission.blocks(session.resumeId)).toHaveLength(isBlocked ? 1 : 0);
+});
+
 test('a turn that its owner interrupts is told as that', async () => {
   await using service = await openService();
   const { executions, headlessTasks } = service;

@@ -34,13 +34,20 @@ async function delivering() {
   const turn = async ({
     isDesk = true,
     isQuestion = false,
+    parentTaskId,
     ...end
-  }: HeadlessCompletion & { isDesk?: boolean; isQuestion?: boolean } = {}) => {
+  }: HeadlessCompletion & {
+    isDesk?: boolean;
+    isQuestion?: boolean;
+    /** Of the run before, for one of the schedule. */ parentTaskId?: string;
+  } = {}) => {
     const run = { kind: 'issue-run', workspaceId: 'w1', issueId: 'i1' } as const;
     const reply = isQuestion ? ({ ...run, kind: 'issue-comment', commentId: 'c1' } as const) : run;
     const desk = { connectorId: 'telegram', source: isQuestion ? 'conversation' : 'automation', contentWorkspaceId: 'w1' } as const;
     const communication = { version: 1, origin: run, target, reply, ...(isDesk && { delivery: desk }) } as const;
-    const task = await opened.tasks.create({ wsId: 'w1', prompt: '', startedAt: 0, communication, ...target });
+    const trigger =
+      parentTaskId === undefined ? undefined : ({ kind: 'issue', fire: 'schedule', workspaceId: 'w1', issueId: 'i1' } as const);
+    const task = await opened.tasks.create({ wsId: 'w1', prompt: '', startedAt: 0, communication, trigger, parentTaskId, ...target });
     if (end.status !== undefined) await opened.tasks.complete(task.taskId, end);
     return task;
   };
@@ -96,6 +103,28 @@ test('a failure is told, and a turn that no chat carries is not', async () => {
   await delivery.sendResult(await turn({ isDesk: false, status: 'done' }), 'Hi');
   await delivery.reconcile();
   expect(newMessages(silent.taskId)).toEqual([]);
+});
+
+test('a desk that its schedule wakes tells once what keeps it from working, and asks for nothing', async () => {
+  await using chat = await delivering();
+  const { delivery, turn, newMessages } = chat;
+  const wake = async (error: string, parentTaskId = 'none') => {
+    const { taskId } = await turn({ status: 'failed', error, parentTaskId });
+    await delivery.sendResult({ taskId });
+    return { taskId, messages: newMessages(taskId) };
+  };
+  const usedUp = "You've hit your weekly limit · resets Monday 9am";
+  const first = await wake(usedUp);
+  expect(first.messages).toEqual([
+    [
+      'turn-*-failed',
+      'failed',
+      'The Agent was to look for news, and could not: Your plan with the AI vendor is used up until Monday 9am. It tries again by itself then.',
+    ],
+  ]);
+  const second = await wake(usedUp, first.taskId);
+  expect(second.messages).toEqual([['turn-*-final', 'final']]);
+  expect((await wake('Not logged in', second.taskId)).messages).toMatchObject([['turn-*-failed', 'failed', expect.any(String)]]);
 });
 
 test('who has asked gets a word when there is no answer, and what is left of one that a restart has cut off', async () => {
