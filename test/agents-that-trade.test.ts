@@ -3,7 +3,6 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
-import { startSystem } from './servers.ts';
 import { tradingDesk } from './trading-desk.ts';
 
 test('what the owner forbids in a settings file counts at once, for agents and on every page', async () => {
@@ -50,11 +49,10 @@ test('what the owner forbids in a settings file counts at once, for agents and o
   expect(desk.bought()).toEqual({ AAPL: '1', MSFT: '1' });
 });
 
-test('“off” ends a push that is under way, and what went out while the system died is reported at the next start', async () => {
+test('“off” ends a push that is under way, and what went out while the runtime died is reported when it is back', async () => {
   await using desk = await tradingDesk();
   const { system, venue, home } = desk;
-  const reportsOf = async ({ get }: Pick<typeof system, 'get'>) =>
-    (await get('/api/inbox/history')).body.entries.map(({ body }: { body: string }) => body);
+  const reports = async () => (await system.get('/api/inbox/history')).body.entries.map(({ body }: { body: string }) => body);
   await desk.allow(true);
   await desk.start();
   const agent = await desk.nextAgent();
@@ -75,18 +73,15 @@ test('“off” ends a push that is under way, and what went out while the syste
   const { commits } = (await system.get('/api/trading/uta/paper/wallet/log')).body;
   expect(commits).toMatchObject([{ message: 'Entry', unasked: true, operations: [{ status: 'filled' }, unsent, unsent] }]);
   const first = expect.stringMatching(/^Sent without asking you: Buy 1 AAPL.*filled: 1/s);
-  expect(await reportsOf(system)).toEqual([first]);
+  expect(await reports()).toEqual([first]);
 
   await desk.allow(true);
   const cutOff = hangingPush('after', 'CEG');
   await eventually(() => expect(desk.bought()).toHaveProperty('CEG'));
   process.kill((await lockHolder(home.path('state/runtime.lock')))!.pid, 'SIGKILL');
-  await Promise.all([system.ended, cutOff]);
+  await cutOff;
   venue.heal();
-  await using next = await startSystem(home.root);
-  await eventually(async () =>
-    expect(await reportsOf(next)).toEqual([expect.stringMatching(/^Sent without asking you: Buy 1 CEG/), first]),
-  );
+  await eventually(async () => expect(await reports()).toEqual([expect.stringMatching(/^Sent without asking you: Buy 1 CEG/), first]));
 });
 
 type Desk = Awaited<ReturnType<typeof tradingDesk>>;

@@ -10,15 +10,18 @@ import { withSocksBridges } from '@corvask/guardian-runtime/socks-bridge.ts';
 import { resolveGuardianTradingMode, type GuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { buildInterface } from './interface-build.ts';
 import { serverPrograms } from './program-build.ts';
-import { selectPorts, webUrlOf, type SelectedPorts } from './ports.ts';
+import { reopenPage, selectPorts, webUrlOf, type SelectedPorts } from './ports.ts';
 import { startRuntimeControl, type RuntimeControlOptions } from './runtime-control.ts';
 import { serverChildren, type ServerChildren, type ServerChildrenOptions } from './server-children.ts';
 import { readConnectorServiceEnabled, ServerProcesses } from './server-processes.ts';
+import { ServiceRevival } from './service-revival.ts';
 import { SettingsHistory } from './settings-history.ts';
 import { startServers } from './start-servers.ts';
 import { openServerSockets, type ServerSockets } from './server-sockets.ts';
 
 const READY_TIMEOUT_MS = 30_000;
+/** A runtime that has died so often within an hour is not started again. */
+const MAX_DEATHS = 5;
 
 /** How the owner's pages reach the runtime: over HTTP from a browser, or over IPC from a window. */
 export interface PageConnectionOptions extends Pick<ServerChildrenOptions, 'output' | 'onRuntimeError' | 'onRuntimeMessage'> {
@@ -50,7 +53,10 @@ export interface LocalSystemOptions extends Pick<RuntimeControlOptions, 'provide
   note?: (line: string) => void;
   /** Called when another process has taken the home over, or its directory is gone. */
   onOwnershipLost: (error: Error) => void;
-  /** Called when the runtime ends without having been asked to. */
+  /**
+   * Called when the runtime ends without having been asked to. Without a window, whose pages end with it, one that has been ready is first
+   * started again: the owner may be far away.
+   */
   onRuntimeExit: (wasReady: boolean) => void;
   /** Called when a launcher asks this system to stop. */
   onStopRequest: () => void;
@@ -84,6 +90,8 @@ export function localSystem(options: LocalSystemOptions) {
   let runtime: ChildProcess | undefined;
   let settings: SettingsHistory | undefined;
   let state: 'starting' | 'running' | 'stopping' = 'starting';
+  /** Whether the runtime has answered since the servers were started. */
+  let hasBeenReady = false;
   /** Aborted when the servers are stopped; a resumed system gets a new one. */
   let period = new AbortController();
   let isOver = false;
@@ -146,9 +154,50 @@ export function localSystem(options: LocalSystemOptions) {
     return { trading, ports, toolSocket: sockets.tools.path };
   };
 
+  const tellOwner = (text: string): void => {
+    note(text);
+    void ownerNotices(home).tell(text);
+  };
+
+  const revival = new ServiceRevival({
+    title: 'Brivora',
+    loss: 'What agents were doing then was cut off.',
+    start: () => void reviveRuntime().catch((error: unknown) => note(`[guardian] the runtime was not started: ${errorDetails(error)}`)),
+    log: note,
+    tellOwner,
+    limit: { deaths: MAX_DEATHS, onReached: () => options.onRuntimeExit(true) },
+  });
+
   /** The runtime watches the locks of the home too, and ends when they are lost: that is no exit to report. */
-  const reportRuntimeExit = async (wasReady: boolean): Promise<void> => {
-    if ((await ownership?.isOurs()) !== false) options.onRuntimeExit(wasReady);
+  const handleRuntimeExit = async (): Promise<void> => {
+    const { signal } = period;
+    if ((await ownership?.isOurs()) === false) return;
+    // One that ends cleanly was told to, as by the owner's own hand.
+    if (web.transport === 'ipc' || !hasBeenReady || !servers?.mayHaveLeftAgents) {
+      options.onRuntimeExit(hasBeenReady);
+      return;
+    }
+    state = 'starting';
+    await endAgentsOf(home, launcherRoot);
+    if (prepared !== undefined) await reopenPage(prepared.ports, env, { log: note, signal });
+    if (!signal.aborted) revival.onDeath();
+  };
+
+  /** The other servers have gone on meanwhile, with the orders that wait for the owner. */
+  const reviveRuntime = async (): Promise<void> => {
+    const { signal } = period;
+    if (servers === undefined || signal.aborted) return;
+    revival.onStart();
+    runtime = servers.start('nerith');
+    const isReady = await servers.waitFor('nerith', READY_TIMEOUT_MS);
+    if (signal.aborted) return;
+    if (!isReady) {
+      runtime.kill('SIGKILL'); // the next one may do better
+      return;
+    }
+    state = 'running';
+    revival.onReady();
+    await servers.watchNerith();
   };
 
   /** Comes back once the runtime answers. */
@@ -161,6 +210,7 @@ export function localSystem(options: LocalSystemOptions) {
     settings = await SettingsHistory.open(home);
     signal.throwIfAborted(); // servers started now would not be stopped
     state = 'starting';
+    hasBeenReady = false;
     const started = new ServerProcesses({
       spawn,
       uta: { baseUrl: ports.utaUrl, project: project.id, socket: sockets.uta },
@@ -168,11 +218,8 @@ export function localSystem(options: LocalSystemOptions) {
       nerith: { baseUrl: url() ?? 'http://127.0.0.1', project: project.id, socket: sockets.tools },
       lastLines,
       log: note,
-      tellOwner(text) {
-        note(text);
-        void ownerNotices(home).tell(text);
-      },
-      onRuntimeExit: () => void reportRuntimeExit(state === 'running'),
+      tellOwner,
+      onRuntimeExit: () => void handleRuntimeExit().catch((error: unknown) => note(`[guardian] ${errorDetails(error)}`)),
     });
     servers = started;
     runtime = startServers(started, { home, env, mode, signal });
@@ -183,6 +230,7 @@ export function localSystem(options: LocalSystemOptions) {
     if (!isReady) throw new Error(notReadyText(url()));
     await settings.watch();
     state = 'running';
+    hasBeenReady = true;
     void started.watchNerith();
     // The first start of a home may have brought the wish for chats over from an older one.
     if (readConnectorServiceEnabled(home) && !started.isRunning('connector')) await started.reconcileConnector(true);
@@ -192,6 +240,7 @@ export function localSystem(options: LocalSystemOptions) {
   const stopServers = async (): Promise<void> => {
     state = 'stopping';
     period.abort(new SystemStoppedError());
+    revival.stop();
     await servers?.stopAll();
     await settings?.close();
     if (servers?.mayHaveLeftAgents) await endAgentsOf(home, launcherRoot);

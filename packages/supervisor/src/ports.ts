@@ -126,6 +126,14 @@ async function openPage(
   return page ?? openListener(0, host); // the system gives one, should somebody have taken them all
 }
 
+/** Takes the page's port again when the runtime, which had it, has died. */
+export async function reopenPage(ports: SelectedPorts, env: Env, options: Omit<PagePortOptions, 'host'>): Promise<void> {
+  if (ports.webPort === undefined) return;
+  const page = await awaitPagePort(ports.webPort, { ...options, host: bindHost(env) });
+  if (page === undefined) options.log(`Another program has taken port ${ports.webPort}.`);
+  else ports.page = page;
+}
+
 const bindHost = (env: Env): string => env['BRIVORA_BIND_HOST']?.trim() || '127.0.0.1';
 
 /** Where this machine reaches the web API, which the owner may have bound to one address only. */

@@ -120,7 +120,8 @@ export class ServerProcesses {
 
   /** Logs when the runtime stops answering, and when it answers again, until it ends. A blocked runtime can't log that itself. */
   async watchNerith(silenceMs: number = SILENCE_MS): Promise<void> {
-    const isWatched = () => !this.#stopping && this.isRunning('nerith');
+    const runtime = this.#children.nerith;
+    const isWatched = () => !this.#stopping && this.#children.nerith === runtime && this.isRunning('nerith');
     const ask = () => callServer(this.#options.nerith, READINESS_PATH, { signal: AbortSignal.timeout(silenceMs) });
     while (isWatched()) {
       await delay(Math.min(WATCH_EVERY_MS, silenceMs), undefined, { ref: false });

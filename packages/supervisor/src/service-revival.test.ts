@@ -1,12 +1,13 @@
 import { manualClock } from '@corvask/testing/manual-clock.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ServiceRevival } from './service-revival.ts';
 
 const MINUTE = 60_000;
 
-function revived() {
+function revived(maxDeaths = Infinity) {
   const clock = manualClock();
   const [starts, notices]: [number[], string[]] = [[], []];
+  const onReached = vi.fn<() => void>();
   const revival: ServiceRevival = new ServiceRevival({
     title: 'The trading service',
     start: () => {
@@ -15,9 +16,10 @@ function revived() {
     },
     log: () => undefined,
     tellOwner: (text) => notices.push(text),
+    limit: { deaths: maxDeaths, onReached },
     clock,
   });
-  return { clock, revival, starts, notices };
+  return { clock, revival, starts, notices, onReached };
 }
 
 test('a service that keeps dying is started after 5 s and then ever later, and after a steady run soon again', async () => {
@@ -37,6 +39,20 @@ test('a service that keeps dying is started after 5 s and then ever later, and a
   await clock.advance(5 * MINUTE);
   revival.onDeath();
   expect(clock.waiting()).toEqual([5000]);
+});
+
+test('the trying ends where a service has died too often within an hour, and not where its deaths lie further apart', async () => {
+  const { clock, revival, starts, notices, onReached } = revived(3);
+  for (const pause of [40, 40, 10]) {
+    revival.onDeath();
+    await clock.advance(pause * MINUTE);
+    revival.onReady();
+  }
+  expect([starts.length, onReached.mock.calls.length]).toEqual([3, 0]);
+  revival.onDeath();
+  await clock.advance(20 * MINUTE);
+  expect([starts.length, onReached.mock.calls.length]).toEqual([3, 1]);
+  expect(notices.at(-1)).toMatch(/^The trading service ended unexpectedly 3 times within an hour, .* and was not started again\.$/);
 });
 
 test('what the owner does meanwhile takes the place of the start that waits', async () => {

@@ -4,6 +4,7 @@ const FIRST_PAUSE_MS = 5000;
 const MAX_PAUSE_MS = 5 * 60_000;
 /** A service that ran as long was well. */
 const STEADY_MS = 5 * 60_000;
+const HOUR_MS = 60 * 60_000;
 
 export interface ServiceRevivalOptions {
   /** As the owner knows the service. */
@@ -14,6 +15,8 @@ export interface ServiceRevivalOptions {
   start: () => void;
   log: (line: string) => void;
   tellOwner: (text: string) => void;
+  /** Ends the trying when the service has died so often within an hour. */
+  limit?: { deaths: number; onReached: () => void };
   clock?: Clock;
 }
 
@@ -23,6 +26,8 @@ export class ServiceRevival {
   readonly #clock: Clock;
   #pauseMs = FIRST_PAUSE_MS;
   #startedAt = -Infinity;
+  /** When it has died within the last hour, on the clock of elapsed time. */
+  #deaths: number[] = [];
   /** The time of day at which the service died, until it is back. */
   #diedAt: number | undefined;
   #hasToldFailure = false;
@@ -40,8 +45,16 @@ export class ServiceRevival {
   }
 
   onDeath(): void {
-    const { title, start, log, tellOwner } = this.#options;
+    const { title, start, log, tellOwner, limit } = this.#options;
     this.#cancel();
+    const now = this.#clock.elapsed();
+    this.#deaths = [...this.#deaths.filter((at) => now - at < HOUR_MS), now];
+    if (this.#deaths.length === limit?.deaths) {
+      const times = `${limit.deaths} times within an hour, the last time on ${timeOf(this.#clock.now())}`;
+      tellOwner(`${title} ended unexpectedly ${times}, and was not started again.`);
+      limit.onReached();
+      return;
+    }
     if (this.#diedAt !== undefined && !this.#hasToldFailure) {
       this.#hasToldFailure = true;
       tellOwner(
@@ -49,7 +62,7 @@ export class ServiceRevival {
       );
     }
     this.#diedAt ??= this.#clock.now();
-    if (this.#clock.elapsed() - this.#startedAt >= STEADY_MS) this.#pauseMs = FIRST_PAUSE_MS;
+    if (now - this.#startedAt >= STEADY_MS) this.#pauseMs = FIRST_PAUSE_MS;
     log(`[guardian] ${title} is started again in ${this.#pauseMs / 1000} s`);
     this.#cancel = this.#clock.after(this.#pauseMs, start);
     this.#pauseMs = Math.min(this.#pauseMs * 2, MAX_PAUSE_MS);
