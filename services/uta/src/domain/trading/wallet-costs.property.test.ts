@@ -75,6 +75,7 @@ const event = fc.record({
     { weight: 3, arbitrary: fc.constantFrom('buy', 'sell', 'limit buy', 'limit buy', 'take profit', 'stop') },
     { weight: 3, arbitrary: fc.constantFrom('fill', 'fill', 'fill in part', 'cancel') },
     { weight: 2, arbitrary: fc.constantFrom('deposit', 'withdraw', 'return', 'restart', 'late prices') },
+    { weight: 1, arbitrary: fc.constantFrom('sell there', 'buy back there', 'sell overnight') },
   ),
   quantity: fc.integer({ min: 1, max: 9 }),
   price: fc.integer({ min: 50, max: 150 }),
@@ -123,6 +124,9 @@ async function liveThrough(day: DayEvent[]): Promise<boolean> {
   const limits = new Map<string, number>();
   /** Coins that went to another wallet, and what each had cost. */
   let moved = { coins: 0, cost: 0 };
+  /** What was sold at the exchange's own page last. */
+  let soldThere = 0;
+  const partlyFilled = new Set<string>();
   /** Two transfers between two looks at the account look like one, and one beside a fill without a price looks like a part of that. */
   let mayTransfer = true;
   for (const { after, what, quantity, price, which } of day) {
@@ -137,6 +141,7 @@ async function liveThrough(day: DayEvent[]): Promise<boolean> {
       case 'fill in part': {
         const rest = Number(order?.totalQuantity);
         const qty = what === 'fill' ? rest : Math.min(quantity, rest);
+        if (qty < rest) partlyFilled.add(order!.orderId);
         if (order && (order.action === 'BUY' || qty <= bookkeeper.coins))
           exchange.fillOrder(order.orderId, { qty, price: limits.get(order.orderId)! });
         break;
@@ -162,6 +167,34 @@ async function liveThrough(day: DayEvent[]): Promise<boolean> {
         moved = { coins, cost: bookkeeper.average };
         exchange.externalWithdraw('SOL', coins);
         bookkeeper.remove(coins);
+        mayTransfer = false;
+        break;
+      }
+      case 'sell there':
+      case 'sell overnight': {
+        const [held] = exchange.getSimulatorState().positions;
+        const coins = which === 0 ? Number(held?.quantity ?? 0) : quantity + 0.6;
+        if (!mayTransfer || !exchange.tellsPrices || coins === 0 || coins > bookkeeper.coins) break;
+        await look(); // not within seconds after they were bought
+        // A ledger that was put away knows of no coin that no commit has told of.
+        if (what === 'sell overnight' && waiting.some(({ orderId }) => partlyFilled.has(orderId))) break;
+        const stored = throughJson(account.git.exportState());
+        if (what === 'sell overnight') await account.close();
+        exchange.externalWithdraw('SOL', coins);
+        bookkeeper.remove(coins);
+        soldThere = coins;
+        mayTransfer = false;
+        if (what === 'sell there') break;
+        await clock.advance(8 * 60 * 60_000);
+        account = await open(stored);
+        break;
+      }
+      case 'buy back there': {
+        if (!mayTransfer || !exchange.tellsPrices || soldThere === 0) break;
+        const coins = soldThere * (which % 2 === 0 ? 1 : 0.999); // the fee is taken from them
+        exchange.externalDeposit({ nativeKey: 'SOL', quantity: coins });
+        bookkeeper.add(coins, worth);
+        soldThere = 0;
         mayTransfer = false;
         break;
       }

@@ -182,7 +182,7 @@ export class LedgerOrders {
 
   addCommit(commit: GitCommit<WireOrder>): void {
     const { operations, results, resultsMeanwhile } = commit;
-    this.fills.noteInstruments(commit);
+    this.fills.notePositions(commit);
     const placeAtStart = resultsMeanwhile && this.#resultCount - resultsMeanwhile;
     const isWhole = tellsAccount(commit);
     const placeBefore = this.#placeAtEnd;

@@ -69,6 +69,16 @@ export class LedgerReader {
     return this.history.ledgerOrders.fills.costBook.get(contract, steps);
   }
 
+  /** The place in the ledger behind the newest difference of a holding. */
+  settledAt(contract: Partial<Contract>): number {
+    return this.history.ledgerOrders.fills.settledAt(contract);
+  }
+
+  /** Every position that the ledger has told of, as it was last. */
+  get toldPositions(): Position[] {
+    return [...this.history.ledgerOrders.fills.positions.values()];
+  }
+
   /** In which market the holding was bought last, as far as it was bought by an order. */
   lastPurchase(holding: Partial<Contract>): Partial<Contract> | undefined {
     return this.history.ledgerOrders.fills.costBook.lastPurchase(holding);
