@@ -80,8 +80,10 @@ export function shortTime(time: number): string {
 
 /** A gain or loss, never told by colour alone. */
 export function gainOrLoss(decimal: string, currency = ''): { text: string; tone: 'gain' | 'loss' | '' } {
+  const text = money(decimal, currency);
+  if (!/[1-9]/.test(text)) return { text: money('0', currency), tone: '' }; // less than is shown
   const sign = Math.sign(Number(decimal));
-  return { text: `${sign > 0 ? '+' : ''}${money(decimal, currency)}`, tone: sign > 0 ? 'gain' : sign < 0 ? 'loss' : '' };
+  return { text: `${sign > 0 ? '+' : ''}${text}`, tone: sign > 0 ? 'gain' : sign < 0 ? 'loss' : '' };
 }
 
 /** Blanks and apostrophes between groups come in several kinds. */

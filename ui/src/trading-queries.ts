@@ -232,11 +232,12 @@ export async function confirmReconnect(accountId?: string): Promise<boolean> {
 /** To be asked when the login of an account has changed: it may lead to another one, and nothing here tells a new key from that. */
 export async function confirmSameAccount(accountId: string): Promise<boolean> {
   const path = accountPath(accountId);
-  const [wallet, history] = await Promise.all([
+  const [wallet, past, history] = await Promise.all([
     get<JsonForm<WalletStatus>>(`${path}/wallet/status`).catch(() => undefined),
+    get<{ snapshots: unknown[] }>(`${path}/snapshots?limit=1`).catch(() => undefined),
     get<{ orders: OrderHistoryEntry[] }>(`${path}/order-history?limit=1000`).catch(() => undefined),
   ]);
-  if (wallet?.commitCount === 0) return true;
+  if (wallet?.commitCount === 0 && past?.snapshots.length === 0) return true;
   const count = history?.orders.filter(({ status }) => status === 'submitted').length ?? 0;
   const orders = count === 1 ? 'the order that waits' : `the ${count} orders that wait`;
   return askToConfirm({

@@ -3,6 +3,7 @@
 //   const alpaca = alpacaExchange();
 //   const { fetch } = peerFetch(alpaca.answer);         // within the process; `outsideWorld(alpaca.answer)` for a child
 //   alpaca.fail({ request: /POST orders$/, act: 'drop', when: 'after' });
+import { randomUUID } from 'node:crypto';
 import type { Decimal } from 'decimal.js';
 import { alpacaBook, isOpen, Refusal, type AlpacaAsset, type AlpacaOrder, type Fields, type OrderFields } from './alpaca-book.ts';
 import { bars, optionsFor, page, snapshot, nowText } from './alpaca-prices.ts';
@@ -63,6 +64,7 @@ export interface AlpacaOptions {
 }
 
 export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true }: AlpacaOptions = {}) {
+  const accountNumber = randomUUID().slice(0, 8);
   const book = alpacaBook({ cash, cryptoFee });
   const { state, assets, assetOf, positions, orders, cancel, setPrice, fill } = book;
   const peer = faultyPeer();
@@ -93,7 +95,15 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
       () => {
         const worth = [...positions].reduce((sum, [symbol, { qty }]) => sum.add(qty.mul(assetOf(symbol).price)), state.cash);
         const values = { cash: textOf(state.cash), equity: textOf(worth), buying_power: textOf(state.cash) };
-        return { id: 'a', account_number: '1', status: 'ACTIVE', currency: 'USD', initial_margin: '0', maintenance_margin: '0', ...values };
+        return {
+          id: 'a',
+          account_number: accountNumber,
+          status: 'ACTIVE',
+          currency: 'USD',
+          initial_margin: '0',
+          maintenance_margin: '0',
+          ...values,
+        };
       },
     ],
     [

@@ -31,6 +31,7 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
   const client = new AlpacaClient(settings, { fetch, clock });
   const assets = assetCatalog(client, clock);
   const orders = alpacaOrders(client, assets, clock);
+  let accountNumber: string | undefined;
   const readClock = () => client.read((api) => api.trading.clock.legacyClock());
 
   return {
@@ -76,7 +77,12 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
     // Each order needs these before and after it, and pages share the answers, so they are few.
     getOrders: (orderIds) => client.urgently(() => orders.readAll(orderIds)),
     getOpenOrders: () => client.urgently(orders.listOpen),
-    getAccount: () => client.urgently(() => readAccount(client)),
+    async getAccount() {
+      const { accountNumber: number, ...account } = await client.urgently(() => readAccount(client));
+      accountNumber = number;
+      return account;
+    },
+    accountNumber: () => accountNumber,
     getPositions: () => client.urgently(() => readPositions(client, assets)),
 
     getQuote: (contract) => readQuote(client, contract),

@@ -15,11 +15,12 @@ function requiredAmount(name: string, amount: AmountText): Decimal {
 }
 const textOrZero = (amount: AmountText): string => parsePlainDecimal(amount || 0).toFixed();
 
-export async function readAccount(client: AlpacaClient): Promise<AccountInfo> {
-  const { currency, equity, cash, buyingPower, initialMargin, maintenanceMargin } = await client.read((api) =>
+export async function readAccount(client: AlpacaClient): Promise<AccountInfo & { accountNumber: string | undefined }> {
+  const { accountNumber, currency, equity, cash, buyingPower, initialMargin, maintenanceMargin } = await client.read((api) =>
     api.trading.account.getAccount(),
   );
   return {
+    accountNumber: accountNumber ?? undefined,
     baseCurrency: currency ?? 'USD',
     netLiquidation: requiredAmount('worth of the account', equity).toFixed(),
     totalCashValue: requiredAmount('cash of the account', cash).toFixed(),

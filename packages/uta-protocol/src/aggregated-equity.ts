@@ -19,4 +19,10 @@ export interface AccountEquity {
   cash: string;
   unrealizedPnL: string;
   health: BrokerHealth;
+  /** Its worth in its own currency, where nobody tells what that is in dollars. It is in no sum then. */
+  ownWorth?: string;
+  /** The id of another one here that is the same account at the broker. The money counts there, and here in no sum. */
+  sameAs?: string;
+  /** The id of another one at the same broker with as much cash to the cent: the two may be one account, whose money counts twice. */
+  maybeSameAs?: string;
 }

@@ -284,9 +284,9 @@ export interface IBroker {
    * orders never gives one of them again.
    */
   adoptOrderIds?(orderIds: ReadonlySet<string>): void;
-  /** The account's number at the broker, once it is known, where a login can lead to another one later. */
+  /** The account's number at the broker, once it is known. Two keys may lead to one account. */
   accountNumber?(): string | undefined;
-  /** The one that the ledger tells of. No other is traded on unless the settings name it. */
+  /** Where a login can lead to another account later: the one that the ledger tells of. No other is traded on unless the settings name it. */
   adoptAccountNumber?(accountNumber: string): void;
   /** What the ledger was last told of positions, for what the broker may not tell now, such as a price. */
   adoptPositions?(positions: readonly Position[]): void;

@@ -66,7 +66,7 @@ function AccountCards({ accounts, missing }: { accounts: readonly Account[]; mis
   return (
     <>
       {accounts.map((account) => (
-        <AccountCard key={account.id} account={account} lastWorth={missing.find((one) => one.account.id === account.id)?.last} />
+        <AccountCard key={account.id} account={account} lastWorth={missing.find((one) => one.id === account.id)?.last} />
       ))}
       <IdleAccounts running={accounts}>
         <FirstAccount />

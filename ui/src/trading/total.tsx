@@ -1,5 +1,4 @@
 import { moment, money } from '../format.ts';
-import { accountClause } from '../waiting-lines.ts';
 import type { Worth } from './worth.ts';
 
 /** The total, as the largest number of a page. A worth that was never known isn't shown as 0. */
@@ -15,9 +14,9 @@ export function Total({ of: { total, isOld, missing, past } }: { of: Worth }) {
         <p class="small needs">
           {!isUnknown && lastPast && `Last known ${moment(lastPast.at)}. `}
           {missing
-            .map(({ account, last }) => {
+            .map(({ label, why, last }) => {
               const isLeftOut = !isUnknown && last === undefined;
-              return `${account.label} ${accountClause(account)}${isLeftOut ? ', and is not in the sum' : ''}.`;
+              return `${label} ${why}${isLeftOut ? ', and is not in the sum' : ''}.`;
             })
             .join(' ')}
         </p>

@@ -2,14 +2,13 @@ import { useQueries } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import { serverTime } from '../api.ts';
 import { Choice } from '../choice.tsx';
-import { clock, day, money, number, percentage, timeSince } from '../format.ts';
+import { clock, day, number, percentage, timeSince } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
-import { plain } from '@corvask/base/plain-words.ts';
 import { positionsQuery, type Account } from '../trading-queries.ts';
-import { accountClause } from '../waiting-lines.ts';
 import { PendingWorth } from './pending-worth.tsx';
 import { Change, WorthChange } from './change.tsx';
 import { Curve, rangeOf } from './curve.tsx';
+import { LeftOut } from './left-out.tsx';
 import { partsOf } from './parts.ts';
 import { Total } from './total.tsx';
 import { DAY_MS, useWorths } from './worth-queries.ts';
@@ -70,20 +69,9 @@ export function WorthPanel() {
       <div>
         <PartsOfWorth
           worth={worth}
-          accounts={accounts.filter((account) => account.isReal === isReal && !missing.some((one) => one.account.id === account.id))}
+          accounts={accounts.filter((account) => account.isReal === isReal && !missing.some(({ id }) => id === account.id))}
         />
-        {!isOld &&
-          missing.map(({ account, last }) => (
-            <p key={account.id} class="small needs">
-              Without {account.label}, which {accountClause(account)}
-              {last !== undefined && `: last ${money(String(last), 'USD')}`}
-            </p>
-          ))}
-        {equity?.fxWarnings?.map((warning) => (
-          <p key={warning} class="small quiet">
-            {plain(warning)}
-          </p>
-        ))}
+        <LeftOut of={worth} isFirst rateWarnings={equity?.fxWarnings} />
       </div>
     </section>
   );

@@ -2,7 +2,8 @@
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
 import type { EquityPoint } from '../../../services/uta/src/domain/trading/snapshot/equity-curve.ts';
 import type { Account } from '../trading-queries.ts';
-import { accountState } from '../waiting-lines.ts';
+import { money } from '../format.ts';
+import { accountClause, accountState } from '../waiting-lines.ts';
 
 /** All amounts are in US dollars. */
 export interface Worth {
@@ -12,10 +13,21 @@ export interface Worth {
   openGains: number;
   /** No account of this kind answers: the total is what was known last. */
   isOld: boolean;
-  /** Accounts that are not in the total, with their last known worth. */
-  missing: { account: Account; last: number | undefined }[];
+  missing: MissingAccount[];
+  /** Pairs of accounts that may be one. */
+  possibleTwins: string[][];
   accountCount: number;
   past: PastWorth[];
+}
+
+/** An account that is not in the total. */
+export interface MissingAccount {
+  id: string;
+  label: string;
+  /** The end of a sentence that begins with its name. */
+  why: string;
+  /** What it was worth when it was read last. */
+  last?: number | undefined;
 }
 
 export interface PastWorth {
@@ -33,8 +45,14 @@ export function worthOf(
     return account?.isReal === isReal ? [{ ...row, account }] : [];
   });
   if (rows.length === 0) return undefined;
-  const isAnswering = ({ health, account }: (typeof rows)[number]) => health === 'healthy' && accountState(account).dot !== 'wrong';
-  const answering = rows.filter(isAnswering);
+  const labelOf = (id?: string) => rows.find((row) => row.id === id)?.label ?? '';
+  /** Why an account is in no sum. */
+  const whyMissing = ({ health, account, ownWorth, sameAs, baseCurrency }: (typeof rows)[number]): string | undefined => {
+    if (health !== 'healthy' || accountState(account).dot === 'wrong') return accountClause(account);
+    if (sameAs !== undefined) return `is the same account as ${labelOf(sameAs)}`;
+    return ownWorth === undefined ? undefined : `has ${money(ownWorth, baseCurrency)}: nobody tells now what that is in dollars`;
+  };
+  const answering = rows.filter((row) => whyMissing(row) === undefined);
   const isOld = answering.length === 0;
   const countedRows = isOld ? rows : answering;
   const last = (id: string) => {
@@ -49,7 +67,11 @@ export function worthOf(
     cash: sum('cash'),
     openGains: sum('unrealizedPnL'),
     isOld,
-    missing: rows.filter((row) => !isAnswering(row)).map(({ account }) => ({ account, last: last(account.id) })),
+    missing: rows.flatMap((row) => {
+      const why = whyMissing(row);
+      return why === undefined ? [] : [{ id: row.id, label: row.label, why, last: row.sameAs === undefined ? last(row.id) : undefined }];
+    }),
+    possibleTwins: rows.flatMap(({ label, maybeSameAs }) => (maybeSameAs === undefined ? [] : [[labelOf(maybeSameAs), label]])),
     accountCount: countedRows.length,
     past: pastOf(countedRows, curve),
   };

@@ -203,7 +203,7 @@ export class AccountReader {
       Promise.all([broker.getAccount(), broker.getPositions(), this.#readPendingOrders()]),
     );
     const { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = account;
-    const accountNumber = broker.accountNumber?.();
+    const accountNumber = broker.adoptAccountNumber && broker.accountNumber?.();
     this.wallet.rememberPositions(positions);
     return {
       netLiquidation,

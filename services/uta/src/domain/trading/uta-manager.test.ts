@@ -281,6 +281,29 @@ test('the equity counts every funded account that can be read, in USD', async ()
   expect([Number(equity.totalEquity), equity.fxWarnings?.length]).toEqual([100_000 + 200 * rate, 1]);
 });
 
+const withNumber = (accountNumber?: string): Partial<IBroker> => ({ brokerEngine: 'alpaca', accountNumber: () => accountNumber });
+
+test('no sum has money whose rate nobody tells, or one account at a broker twice', async () => {
+  await using opened = await open({
+    first: withNumber('7'),
+    second: withNumber('7'),
+    other: withNumber('8'),
+    untold: withNumber(),
+  });
+  const { manager, start, brokers } = opened;
+  await start('pesos', 'first', 'second', 'other', 'untold');
+  brokers[0]?.setAccountInfo({ baseCurrency: 'COP', netLiquidation: '20000000' });
+  const { totalEquity, accounts } = await manager.getAggregatedEquity();
+  expect(accounts.map(({ id, ownWorth, sameAs, maybeSameAs }) => [id, ownWorth ?? sameAs ?? maybeSameAs])).toEqual([
+    ['pesos', '20000000'],
+    ['first', undefined],
+    ['second', 'first'],
+    ['other', undefined],
+    ['untold', 'first'],
+  ]);
+  expect([totalEquity, accounts[4]?.maybeSameAs]).toEqual(['300000', 'first']);
+});
+
 test('a broker that does not answer hides no other account', async () => {
   await using opened = await open();
   const { manager, start, brokers, clock } = opened;

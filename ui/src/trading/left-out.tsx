@@ -1,0 +1,39 @@
+import { plain } from '@corvask/base/plain-words.ts';
+import { money } from '../format.ts';
+import { useStartFailures } from '../trading-queries.ts';
+import type { Worth } from './worth.ts';
+
+interface LeftOutProps {
+  of: Worth;
+  /** What concerns all money stands below the first sum alone. */
+  isFirst: boolean;
+  rateWarnings: readonly string[] | undefined;
+}
+
+/** Below a sum: what isn't in it, and what may be in it twice. */
+export function LeftOut({ of: { isOld, missing, possibleTwins }, isFirst, rateWarnings = [] }: LeftOutProps) {
+  const idle = useStartFailures();
+  const notStarted = isFirst ? idle.map(({ id, label }) => ({ id, label, why: 'could not start', last: undefined })) : [];
+  return (
+    <>
+      {[...(isOld ? [] : missing), ...notStarted].map(({ id, label, why, last }) => (
+        <p key={id} class="small needs">
+          Without {label}, which {why}
+          {last !== undefined && `: last ${money(String(last), 'USD')}`}
+        </p>
+      ))}
+      {possibleTwins.map(([one, other]) => (
+        <p key={other} class="small quiet">
+          {one} and {other} have the same cash to the cent. If both are one account at the broker, its money counts twice: remove one of
+          them.
+        </p>
+      ))}
+      {isFirst &&
+        rateWarnings.map((warning) => (
+          <p key={warning} class="small quiet">
+            {plain(warning)}
+          </p>
+        ))}
+    </>
+  );
+}
