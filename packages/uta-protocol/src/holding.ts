@@ -84,21 +84,32 @@ const decimalOrZero = (amount?: Amount) => decimalIfSet(amount) ?? zero;
 
 type GroupedOrder = Pick<AnyOpenOrder, 'order' | 'orderId' | 'attachedTo' | 'cancelledWith'>;
 
-/** Orders of one side in groups of which one ends the others: those of one name, and those that came with one order. */
-export function exitGroups<O extends GroupedOrder>(orders: readonly O[]): O[][] {
-  const groups: O[][] = [];
-  const byTie = new Map<string, O[]>();
-  for (const one of orders) {
+/** Finds orders that end each other: those of one name, and those that came with one order. */
+export class ExitGroups<O extends GroupedOrder> {
+  readonly #byTie = new Map<string, O[]>();
+
+  /** The group to which an order belongs. Whoever counts it there puts it in. */
+  groupOf(one: O): O[] {
     const { ocaGroup, parentId } = one.order;
     const ties = ocaGroup ? [`group ${ocaGroup}`] : [];
     if (parentId) ties.push(`number ${parentId}`);
     for (const id of [one.orderId, one.attachedTo, ...(one.cancelledWith ?? [])]) if (id) ties.push(`order ${id}`);
-    let group = ties.map((tie) => byTie.get(tie)).find((tied) => tied !== undefined);
-    if (group === undefined) groups.push((group = []));
-    group.push(one);
-    for (const tie of ties) byTie.set(tie, group);
+    const group = ties.map((tie) => this.#byTie.get(tie)).find((tied) => tied !== undefined) ?? [];
+    for (const tie of ties) this.#byTie.set(tie, group);
+    return group;
   }
-  return groups;
+}
+
+/** Orders of one side in groups of which one ends the others. */
+export function exitGroups<O extends GroupedOrder>(orders: readonly O[]): O[][] {
+  const tied = new ExitGroups<O>();
+  const groups = new Set<O[]>();
+  for (const one of orders) {
+    const group = tied.groupOf(one);
+    group.push(one);
+    groups.add(group);
+  }
+  return [...groups];
 }
 
 export const largestOf = ([first = zero, ...others]: readonly Decimal[]): Decimal =>

@@ -163,7 +163,6 @@ export class UnifiedTradingAccount {
       clock,
       ...(options.sendingBan && { sendingBan: options.sendingBan }),
       executeOperation: createGuardPipeline(dispatch, broker, guard, {
-        clock,
         fx: options.fx,
         pendingEntryOrderId: (orderId) => this.git.orders.pendingEntryOrderId(orderId),
       }),

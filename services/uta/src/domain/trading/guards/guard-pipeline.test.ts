@@ -57,7 +57,7 @@ function openPipeline(
   };
   const guards = resolveGuards(configs, { clock, warn: (line) => warnings.push(line) });
   const fx = new FxService({ warn: () => undefined });
-  const pipeline = createGuardPipeline(async () => ({ error: 'sent', filledQty }), broker, guards, { fx, clock });
+  const pipeline = createGuardPipeline(async () => ({ success: true, error: 'sent', filledQty }), broker, guards, { fx });
   const push = async (operation: Operation) => ((await pipeline(operation)) as { error: string }).error;
   return { push, clock, warnings, reads: () => reads };
 }
