@@ -50,7 +50,7 @@ const limitChecks: Record<LimitType, LimitCheck> = {
   'symbol-whitelist': (options, { operation, growths }) => {
     if (!('contract' in operation)) return allowed;
     const symbols = allowedSymbols(options);
-    const symbolOf = ({ by, symbol }: Growth) => (by === 'order' ? operation.contract.symbol : symbol);
+    const symbolOf = ({ by, symbol }: Growth) => (by === 'order' ? getOperationSymbol(operation) : symbol);
     const growth = growths.find((one) => one.by !== 'uncovering' && !symbols.has(symbolOf(one)));
     return growth ? objection(growth, `Symbol ${symbolOf(growth)} is not in the allowed list`) : allowed;
   },

@@ -70,13 +70,20 @@ interface Amount {
   value: Decimal | UnknownSize;
 }
 
+interface CountedOrder {
+  units: Decimal;
+  value: Decimal;
+  /** Those of which one ends the others. */
+  group: CountedOrder[];
+}
+
 /** What waits on one side of a holding. To count one order more or less costs the same, whatever else waits. */
 class WaitingSum {
   units = zero;
   #value = zero;
-  readonly #amounts = new Map<WaitingOrder, { units: Decimal; value: Decimal }>();
+  readonly #counted = new Map<WaitingOrder, CountedOrder>();
   readonly #unknown = new Map<WaitingOrder, UnknownSize>();
-  readonly #groups = new ExitGroups<WaitingOrder>();
+  readonly #ties = new ExitGroups<CountedOrder, WaitingOrder>();
 
   /** Throws where only a guess could be given. */
   get value(): Decimal {
@@ -85,29 +92,32 @@ class WaitingSum {
   }
 
   get count(): number {
-    return this.#amounts.size;
+    return this.#counted.size;
   }
 
   add(order: WaitingOrder, { units, value }: Amount): void {
     if (value instanceof UnknownSize) this.#unknown.set(order, value);
-    this.#amounts.set(order, { units, value: value instanceof UnknownSize ? zero : value });
-    this.#change(order, (group) => group.push(order));
+    const group = this.#ties.groupOf(order);
+    const counted = { units, value: value instanceof UnknownSize ? zero : value, group };
+    this.#counted.set(order, counted);
+    this.#change(group, () => group.push(counted));
   }
 
   remove(order: WaitingOrder): void {
-    if (!this.#amounts.has(order)) return;
-    this.#change(order, (group) => group.splice(group.indexOf(order), 1));
-    this.#amounts.delete(order);
+    const counted = this.#counted.get(order);
+    if (counted === undefined) return;
+    this.#change(counted.group, () => counted.group.splice(counted.group.indexOf(counted), 1));
+    this.#counted.delete(order);
     this.#unknown.delete(order);
   }
 
-  #change(order: WaitingOrder, act: (group: WaitingOrder[]) => unknown): void {
-    const group = this.#groups.groupOf(order);
-    const largest = (what: 'units' | 'value') => largestOf(group.map((one) => this.#amounts.get(one)![what]));
-    const [units, value] = [this.units.sub(largest('units')), this.#value.sub(largest('value'))];
-    act(group);
-    this.units = units.add(largest('units'));
-    this.#value = value.add(largest('value'));
+  #change(group: readonly CountedOrder[], act: () => unknown): void {
+    const largest = () => [largestOf(group.map(({ units }) => units)), largestOf(group.map(({ value }) => value))] as const;
+    const [units, value] = largest();
+    act();
+    const [unitsAfter, valueAfter] = largest();
+    this.units = this.units.sub(units).add(unitsAfter);
+    this.#value = this.#value.sub(value).add(valueAfter);
   }
 }
 
@@ -204,7 +214,8 @@ export class WorstCourse {
     const isClose = operation.action === 'closePosition';
     const order = isClose ? closingOrder(operation, positions) : resultingOrder;
     if (order === undefined || (!order.addsQuantity && cannotOpenPosition(order))) return []; // an exit, whose position may be yet to come
-    const legs = legsOf(order).filter(({ by }) => !isClose || by === 'sale');
+    const isOwnMoney = (one: Leg['contract']) => one.secType === 'CASH' && one.symbol === this.#baseCurrency;
+    const legs = legsOf(order).filter(({ by, contract }) => (isClose ? by === 'sale' : !isOwnMoney(contract)));
     const symbol = order.contract.symbol;
     const uncovering = { symbol, by: 'uncovering', share: undefined } as const;
     if (positions === undefined || orders === undefined) {
@@ -229,7 +240,8 @@ export class WorstCourse {
         const [[size, otherwise], [sizeAfter, worth]] = [before[index]!, after[index]!];
         if (!sizeAfter.gt(size) && (replaced === undefined || sizeAfter.isZero())) return [];
         const share = this.#shareOf(leg, { otherwise, after: worth, includesOpenOrders: includesOpenOrders[index]! });
-        return [{ symbol: leg.contract.symbol, by: leg.by, isCertain: true, share }];
+        const isCertain = leg.contract.secType !== 'CASH' || this.#measures !== undefined;
+        return [{ symbol: leg.contract.symbol, by: leg.by, isCertain, share }];
       }),
       ...(this.#uncovers(order) ? [{ ...uncovering, isCertain: true }] : []),
     ];
@@ -352,13 +364,14 @@ export class WorstCourse {
     return held.isZero() ? turned : Decimal.max(turned, waiting.value.sub(this.#worthOfPositions(holding)));
   }
 
+  /** The last trade of an option may be days old: what it would cost now counts, where that is known. */
   #worthOfPositions({ positions }: Holding): Decimal {
-    return positions.reduce((sum, position) => {
-      const value = position.priceStatus === 'unknown' ? undefined : decimalIfSet(position.marketValue);
-      const price = this.#measures!.prices.get(position.contract.nerithId ?? '');
-      if (value === undefined && price === undefined) throw new UnknownSize(`Nobody tells a price of ${position.contract.symbol}`);
-      const atPrice = price?.mul(position.quantity).mul(multiplierOf(position.multiplier)).mul(this.#rateOf(position.contract.currency));
-      return sum.add(Decimal.max(atPrice ?? 0, value?.mul(this.#rateOf(position.currency)) ?? 0));
+    return positions.reduce((sum, { contract, currency, quantity, multiplier, marketValue, priceStatus }) => {
+      const value = priceStatus === 'unknown' ? undefined : decimalIfSet(marketValue);
+      const price = value && !contract.right ? undefined : this.#measures!.prices.get(contract.nerithId ?? '');
+      if (value === undefined && price === undefined) throw new UnknownSize(`Nobody tells a price of ${contract.symbol}`);
+      const atPrice = price?.mul(quantity).mul(multiplierOf(multiplier)).mul(this.#rateOf(contract.currency));
+      return sum.add(Decimal.max(atPrice ?? 0, value?.mul(this.#rateOf(currency)) ?? 0));
     }, zero);
   }
 
@@ -396,24 +409,29 @@ export class WorstCourse {
     const stop = isStop ? decimalIfSet(order.auxPrice)?.mul(rate) : undefined;
     const profit = isStop ? decimalIfSet(tpsl?.takeProfit?.price)?.mul(rate) : undefined; // some keep both exits as one order
     const position = this.#holdingOf(contract).positions[0];
-    const heldAt = position && decimalIfSet(position.marketPrice)?.mul(this.#rateOf(position.currency));
-    const quoted = this.#measures?.prices.get(contract.nerithId ?? '')?.mul(rate);
-    if (!heldAt?.gt(0) && quoted === undefined) throw new UnknownSize(`Nobody tells a price of ${contract.symbol}`);
-    return largestOf([heldAt, quoted, limit, stop, profit].filter((price) => price !== undefined)).mul(units);
+    const heldAt = contract.right ? undefined : decimalIfSet(position?.marketPrice);
+    const price = heldAt?.gt(0)
+      ? heldAt.mul(this.#rateOf(position?.currency ?? contract.currency))
+      : this.#measures?.prices.get(contract.nerithId ?? '')?.mul(rate);
+    if (price === undefined) throw new UnknownSize(`Nobody tells a price of ${contract.symbol}`);
+    return largestOf([price, limit ?? zero, stop ?? zero, profit ?? zero]).mul(units);
   }
 
   /** What one unit of a currency is worth in the account's. A coin may be paid with another one, which has a price itself. */
   #rateOf(currency: string): Decimal {
     if (this.#measures === undefined) throw new UnknownSize('The worth of the account could not be read');
-    const { accountInfo, rates } = this.#measures;
+    const { rates } = this.#measures;
     const [coin] = this.#holdings.get(holdingKey({ secType: 'CRYPTO', symbol: currency }))?.positions ?? [];
     const isPriced = coin?.currency !== currency && coin?.priceStatus !== 'unknown';
     const price = isPriced ? decimalIfSet(coin?.marketPrice) : undefined;
     const money = (price && coin?.currency) || currency;
-    const base = accountInfo.baseCurrency || 'USD';
-    const worth = currencyWorth(money, base, rates);
-    if (worth === undefined) throw new UnknownSize(`Nobody tells what ${money} is worth in ${base}`);
+    const worth = currencyWorth(money, this.#baseCurrency, rates);
+    if (worth === undefined) throw new UnknownSize(`Nobody tells what ${money} is worth in ${this.#baseCurrency}`);
     return price ? price.mul(worth) : worth;
+  }
+
+  get #baseCurrency(): string {
+    return this.#measures?.accountInfo.baseCurrency || 'USD';
   }
 
   #hasOthersBeside({ contract, buys }: Leg): boolean {

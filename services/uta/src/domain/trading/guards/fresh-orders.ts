@@ -44,9 +44,9 @@ export class FreshOrders {
     if ('orderId' in operation) this.#noteChange(operation, answer);
     if (operation.action !== 'placeOrder') return;
     const { contract, order } = operation;
-    const { untold = [] } = this.#freshOf(contract) ?? {};
+    const earlier = this.#freshOf(contract);
     const isPurchase = order.action === 'BUY';
-    const size = sizeIn(readings, contract) ?? (isPurchase ? zero : undefined);
+    const size = sizeIn(readings, contract) ?? earlier?.size ?? (isPurchase ? zero : undefined);
     if (size === undefined) return;
     const filled = decimalIfSet(answer.filledQty);
     const isTold = filled !== undefined;
@@ -54,7 +54,7 @@ export class FreshOrders {
       contract,
       size: size.add((filled ?? zero).mul(signOf(order))),
       isPurchase,
-      untold: isTold ? untold : [...untold, { ...operation, orderId: answer.orderId ?? '' }],
+      untold: [...(earlier?.untold ?? []), ...(isTold ? [] : [{ ...operation, orderId: answer.orderId ?? '' }])],
       at: this.#clock.elapsed(),
     });
   }
