@@ -85,11 +85,11 @@ const decimalOrZero = (amount?: Amount) => decimalIfSet(amount) ?? zero;
 type GroupedOrder = Pick<AnyOpenOrder, 'order' | 'orderId' | 'attachedTo' | 'cancelledWith'>;
 
 /** Finds orders that end each other: those of one name, and those that came with one order. */
-export class ExitGroups<Row, O extends GroupedOrder> {
+export class ExitGroups<Row> {
   readonly #byTie = new Map<string, Row[]>();
 
   /** The group to which an order belongs. Its row is yet to be put in. */
-  groupOf(one: O): Row[] {
+  groupOf(one: GroupedOrder): Row[] {
     const { ocaGroup, parentId } = one.order;
     const ties = ocaGroup ? [`group ${ocaGroup}`] : [];
     if (parentId) ties.push(`number ${parentId}`);
@@ -102,7 +102,7 @@ export class ExitGroups<Row, O extends GroupedOrder> {
 
 /** Orders of one side in groups of which one ends the others. */
 export function exitGroups<O extends GroupedOrder>(orders: readonly O[]): O[][] {
-  const tied = new ExitGroups<O, O>();
+  const tied = new ExitGroups<O>();
   const groups = new Set<O[]>();
   for (const one of orders) {
     const group = tied.groupOf(one);

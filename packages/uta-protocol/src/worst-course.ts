@@ -83,7 +83,7 @@ class WaitingSum {
   #value = zero;
   readonly #counted = new Map<WaitingOrder, CountedOrder>();
   readonly #unknown = new Map<WaitingOrder, UnknownSize>();
-  readonly #ties = new ExitGroups<CountedOrder, WaitingOrder>();
+  readonly #ties = new ExitGroups<CountedOrder>();
 
   /** Throws where only a guess could be given. */
   get value(): Decimal {
