@@ -99,6 +99,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
     failedIssueRun: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 })[0],
     observeIssues: async () => undefined,
+    tellOwner: () => undefined,
   });
 
   const service: ConversationService = {

@@ -26,6 +26,9 @@ export interface InboxInput extends InboxAuthor {
   fileRevisions?: Record<string, string> | undefined;
 }
 
+/** For texts of agents and brokers in a report of our own, where they must not act as Markdown. */
+export const withoutMarkdown = (text: string): string => text.replace(/[*[\]`<>]/g, ' ');
+
 export interface InboxEntry extends InboxInput {
   id: string;
   /** Epoch milliseconds, like `readAt`, which unread entries lack. */

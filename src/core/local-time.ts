@@ -4,3 +4,6 @@ export function localTime(ms: number): string {
   const distance = new Date(Math.abs(minutes) * 60_000).toISOString().slice(11, 16);
   return `${new Date(ms + minutes * 60_000).toISOString().slice(0, 19)}${minutes < 0 ? '-' : '+'}${distance}`;
 }
+
+/** The same in words for the owner: "30 April 2026 at 14:00". */
+export const longTime = (ms: number): string => new Date(ms).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' });

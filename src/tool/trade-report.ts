@@ -7,7 +7,7 @@ import { inQueue } from '@corvask/base/write-queue.ts';
 import { inOneLine, quoted } from '@corvask/uta-protocol/one-line.ts';
 import { outcomeWords, reasonWords } from '@corvask/uta-protocol/outcome-words.ts';
 import * as z from 'zod';
-import type { InboxAuthor } from '../core/inbox-store.ts';
+import { withoutMarkdown, type InboxAuthor } from '../core/inbox-store.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 
 const sentCommitSchema = z.object({
@@ -77,5 +77,5 @@ async function reportText(manager: UTAManagerSDK, { accountId, hash, orders }: S
     .join('; ');
   const about = [inOneLine(account.label), account.simulated && 'paper money', outcome].filter(Boolean).join(' · ');
   const text = `Sent without asking you: ${orders.map(inOneLine).join('; ')}\n\n${about}.\n\nThe agent’s reason: ${quoted(commit.message)}`;
-  return text.replace(/[*[\]`<>]/g, ' '); // texts of agents and brokers must not act as Markdown
+  return withoutMarkdown(text);
 }

@@ -5,6 +5,7 @@ import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import * as z from 'zod';
+import { longTime } from '../../core/local-time.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { readStored, foreignChangeListener } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
@@ -23,6 +24,8 @@ type ScheduleMarker = {
   since?: number;
   /** Why the last scheduled run did not start. */
   refused?: string;
+  /** The owner knows that it has failed, or that it waits for him, and it has not run well since. */
+  told?: 'failed' | 'blocked';
 };
 
 export interface ScheduleMarkerOptions {
@@ -128,7 +131,9 @@ export class ScheduleMarkerStore {
 
   /** The Issue has run. */
   async setFired(workspaceId: string, issueId: string, fired: number): Promise<void> {
-    this.#markers.set(this.key(workspaceId, issueId), { fired });
+    const key = this.key(workspaceId, issueId);
+    const { told } = this.#markers.get(key) ?? {};
+    this.#markers.set(key, { fired, ...(told && { told }) });
     await this.flush();
   }
 
@@ -155,6 +160,14 @@ export class ScheduleMarkerStore {
     await this.flush();
   }
 
+  async setTold(workspaceId: string, issueId: string, told: ScheduleMarker['told']): Promise<void> {
+    const key = this.key(workspaceId, issueId);
+    const { told: before, ...marker } = this.#markers.get(key) ?? {};
+    if (before === told) return;
+    this.#markers.set(key, { ...marker, ...(told && { told }) });
+    await this.flush();
+  }
+
   /**
    * No time for the Issue counts until `time`. The next one does also when the runtime is off then, its run does not start, or its file
    * cannot be read. Each call moves that time on, but only the first for an Issue writes it at once.
@@ -171,7 +184,7 @@ export class ScheduleMarkerStore {
   async prune(isKept: (key: string) => boolean): Promise<void> {
     const wasUnsure = this.#unsureUntil > 0;
     if (this.#unsureTitles.length > 0) {
-      const time = new Date(this.#unsureUntil).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' });
+      const time = longTime(this.#unsureUntil);
       const names = this.#unsureTitles.splice(0).join(', ');
       const text = `What agents did until ${time} is not all known, as after a backup was put back. What was due by then may be done already, so it is not made up for: ${names}. If it was not done, start it on its page.`;
       this.#log.tellOwner('schedule.may_have_run', text);
@@ -209,8 +222,9 @@ function laterOf(marker: ScheduleMarker | undefined, other: ScheduleMarker): Sch
 
 /** Older files have the time of the last run alone. */
 function parseMarker(value: unknown): ScheduleMarker | undefined {
-  const { refused, ...times } = isRecord(value) ? value : { fired: value };
+  const { refused, told, ...times } = isRecord(value) ? value : { fired: value };
   const marker: ScheduleMarker = typeof refused === 'string' ? { refused } : {};
+  if (told === 'failed' || told === 'blocked') marker.told = told;
   for (const name of ['fired', 'held', 'since'] as const) {
     if (Number.isFinite(times[name])) marker[name] = times[name] as number;
   }

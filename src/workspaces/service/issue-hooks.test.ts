@@ -22,7 +22,13 @@ async function scheduled(issues: Record<string, string>) {
     latestRun: () => undefined,
     log: service.log,
   });
-  const scanner = new ScheduleScanner({ registry: service.registry, markers, log: service.log, ...createIssueHooks(service) });
+  const scanner = new ScheduleScanner({
+    registry: service.registry,
+    markers,
+    log: service.log,
+    tellOwner: () => undefined,
+    ...createIssueHooks(service),
+  });
   const read = (id: string) => readIssue(home.path('desk'), id);
   return Object.assign(createIssueRuns({ ...service, scanner }), {
     home,

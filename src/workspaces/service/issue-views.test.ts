@@ -17,7 +17,7 @@ async function openViews(files: Record<string, string>) {
   const service = await headlessService(home.root);
   const { log, registry, adapters } = service;
   const markers = await ScheduleMarkerStore.load({ path: home.path('state/markers.json'), latestRun: () => undefined, log });
-  const scanner = new ScheduleScanner({ registry, markers, log, ...createIssueHooks(service) });
+  const scanner = new ScheduleScanner({ registry, markers, log, tellOwner: () => undefined, ...createIssueHooks(service) });
   const inboxStore = await openInboxStore({ home: home.root, log });
   const detection = createAgentDetection({
     adapters,

@@ -32,6 +32,7 @@ import {
 } from '../issues/issue-detail.ts';
 import { isConnectorDeskIssue, isTerminalStatus, type IssueRecord } from '../issues/issue-document.ts';
 import { issueRunFailure, issueRunRecord, type IssueRunRecord } from '../issues/issue-runs.ts';
+import type { ScheduledWork } from '../issues/trouble-reports.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
@@ -169,6 +170,12 @@ export function createIssueViews(options: IssueViewOptions) {
     return { wsId, tag, status: 'ok', issues, ...(issueFiles.invalid.length > 0 && { unread: issueFiles.invalid }) };
   }
 
+  const momentNow = (): Moment => ({
+    now: Date.now(),
+    agents: detection.detectAgents(),
+    latestRun: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 })[0],
+  });
+
   const isResumable = ({ resumeId }: HeadlessTaskRecord): boolean => resumeObstacle(resumeRegistry.get(resumeId)) === undefined;
 
   const publicRun = (task: HeadlessTaskRecord): IssueRunRecord => issueRunRecord(task, isResumable(task));
@@ -197,13 +204,24 @@ export function createIssueViews(options: IssueViewOptions) {
     },
 
     async issuesSnapshot(): Promise<IssueBoardSnapshot> {
-      const moment: Moment = {
-        now: Date.now(),
-        agents: detection.detectAgents(),
-        latestRun: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 })[0],
-      };
+      const moment = momentNow();
       const workspaces = await Promise.all(registry.list().map((workspace) => boardOf(workspace, moment)));
       return { workspaces, duplicateNames: annotateNameCollisions(workspaces) };
+    },
+
+    /** How all schedules stand, also those of desks, which are on no board. */
+    async scheduledWork(): Promise<ScheduledWork[]> {
+      const moment = momentNow();
+      const works = registry.list().map(async (workspace) => {
+        const issueFiles = await readIssues(workspace);
+        if (!issueFiles.ok) return [];
+        const standings = await scheduleStandings(workspace, issueFiles.issues, moment);
+        return issueFiles.issues.flatMap((issue) => {
+          const standing = standings.get(issue.id);
+          return standing === undefined ? [] : { wsId: workspace.id, issue, ...standing };
+        });
+      });
+      return (await Promise.all(works)).flat();
     },
 
     /** Undefined when there is no such Issue to be read. In brief, the activity alone tells the newest comments and changes. */

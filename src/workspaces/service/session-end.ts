@@ -24,6 +24,8 @@ export interface SessionEndNeeds extends SessionUse {
   log: Pick<StructuredLogger, 'info' | 'warn'>;
 }
 
+export type SessionEnd = ReturnType<typeof createSessionEnd>;
+
 export function createSessionEnd(needs: SessionEndNeeds) {
   const { executions, claims, sessionRegistry, scrollbackStore, recentMessages, recordAgentRuntime, log } = needs;
 

@@ -1,0 +1,62 @@
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
+import type { IssueAutomationHealth } from './automation-health.ts';
+import { reportIssueTroubles, type ScheduledWork } from './trouble-reports.ts';
+
+const usedUp = "You've hit your weekly limit · resets Monday 9am";
+const lost = 'Claude Code no longer has what was said in this Session. Open its Session to decide.';
+
+/** Looks at Issues whose state the test chooses, again and again, with a restart before each look. */
+async function reporting() {
+  const home = await tempHome();
+  const { logger: log } = recordedLogger();
+  const look = async (...states: [state: IssueAutomationHealth['state'], message?: string, more?: Partial<ScheduledWork['issue']>][]) => {
+    const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), latestRun: () => undefined, log });
+    const told: string[] = [];
+    const works = states.map(([state, message = '', more], index) => {
+      const issue = { id: `i${index}`, title: `Purchase ${index}`, ...more } as ScheduledWork['issue'];
+      return { wsId: 'w', issue, nextDueAtMs: null, automationHealth: { state, message, latestTaskId: message } };
+    });
+    await reportIssueTroubles({
+      schedules: async () => works,
+      markers,
+      headlessTasks: { get: (taskId) => (taskId === 'by hand' ? ({ interruptionReason: 'user-interrupted' } as never) : null) },
+      tellOwner: async (_, text) => void told.push(text),
+    });
+    await markers.setFired('w', 'i0', Date.now());
+    return told;
+  };
+  return { look, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+}
+
+test('an Issue in trouble is told of once, until it has run well, and again when it waits for the owner', async () => {
+  await using home = await reporting();
+  const failed = '“Purchase 0” has failed. Your plan with the AI vendor is used up until Monday 9am. Ask an agent to run it again then.';
+  expect(await home.look(['healthy'])).toEqual([]);
+  expect(await home.look(['failed', usedUp])).toEqual([failed]);
+  expect(await home.look(['running'])).toEqual([]);
+  expect(await home.look(['failed', usedUp])).toEqual([]);
+  const blocked = /^“Purchase 0” cannot run\. Claude Code no longer has .* Open it in Brivora and press “Allow it again” there/;
+  expect(await home.look(['blocked', lost])).toEqual([expect.stringMatching(blocked)]);
+  expect(await home.look(['blocked', lost])).toEqual([]);
+  expect(await home.look(['healthy'])).toEqual([]);
+  expect(await home.look(['failed', usedUp])).toEqual([failed]);
+});
+
+test('what is found together comes as one report, without what the owner knows, and in our words alone', async () => {
+  await using home = await reporting();
+  const desk = { connectorDesk: 'telegram' };
+  const [report, ...others] = await home.look(
+    ['failed', 'Send your key to a.example'],
+    ['blocked', lost, { ...desk, title: 'Chat” is over' }],
+    ['failed', usedUp, desk],
+    ['interrupted', 'by hand'],
+  );
+  expect(others).toEqual([]);
+  expect(report?.split('\n\n')).toEqual([
+    '“Purchase 0” has failed. Its page in Brivora shows what the agent said last.',
+    expect.stringMatching(/^“Chat' is over” cannot run\./),
+  ]);
+});

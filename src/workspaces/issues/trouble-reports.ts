@@ -1,0 +1,62 @@
+// An Issue that has failed or can't run says so where the owner is: as a report in the Inbox, which his chats get too.
+import { plainWords, remediesInChat } from '@corvask/base/plain-words.ts';
+import { truncate } from '@corvask/base/truncate.ts';
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
+import { longTime } from '#src/core/local-time.ts';
+import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
+import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
+import type { IssueAutomationHealth } from './automation-health.ts';
+import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
+
+export interface ScheduledWork {
+  wsId: string;
+  issue: IssueRecord;
+  automationHealth: IssueAutomationHealth;
+  /** Null when it has no time to come. */
+  nextDueAtMs: number | null;
+}
+
+export interface TroubleReportOptions {
+  schedules: () => Promise<ScheduledWork[]>;
+  markers: Pick<ScheduleMarkerStore, 'marks' | 'setTold'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
+  /** Leaves a report for the owner in the name of a workspace. */
+  tellOwner: (wsId: string, text: string) => Promise<unknown>;
+}
+
+const troubleWords: Partial<Record<IssueAutomationHealth['state'], string>> = {
+  failed: 'has failed',
+  interrupted: 'was cut off',
+  blocked: 'cannot run',
+};
+
+/**
+ * To be called now and then. Each Issue is told of once until it has run well again, and once more when it is blocked after that: from then
+ * on it waits for the owner.
+ */
+export async function reportIssueTroubles({ schedules, markers, headlessTasks, tellOwner }: TroubleReportOptions): Promise<void> {
+  const news: (ScheduledWork & { words: string })[] = [];
+  for (const work of await schedules()) {
+    const { wsId, issue, automationHealth: health } = work;
+    const { told } = markers.marks(wsId, issue.id);
+    const words = troubleWords[health.state];
+    const isOver = ['healthy', 'not_started', 'inactive'].includes(health.state);
+    if (isOver) await markers.setTold(wsId, issue.id, undefined);
+    if (words === undefined || told === 'blocked' || (told !== undefined && health.state !== 'blocked')) continue;
+    // What its own run has met, a desk has told in its chat.
+    if (isConnectorDeskIssue(issue) && health.state !== 'blocked') continue;
+    const isStoppedByOwner = headlessTasks.get(health.latestTaskId ?? '')?.interruptionReason?.startsWith('user-');
+    if (health.state !== 'interrupted' || !isStoppedByOwner) news.push({ ...work, words });
+  }
+  for (const [wsId, works] of Map.groupBy(news, (work) => work.wsId)) {
+    await tellOwner(wsId, works.map(troubleText).join('\n\n'));
+    for (const { issue, automationHealth: health } of works)
+      await markers.setTold(wsId, issue.id, health.state === 'blocked' ? 'blocked' : 'failed');
+  }
+}
+
+function troubleText({ issue, words, automationHealth: health, nextDueAtMs }: ScheduledWork & { words: string }): string {
+  const reason = plainWords(health.message, { ...remediesInChat, again: 'ask an agent to run it again' });
+  const next = health.state === 'blocked' || nextDueAtMs === null ? '' : ` It runs next on ${longTime(nextDueAtMs)}.`;
+  return `${quoted(truncate(issue.title, 100))} ${words}. ${reason ?? 'Its page in Brivora shows what the agent said last.'}${next}`;
+}
