@@ -3,6 +3,7 @@ import { maxUtaOperationsInChat } from '@corvask/connector-protocol/uta-review.t
 import { isRecord } from '@corvask/base/is-record.ts';
 import { ifPossible } from '@corvask/base/error-code.ts';
 import { UNSET_INTEGER } from '@corvask/ibkr/unset.ts';
+import { pricesIn } from '@corvask/uta-protocol/instrument-words.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { Decimal } from 'decimal.js';
 import type { AgentRights } from './trading-authors.ts';
@@ -58,6 +59,11 @@ export const compactContract = recordView((contract) => ({
   strike: unlessDefault(val(contract['strike']), '0'),
   right: rights.get(contract['right']),
   multiplier: unlessDefault(val(contract['multiplier']), '1'),
+  pricesIn: pricesIn({
+    secType: val(contract['secType']) ?? '',
+    multiplier: val(contract['multiplier']) ?? '',
+    currency: val(contract['currency']) ?? '',
+  }),
 }));
 
 /** Of an order, or of the changes to one. */

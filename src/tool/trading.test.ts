@@ -809,12 +809,12 @@ test('directories open into contracts or a grid', async () => {
   });
   expect(await agent.call('searchContracts', { pattern: 'iss' })).toEqual([
     { source: 'paper', contract: { nerithId: 'paper|issuer:1', symbol: 'Issuer' }, expandable: true },
-    { source: 'paper', contract: { nerithId: 'paper|ISS', symbol: 'ISS', secType: 'BOND' }, derivativeSecTypes: ['OPT'] },
+    { source: 'paper', contract: { nerithId: 'paper|ISS', symbol: 'ISS', secType: 'BOND', pricesIn: '%' }, derivativeSecTypes: ['OPT'] },
   ]);
   expect(await agent.call('expandContract', { nerithId: 'paper|issuer:1', limit: '9' })).toEqual({
     source: 'paper',
     total: 9,
-    contracts: [{ nerithId: 'paper|ISS', symbol: 'ISS', secType: 'BOND' }],
+    contracts: [{ nerithId: 'paper|ISS', symbol: 'ISS', secType: 'BOND', pricesIn: '%' }],
   });
   expect(await agent.call('expandContract', { nerithId: 'paper|ISS' })).toEqual({ source: 'paper', grid: [row], hint: 'Name an expiry' });
 });

@@ -46,6 +46,8 @@ export interface HistoryContract {
   strike?: string;
   right?: 'C' | 'P';
   multiplier?: string;
+  /** Such as "pence", where prices are in something else than the currency. */
+  pricesIn?: string;
 }
 
 /** Why an order has ended, as far as its status doesn't say it. */

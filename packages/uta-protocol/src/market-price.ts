@@ -18,8 +18,11 @@ export interface MarketPrices {
   isWide: boolean;
 }
 
-/** From here on the offers of a commodity option in the middle of the day are rarely apart, in parts of the higher one. */
-const wideSpread = new Decimal(0.2);
+/**
+ * In parts of the higher offer. Where the offers lie closer than the first, the price moves further while it is read; more than the second
+ * lies between them only for the cheapest options, and while nobody trades.
+ */
+const [narrowSpread, wideSpread] = [0.0005, 0.2];
 const zero = new Decimal(0);
 const optionSecTypes = new Set(['OPT', 'FOP', 'WAR', 'IOPT']);
 
@@ -37,5 +40,7 @@ export function marketPricesOf({ last, bid, ask }: QuotedPrices, secType = ''): 
   if (low?.gt(now)) now = low;
   if (high?.lt(now)) now = high;
   const [paid, brought] = [high ?? now, low ?? (high && optionSecTypes.has(secType) ? zero : now)];
-  return { now, BUY: paid, SELL: brought, isWide: paid.sub(brought).gt(paid.mul(wideSpread)) };
+  const spread = paid.sub(brought).div(paid);
+  if (spread.lt(narrowSpread)) return { now, BUY: now, SELL: now, isWide: false };
+  return { now, BUY: paid, SELL: brought, isWide: spread.gt(wideSpread) };
 }

@@ -3,11 +3,13 @@ import { plain, plainWords, type RemediesHere } from '@corvask/base/plain-words.
 import type { JsonOperation } from './account-readings.ts';
 import type { OpenOrder } from './broker.ts';
 import { findOrderHistoryEntry, type OrderEnding, type OrderHistoryEntry } from './history.ts';
-import { instrumentWords } from './instrument-words.ts';
+import { decimalIfSet } from './holding.ts';
+import { instrumentWords, pricesIn } from './instrument-words.ts';
 import type { JsonForm } from './json-form.ts';
 import type { OperationResult } from './ledger.ts';
 import { averagePrice, plainFormats, type NumberFormats } from './number-formats.ts';
 import { capitalize, inOneLine } from './one-line.ts';
+import { amountOf } from './order-money.ts';
 import { operationWords, orderSentence, sentenceOf, shortOperationName } from './order-words.ts';
 
 /** Whether an operation was refused by the ledger itself, so that it never went out. */
@@ -135,10 +137,12 @@ function fateReport(
       if (!isTrade || !quantity || !paid) return { kind: 'done', title: `Done: ${words.deed}`, text: whole };
       const { contract } = operation;
       const deed = side === 'SELL' ? 'Sold' : side === 'BUY' ? 'Bought' : (pastTense[verb] ?? 'Traded');
-      const title = `${deed} ${formats.number(quantity)} ${instrumentWords(contract, formats).name} at ${averagePrice(paid, formats)}`;
-      const value = formats.money(String(Number(quantity) * Number(paid) * (Number(contract.multiplier) || 1)));
+      const at = [averagePrice(paid, formats), pricesIn(contract)].filter(Boolean).join(' ');
+      const title = `${deed} ${formats.number(quantity)} ${instrumentWords(contract, formats).name} at ${at}`;
+      const value = amountOf(contract, decimalIfSet(quantity), decimalIfSet(paid));
+      const sum = value && `${`${formats.money(value.toFixed())} ${contract.currency}`.trim()}.`;
       const exits = fate.legs?.length ? ' Its exits wait at the broker.' : '';
-      return { kind: 'done', title, text: `${`${value} ${contract.currency}`.trim()}.${exits}` };
+      return { kind: 'done', title, text: `${sum ?? whole}${exits}` };
     }
     case 'submitted': {
       const waiting = { kind: 'waits', title: 'The order waits at the broker', ...(orderId && { waitingOrderId: orderId }) } as const;

@@ -33,7 +33,8 @@ type OwnOperation =
   | Extract<JsonOperation, { action: 'closePosition' | 'cancelOrder' }>;
 
 const unsetTerms = { orderId: 0, parentId: 0, goodTillDate: '', ocaGroup: '', outsideRth: false, tif: '' };
-const operationToWeigh = (own: OwnOperation): JsonOperation =>
+/** As it is in a commit. */
+export const operationToWeigh = (own: OwnOperation): JsonOperation =>
   own.action === 'placeOrder' ? { ...own, order: { ...unsetTerms, ...own.order } } : own;
 
 export interface OwnOrderProps {

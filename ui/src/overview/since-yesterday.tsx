@@ -199,7 +199,7 @@ function Trade({ trade, account, href }: { trade: TradeHistoryEntry; account: st
   return (
     <Line
       icon="trading"
-      title={`${tradeWords(trade, quantity && number(quantity))}${trade.source === 'reconcile' ? '' : paid ? ` at ${price(paid)}` : ', price not known'}`}
+      title={`${tradeWords(trade, quantity && number(quantity))}${trade.source === 'reconcile' ? '' : paid ? ` at ${[price(paid), contract.pricesIn].filter(Boolean).join(' ')}` : ', price not known'}`}
       href={href}
       about={[value && money(value, contract.currency), account, moment(Date.parse(timestamp))].filter(Boolean).join(' · ')}
     />

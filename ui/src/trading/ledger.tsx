@@ -135,7 +135,9 @@ function Trades({ id }: { id: string }) {
                           <span class="small quiet">{moment(Date.parse(trade.timestamp))}</span>
                         </th>
                         <td>{trade.quantity ? number(trade.quantity) : 'not known'}</td>
-                        <td class="wide">{trade.price ? price(trade.price) : 'not known'}</td>
+                        <td class="wide">
+                          {trade.price ? [price(trade.price), trade.contract.pricesIn].filter(Boolean).join(' ') : 'not known'}
+                        </td>
                         <td>{trade.value ? money(trade.value, trade.contract.currency) : 'not known'}</td>
                       </tr>
                     ))}

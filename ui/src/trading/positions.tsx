@@ -1,5 +1,5 @@
 import { needsRate } from '@corvask/uta-protocol/currency-worth.ts';
-import { instrumentWords, symbolOnlySecTypes } from '@corvask/uta-protocol/instrument-words.ts';
+import { instrumentWords, pricesIn, symbolOnlySecTypes } from '@corvask/uta-protocol/instrument-words.ts';
 import type { ComponentChildren } from 'preact';
 import { useMemo, useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
@@ -140,6 +140,7 @@ function Row({ position, base, currency, share, end }: RowProps) {
   const { contract, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, priceStatus, avgCostStatus, notTradedHere } =
     position;
   const isShort = side === 'short';
+  const priceUnit = pricesIn(contract);
   const words = instrumentWords(contract, wordFormats());
   const { detail } = words;
   const name = notTradedHere && contract.secType === 'CRYPTO' ? contract.symbol : words.name; // there is no market to name it by
@@ -155,6 +156,7 @@ function Row({ position, base, currency, share, end }: RowProps) {
       <td>{number(isShort ? `-${quantity}` : quantity)}</td>
       <td>
         {priceStatus === 'unknown' ? 'not known' : price(marketPrice)}
+        {priceUnit && <span class="small quiet"> {priceUnit}</span>}
         {priceStatus === 'old' && <span class="small quiet"> last known</span>}
       </td>
       <td class="wide quiet">

@@ -29,8 +29,7 @@ const engines: Record<string, () => Promise<Engine>> = {
   },
 };
 
-/** No sum of whole shares comes so close to it that a cent between the offers decides. */
-const sizeLimit = { type: 'max-position-size', options: { maxPercentOfEquity: 25.13 } };
+const sizeLimit = { type: 'max-position-size', options: { maxPercentOfEquity: 25 } };
 const operation = fc.record({
   do: fc.constantFrom('place' as const, 'place' as const, 'place' as const, 'close' as const, 'cancel' as const, 'change' as const),
   action: fc.constantFrom('BUY' as const, 'BUY' as const, 'SELL' as const),
@@ -75,9 +74,6 @@ async function stage(account: UnifiedTradingAccount, nerithId: string, wanted: W
   }
 }
 
-/** The offers lie a cent apart, and the size is counted at the dearer one. */
-const withoutShare = (line: string) => line.replace(/[\d.]+(?=% of equity)/, '');
-
 test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner reads that it will', async (name) => {
   await fc.assert(
     fc.asyncProperty(fc.array(fc.array(operation, { minLength: 1, maxLength: 3 }), { minLength: 2, maxLength: 6 }), async (commits) => {
@@ -106,7 +102,7 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner r
           );
           return `${words.deed} ${words.price}: ${refusal?.[1] ?? 'passes'}`;
         });
-        expect(does.filter(isForeseen).map(withoutShare)).toEqual(reads.filter(isForeseen).map(withoutShare));
+        expect(does.filter(isForeseen)).toEqual(reads.filter(isForeseen));
       }
     }),
     { numRuns: 15 },

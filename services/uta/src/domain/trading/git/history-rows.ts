@@ -1,6 +1,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import type { HistoryContract } from '@corvask/uta-protocol/history.ts';
+import { pricesIn } from '@corvask/uta-protocol/instrument-words.ts';
 
 const rights: Record<string, 'C' | 'P'> = { C: 'C', CALL: 'C', P: 'P', PUT: 'P' };
 
@@ -8,6 +9,7 @@ const rights: Record<string, 'C' | 'P'> = { C: 'C', CALL: 'C', P: 'P', PUT: 'P' 
 export function toHistoryContract(contract: Partial<Contract> = {}): HistoryContract {
   const { nerithId, symbol, localSymbol, secType, currency, exchange, lastTradeDateOrContractMonth, strike, multiplier } = contract;
   const right = rights[contract.right ?? ''];
+  const unit = pricesIn(contract);
   return {
     ...(nerithId && { nerithId }),
     ...(symbol && { symbol }),
@@ -19,6 +21,7 @@ export function toHistoryContract(contract: Partial<Contract> = {}): HistoryCont
     ...(strike !== undefined && strike > 0 && strike !== UNSET_DOUBLE && { strike: String(strike) }),
     ...(right && { right }),
     ...(multiplier && { multiplier }),
+    ...(unit && { pricesIn: unit }),
   };
 }
 
