@@ -203,11 +203,11 @@ function searchOnline(word: string) {
     .map(({ symbol, name, quoteType }) => ({ symbol, longname: name, quoteType }));
 }
 
-function listingAnswer({ url }: { url: URL }): unknown {
+export function listingAnswer({ url }: { url: URL }): unknown {
   if (url.host === 'www.sec.gov') {
     return { fields: ['cik', 'name', 'ticker', 'exchange'], data: listedShares.map(({ symbol, name }) => [1, name, symbol, 'NYSE']) };
   }
-  return url.pathname.includes('/search') ? { quotes: searchOnline(url.searchParams.get('q') ?? '') } : marketAnswer({ url });
+  return url.pathname.endsWith('/finance/search') ? { quotes: searchOnline(url.searchParams.get('q') ?? '') } : marketAnswer({ url });
 }
 
 export type NamedAccount = 'alpaca' | 'okx' | 'ibkr';

@@ -18,6 +18,8 @@ const candidate = (barId: string, barCapability?: string, more: Partial<BarCandi
   return { barId, source: 'uta', sourceId, symbol, assetClass: 'equity', label: barId, ...(barCapability && { barCapability }), ...more };
 };
 
+const findCompany = async (text: string) => (text === 'apple' ? { symbol: 'AAPL', name: 'Apple Inc.' } : { symbol: text });
+
 /** The tools and the routes over a bar service that has the closes 1 to `count`, a day each, and remembers what it was asked. */
 function market({ candidates = [] as BarCandidate[], count = 60, behind = 0 } = {}) {
   const asked: unknown[] = [];
@@ -37,7 +39,7 @@ function market({ candidates = [] as BarCandidate[], count = 60, behind = 0 } = 
       });
     },
   };
-  const needs = { barService, clock };
+  const needs = { barService, clock, findCompany };
   const tools: Record<string, Tool> = {
     ...createThinkingTools(),
     ...createMarketBarsTools(needs),
@@ -100,6 +102,8 @@ test('bars come from one source that is named in one way', async () => {
     ],
     [{ barId: 'a|X' }, { interval: '1d' }],
   ]);
+  expect(await call('getMarketBars', { symbol: 'apple', assetClass: 'equity' })).toMatchObject({ name: 'Apple Inc.' });
+  expect(asked.at(-1)).toMatchObject([{ symbol: 'AAPL' }, {}]);
   expect(await call('getMarketBars', { barId: 'a|X', symbol: 'X' })).toBe('Error: Choose barId or symbol, not both');
   expect(await call('getMarketBars', { symbol: 'X' })).toBe('Error: Supply barId, or symbol and assetClass');
 });

@@ -1,4 +1,6 @@
 import * as z from 'zod';
+import type { FindCompany } from '../domain/market-data/company-search.ts';
+import { knownInstrument } from '../domain/market-data/symbol-search/known-names.ts';
 import { defineTool } from '../core/tool-center.ts';
 import {
   barAssetClasses,
@@ -17,14 +19,17 @@ const SHORT_BARS = 30;
 
 type BarArguments = { barId?: string | undefined; symbol?: string | undefined; assetClass?: BarAssetClass | undefined };
 
-function refOf({ barId, symbol, assetClass }: BarArguments): BarRef {
+/** A company may be called by its name, which is then told. */
+async function findRef({ barId, symbol, assetClass }: BarArguments, findCompany: FindCompany): Promise<{ ref: BarRef; name?: string }> {
   if (barId !== undefined && symbol !== undefined) throw new Error('Choose barId or symbol, not both');
-  if (barId !== undefined) return { barId, assetClass };
+  if (barId !== undefined) return { ref: { barId, assetClass } };
   if (symbol === undefined || assetClass === undefined) throw new Error('Supply barId, or symbol and assetClass');
-  return { symbol, assetClass };
+  if (assetClass !== 'equity' || knownInstrument(symbol)?.instrument.assetClass === 'equity') return { ref: { symbol, assetClass } };
+  const { symbol: ticker, ...name } = await findCompany(symbol);
+  return { ref: { symbol: ticker, assetClass }, ...name };
 }
 
-export const createMarketBarsTools = ({ barService }: { barService: BarService }) => ({
+export const createMarketBarsTools = ({ barService, findCompany }: { barService: BarService; findCompany: FindCompany }) => ({
   getMarketBars: defineTool({
     description,
     inputSchema: z
@@ -40,7 +45,8 @@ export const createMarketBarsTools = ({ barService }: { barService: BarService }
       })
       .meta({ examples: [{ barId: 'yfinance|AAPL', assetClass: 'equity', count: 90 }] }),
     async execute({ barId, symbol, assetClass, ...window }, { isShort }) {
-      const series = await barService.getBars(refOf({ barId, symbol, assetClass }), window);
+      const { ref, ...name } = await findRef({ barId, symbol, assetClass }, findCompany);
+      const series = { ...name, ...(await barService.getBars(ref, window)) };
       const available = series.bars.length;
       if (!isShort || window.count !== undefined || window.start !== undefined || available <= SHORT_BARS) return series;
       const bars = series.bars.slice(-SHORT_BARS);
@@ -49,6 +55,7 @@ export const createMarketBarsTools = ({ barService }: { barService: BarService }
       const meta = { ...series.meta, from, bars: SHORT_BARS, freshness: { ...freshness, delay: { ...delay, explanation: undefined } } };
       return {
         leftOut: `These are the newest ${SHORT_BARS} of ${available} bars. --all gives every one, --count or --start some more.`,
+        ...name,
         meta,
         bars,
       };

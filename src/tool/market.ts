@@ -27,15 +27,15 @@ interface MarketToolOptions {
 
 /** The groups of market research tools, in the order in which agents are shown them. */
 export function marketTools({ market, news, vendors, clock }: MarketToolOptions): Record<string, Record<string, Tool>> {
-  const { barService, clients } = market;
+  const { barService, clients, findCompany } = market;
   const groups = {
     'market-search': createMarketSearchTools(market.marketSearch),
     'market-vendors': createVendorTools({ ...vendors, executor: market.executor }),
     'market-board': createReferenceBoardTools(market.reference),
-    equity: createEquityTools(market.equityClient, market.findCompany),
-    etf: createEtfTools(clients.etf, market.findCompany),
+    equity: createEquityTools(market.equityClient, findCompany),
+    etf: createEtfTools(clients.etf, findCompany),
     ...(news && { rss: createNewsArchiveTools(news) }),
-    'market-bars': createMarketBarsTools({ barService }),
+    'market-bars': createMarketBarsTools({ barService, findCompany }),
     quant: createQuantTools({ barService }),
     snapshot: createSnapshotTools({ barService, clock }),
     simulate: createSimulateTools({ barService, clock }),

@@ -13,7 +13,7 @@ Use this rather than calculateQuant whenever the question is what a symbol looks
 
 Why: the quant tool returns latest scalars with no dates and cannot emit a dated series. The snapshot returns the dated path and guarantees no lookahead at asOf.
 
-Source: a barId pins one; a bare symbol or query auto-picks the freshest source (realtime broker before delayed vendor). A vendor symbol may need asset=.
+Source: a barId pins one; a query may be a symbol or a name, and auto-picks the freshest source of what it means (realtime broker before delayed vendor). The answer's name tells what that is. Where it may mean several things, the error lists them. A vendor symbol may need asset=.
 
 FRESHNESS IS LOAD-BEARING. The result carries asOf, isLatestActual and staleTradingDays, and a freshnessWarning when the data does not reach the anchor. When isLatestActual is false, the latest close is STALE: do not report it as the current price (the trap that turns an overnight catalyst into a missed or misread move). Prefer a realtime broker source for anything time-sensitive. With lastBarMayGrow the bar's time is not over, and its close is only the price so far.`;
 

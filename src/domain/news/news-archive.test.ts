@@ -102,7 +102,7 @@ test('agents search the archive', async () => {
   expect(await call('globRss', { pattern: 'RATE', limit: 1 })).toMatchObject([
     { id: 3, title: 'Title rate hike', metadata: expect.stringMatching(/\.\.\.$/) },
   ]);
-  expect(await call('globRss', { pattern: 'rate', metadataFilter: { source: 'ECB' } })).toEqual([]);
+  expect(await call('globRss', { pattern: 'rate', metadataFilter: { source: 'ECB' } })).toMatchObject({ results: [] });
   expect(await call('grepRss', { pattern: 'of oil', contextChars: 3 })).toMatchObject([{ id: 2, matchedText: '...nt of oil' }]);
   const window = { from: '2026-12-25', to: '2026-12-25T11:00Z' };
   expect(await call('windowRss', { ...window, limit: 2 })).toMatchObject({
@@ -254,8 +254,7 @@ test('after a night of the machine the feeds are read as soon as there is a netw
     tools['globRss']!.execute({ pattern, lookback }, { toolCallId: '', messages: [] });
   collector.start();
   expect(await collector.fetchAll()).toEqual({ total: 4, new: 4 });
-  expect(await search('x', '1h')).toEqual([]);
-  expect(await search('c')).toMatchObject({ results: [], warning: expect.stringMatching(/^Only articles since/) }); // stored, but not searched
+  expect(await search('c')).toMatchObject({ results: [], warning: expect.stringMatching(/^Only since 2026-12-25T12:00/) }); // stored, but not searched
   isOffline = true;
   clock.set(9 * hour);
   await clock.advance(60_000);

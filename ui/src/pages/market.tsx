@@ -126,7 +126,7 @@ function SearchResults({ text, hrefOf }: { text: string; hrefOf: (barId: string)
           {error !== undefined && <Problem error={new Error(withSourceNames(error))} />}
           {candidates.length === 0 && error === undefined && <p class="quiet">Nothing is named “{text}”.</p>}
           <ul class="picks hits">
-            {candidates.map(({ barId, sourceId, symbol, name, assetClass }) => (
+            {candidates.map(({ barId, sourceId, symbol, name, assetClass, currency = 'USD', exchange }) => (
               <li key={barId}>
                 <a href={hrefOf(barId)}>
                   <span class="clip">
@@ -134,6 +134,7 @@ function SearchResults({ text, hrefOf }: { text: string; hrefOf: (barId: string)
                     <span class="quiet">
                       {[
                         name !== undefined && assetClass !== 'commodity' && symbol,
+                        currency !== 'USD' && [exchange, currency].filter(Boolean).join(' in '),
                         `prices from ${accounts.find(({ id }) => id === sourceId)?.label ?? sourceName(sourceId)}`,
                       ]
                         .filter(Boolean)
