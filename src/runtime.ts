@@ -10,7 +10,7 @@ import { createCallerProofs } from './core/caller-proof.ts';
 import { loadConfig, readAgentSection, readToolsConfig } from './core/config.ts';
 import { readApprovalChats, readConnectorConfig } from './core/connector-config.ts';
 import { createEntityStore } from './core/entity-store.ts';
-import { openInboxStore } from './core/inbox-store.ts';
+import { openInboxStore, type InboxAuthor } from './core/inbox-store.ts';
 import { openLogger } from './core/logger.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { dataPath, type Roots } from './core/paths.ts';
@@ -33,6 +33,7 @@ import { scheduleInstalledBrokerPackReconciliation } from './services/broker-pac
 import { startConnectorActionBridge } from './services/connector/action-bridge.ts';
 import { startInboxConnectorBridge } from './services/connector/inbox-bridge.ts';
 import { startTrading } from './services/trading.ts';
+import { createTradingNews } from './services/trading-news.ts';
 import { marketTools } from './tool/market.ts';
 import { createThinkingTools } from './tool/thinking.ts';
 import { createTradeReports } from './tool/trade-report.ts';
@@ -85,17 +86,27 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const news = await startNews({ home, config: config.news, fetch, stops, onProgress: starting.step('Reading the news') });
   const inboxStore = await openInboxStore({ home, log, onProgress: starting.step('Reading the Inbox') });
   stops.add('Inbox', () => inboxStore.close());
+  const reportTrade = (body: string, author: InboxAuthor = { workspaceId: 'trading', workspaceLabel: 'Trading' }) =>
+    inboxStore
+      .append({ ...author, body })
+      .catch((error: unknown) => log.tellOwner('trade.not_reported', `${body}\n${errorMessage(error)}`));
   const tradeReports = createTradeReports({
     dir: dataPath(home, 'state/trade-reports'),
     manager: trading.utaManager,
-    tellOwner: (body, author = { workspaceId: 'trading', workspaceLabel: 'Trading' }) =>
-      inboxStore
-        .append({ ...author, body })
-        .catch((error: unknown) => log.tellOwner('trade.not_reported', `${body}\n${errorMessage(error)}`)),
+    tellOwner: reportTrade,
   });
   const restOfReports = createPump({ name: 'trade-reports', every: 10_000, onTick: () => tradeReports.reportRest() });
   restOfReports.start();
   stops.add('trade reports', () => restOfReports.stop());
+  const tellTradingNews = createTradingNews({
+    file: dataPath(home, 'state/trading-news.json'),
+    accounts: () => trading.utaManager.resolve(undefined, { tradingOnly: true }),
+    tellOwner: reportTrade,
+    clock: systemClock,
+  });
+  const tradingNews = createPump({ name: 'trading-news', every: '1m', onTick: tellTradingNews });
+  tradingNews.start();
+  stops.add('trading news', () => tradingNews.stop());
   const toolGroups = {
     thinking: createThinkingTools(),
     trading: createTradingTools(trading.utaManager, async () => (await readAgentSection(home, config.agent)).allowAiTrading, {

@@ -14,7 +14,7 @@ export const maxUtaOperationsInChat = (operations: readonly { action: string }[]
   operations.every(({ action }) => action === 'cancelOrder' || action === 'closePosition')
     ? MAX_CONNECTOR_UTA_EXITS
     : MAX_CONNECTOR_UTA_OPERATIONS;
-const MAX_CONNECTOR_UTA_REMARKS = 20;
+const MAX_CONNECTOR_UTA_REMARKS = 100; // their length is limited as a whole
 
 export const connectorUtaActionSchema = z.enum(['review', 'push', 'reject']);
 
@@ -67,7 +67,7 @@ export const connectorUtaAccountReviewSchema = z.object({
   isReal: z.boolean().optional(),
   /** What the commit comes to, and what to mind before it is approved: a line each. */
   remarks: z.array(text(400)).max(MAX_CONNECTOR_UTA_REMARKS).optional(),
-  /** What has happened to the last commit, where none waits. */
+  /** What has become of orders within a day, and which wait at the broker. */
   note: text(400).optional(),
 });
 export type ConnectorUtaAccountReview = z.infer<typeof connectorUtaAccountReviewSchema>;

@@ -94,10 +94,13 @@ export interface GitExportState {
   head: string | null;
 }
 
-/** `stopEnded`: a stop has ended, and what it guarded is held without one. */
-export type RefusedOutcome = 'refused' | 'unknown' | 'stopEnded';
+/**
+ * `stopEnded`: a stop has ended, and what it guarded is held without one. `expired`: an order was valid that day only, and has ended without
+ * having filled all.
+ */
+export type RefusedOutcome = 'refused' | 'unknown' | 'stopEnded' | 'expired';
 
-/** What the broker refused of a commit or may have carried out unheard, and the stops that it has ended by itself. */
+/** What the broker refused of a commit or may have carried out unheard, and the orders that it has ended by itself. */
 export interface RefusedCommit {
   hash: string;
   message: string;
@@ -106,6 +109,8 @@ export interface RefusedCommit {
   operations: string[];
   /** Of each of these operations. The page may show another machine, whose older release doesn't tell it. */
   outcomes?: RefusedOutcome[];
+  /** The broker has told it later: it was no answer to whoever has sent the order. */
+  isNews?: true;
 }
 
 /** A commit that is on its way to the broker. */

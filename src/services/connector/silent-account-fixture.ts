@@ -16,4 +16,5 @@ export const silentAccount = {
     return { ...unreadAccount(operations, failedReading), namedOrders: orders, openOrders: orders, positions };
   },
   show: silent,
+  tradeHistory: silent as () => Promise<object[]>,
 };

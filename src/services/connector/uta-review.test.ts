@@ -12,10 +12,11 @@ async function reviewOf(
   staged: object[],
   label = 'Paper',
   getPositions: () => Promise<object[]> = () => Promise.reject(new Error('silent')),
+  orders: object[] = [stop],
 ) {
   const account = { id: 'paper', label, health: { tier: 'trading' } as const };
   const wallet = { staged, pendingHash: 'h', pendingMessage: 'Buy', head: null, commitCount: 0 };
-  const broker = { ...silentAccount, status: async () => wallet, getOrders: async () => [stop], getPositions };
+  const broker = { ...silentAccount, status: async () => wallet, getOrders: async () => orders, getPositions };
   const review = await buildConnectorUtaReview({ listUTAs: async () => [account], get: async () => broker as never }, { mode: 'pro' });
   return connectorUtaReviewSchema.parse(review).accounts[0] ?? expect.unreachable();
 }
@@ -50,6 +51,41 @@ test('a way out of all positions is read whole, as far as a message goes', async
   expect((await reviewOf(exits)).hiddenOperationCount).toBeGreaterThan(0);
 });
 
+/** Of so many positions, each of which has a stop that would go on without it. */
+async function reviewOfCloses(count: number) {
+  const contracts = Array.from({ length: count }, (_, index) => ({ ...contract, symbol: `S${index}` }));
+  const held = contracts.map((one) => ({ contract: one, side: 'long', quantity: '10' }));
+  const stops = contracts.map((one, index) => ({ ...stop, contract: one, orderId: String(index) }));
+  const exits = contracts.map((one) => ({ action: 'closePosition', contract: one }));
+  const { hiddenOperationCount, remarks } = await reviewOf(exits, 'Paper', async () => held, stops);
+  return [hiddenOperationCount, remarks?.at(-1)?.startsWith('There is more to mind than fits here')];
+}
+
+test('nobody approves in a chat without all that there is to mind', async () => {
+  expect(await reviewOfCloses(2)).toEqual([0, false]);
+  expect(await reviewOfCloses(12)).toEqual([12, true]);
+});
+
+const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
+
+test('what became of orders within a day is told, however it went', async () => {
+  const expired = { hash: 'x', message: '[sync] AAPL cancelled', timestamp: hoursAgo(1), outcomes: ['expired'], isNews: true };
+  const words = 'Buy 2 AAPL (share, USD) at 95.00 USD or less, valid today → ended unfilled at the broker: it was valid that day only';
+  const trade = { contract, side: 'BUY', quantity: '3', source: 'order', commitHash: 'y' };
+  const status = async () => ({ staged: [], pendingHash: null, pendingMessage: null, refused: [{ ...expired, operations: [words] }] });
+  const tradeHistory = async () => [
+    { ...trade, price: '94.5', timestamp: hoursAgo(2) },
+    { ...trade, price: '90', timestamp: hoursAgo(30) },
+  ];
+  const broker = { ...silentAccount, status, getOrders: async () => [], tradeHistory };
+  const health = { tier: 'trading' } as const;
+  const accounts = { listUTAs: async () => [{ id: 'paper', label: 'Paper', health }], get: async () => broker as never };
+  const { note } = (await buildConnectorUtaReview(accounts, { mode: 'pro' })).accounts[0]!;
+  expect(note).toBe(
+    'An order has ended: Buy 2 AAPL at 95.00 USD or less. Ended unfilled at the broker: it was valid that day only. Bought 3 AAPL at 94.50.',
+  );
+});
+
 test('what one message cannot hold counts as hidden', async () => {
   const long = placing({ totalQuantity: '1', lmtPrice: '5', ocaGroup: 'x'.repeat(250) });
   const { hiddenOperationCount } = await reviewOf(Array.from({ length: 8 }, () => long));
@@ -70,7 +106,7 @@ async function oneOfTen(id: string) {
   };
   const status = async () => ({ staged: [], pendingHash: null, pendingMessage: null, head: null, commitCount: 0, ...waits, ...lost });
   const show = async () => ({ operations: [placing({ totalQuantity: '2', lmtPrice: '5' })] });
-  return { ...silentAccount, status, show, getOrders: async () => [] } as never;
+  return { ...silentAccount, status, show, getOrders: async () => [], tradeHistory: async () => [] } as never;
 }
 
 test('an account in which something waits comes before idle ones, and both commits that a restart has stopped are told', async () => {

@@ -8,7 +8,7 @@ import { issueOfRun, readIssueRuns, runWords, troubleOf, type IssueRun, type Iss
 import { useLate } from '../late.ts';
 import { plainExcerpt, reportHref, titleOf } from '../report-title.ts';
 import { countTrades, readTrades, useAccounts, useIsTradingOff, useWallets } from '../trading-queries.ts';
-import { tradeWords } from '../trading/trade-words.ts';
+import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
 import { readReports } from '../waiting-queries.ts';
 import { Line, Lines } from '../line.tsx';

@@ -10,7 +10,7 @@ import { everyField } from '../orders/every-field.tsx';
 import { plainExcerpt } from '../report-title.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 import { accountPath, commitQuery, readTrades } from '../trading-queries.ts';
-import { tradeWords } from './trade-words.ts';
+import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
 
 const PAGE_SIZE = 20;
 

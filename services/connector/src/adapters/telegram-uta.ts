@@ -193,9 +193,9 @@ export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview,
 }
 
 function accountStatusLine({ pendingMessage, hiddenOperationCount, stagedCount, note }: ConnectorUtaAccountReview): string {
-  if (pendingMessage) return hiddenOperationCount > 0 ? 'waiting · too large for Telegram' : 'waiting for approval';
-  if (note) return note;
-  return stagedCount > 0 ? `staged · ${stagedCount} not committed` : 'idle';
+  const waiting = hiddenOperationCount > 0 ? 'waiting · too large for Telegram' : 'waiting for approval';
+  if (pendingMessage) return [waiting, note].filter(Boolean).join('\n');
+  return note ?? (stagedCount > 0 ? `staged · ${stagedCount} not committed` : 'idle');
 }
 
 const operationLines = ({ operations, remarks = [] }: ConnectorUtaAccountReview): string[] => [

@@ -70,5 +70,7 @@ test.for([
     Array(2).fill(expect.stringMatching(`→ ${words}$`)),
   );
   expect(git.orderHistory()).toMatchObject([{ status: 'cancelled', timeInForce: tif }]);
-  expect(git.orderHistory()[0]?.isExpired).toBe(words.includes('that day') ? true : undefined);
+  const isExpired = words.includes('that day');
+  expect(git.orderHistory()[0]?.isExpired).toBe(isExpired ? true : undefined);
+  expect(git.status().refused).toEqual(isExpired ? [expect.objectContaining({ outcomes: ['expired'], isNews: true })] : undefined);
 });

@@ -3,6 +3,7 @@ import { droppedPrefix, type GitCommit, type OperationAction, type OperationResu
 import { reviveCommit } from './commit-record.ts';
 import { LostStops } from './lost-stops.ts';
 import { LedgerOrders } from './ledger-orders.ts';
+import { endingOf } from './order-record.ts';
 
 const orderActions = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
 
@@ -20,7 +21,7 @@ export const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>):
 /** The commits of a ledger and all that they tell. A new one costs the same, however many came before it. */
 export class LedgerHistory {
   readonly commits: GitCommit<WireOrder>[] = [];
-  /** Those with an order that the broker refused, or may have, or with the end of a stop that its position lacks; oldest first. */
+  /** Those with an order that the broker refused, or may have, or that it has ended before it was filled; oldest first. */
   readonly commitsWithRefusals: GitCommit<WireOrder>[] = [];
   readonly ledgerOrders = new LedgerOrders();
   readonly lostStops = new LostStops(this.ledgerOrders);
@@ -37,12 +38,19 @@ export class LedgerHistory {
     return history;
   }
 
+  /** Whether the commit tells of an order of this account that was valid that day only, and not filled by then. Exits end with their order. */
+  tellsExpiry(commit: GitCommit<WireOrder>, index: number): boolean {
+    const order = this.ledgerOrders.orderNamedBy(commit, index);
+    return order?.endedIn === commit && !order.entry && !order.origin?.isForeign && endingOf(order).isExpired === true;
+  }
+
   addCommit(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
     this.ledgerOrders.addCommit(commit);
     this.lostStops.addCommit(commit);
-    if (commit.results.some((result, index) => isRefusedOrUnknown(result) || this.lostStops.isToldBy(commit, index)))
-      this.commitsWithRefusals.push(commit);
+    const isRefusal = (result: OperationResult, index: number) =>
+      isRefusedOrUnknown(result) || this.lostStops.isToldBy(commit, index) || this.tellsExpiry(commit, index);
+    if (commit.results.some(isRefusal)) this.commitsWithRefusals.push(commit);
     if (commit.operations.some(({ action }) => orderActions.has(action)) && wasApproved(commit)) this.lastApproved = commit;
   }
 }

@@ -20,6 +20,7 @@ import type { CostBasis, CostStep } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
+import { isDecision } from './observation-commits.ts';
 import { isUnpriced } from './order-record.ts';
 import { historyRow } from './order-rows.ts';
 import { tradeRows } from './trade-rows.ts';
@@ -155,13 +156,14 @@ export class LedgerReader {
         timestamp,
         operations: refusals.map(({ words }) => words),
         outcomes: refusals.map(({ outcome }) => outcome),
+        ...(!isDecision(commit) && { isNews: true }),
       });
     }
     return refused.length > 0 ? { refused } : {};
   }
 
   /**
-   * What the broker refused of a commit, or may have, and stops that have ended, without what has been settled since. An order that was taken
+   * What the broker refused of a commit, or may have, and orders that it has ended, without what has been settled since. An order that was taken
    * first and refused later is told by the commit that heard of it.
    */
   #refusalsOf(commit: GitCommit<WireOrder>, formats: NumberFormats | undefined): { words: string; outcome: RefusedOutcome }[] {
@@ -179,6 +181,7 @@ export class LedgerReader {
     const result = commit.results[index];
     if (!operation || !result) return undefined;
     if (this.history.lostStops.isToldBy(commit, index)) return 'stopEnded';
+    if (this.history.tellsExpiry(commit, index)) return 'expired';
     const newest = this.orders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
     return newest.status === 'unknown' ? 'unknown' : 'refused';

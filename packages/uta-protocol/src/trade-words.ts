@@ -1,5 +1,5 @@
-import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
-import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import type { TradeHistoryEntry } from './history.ts';
+import { parseNerithId } from './nerith-id.ts';
 
 /** What was traded: "Bought BTC", or with an amount "Bought 2 BTC". What came or went by other ways is no trade. */
 export function tradeWords({ side, contract, source }: TradeHistoryEntry, amount?: string): string {

@@ -1,0 +1,42 @@
+// What has gone otherwise than the owner wanted, in a line for each commit: on his page, in his chats and in the news that he gets unasked.
+import { plain } from '@corvask/base/plain-words.ts';
+import { droppedPrefix, type RefusedCommit, type RefusedOutcome, type WalletStatus } from './ledger.ts';
+import { capitalize } from './one-line.ts';
+
+export interface RefusalReport extends Pick<RefusedCommit, 'hash' | 'timestamp' | 'isNews'> {
+  /** The gravest; missing where an older release doesn't tell it. */
+  outcome: RefusedOutcome | undefined;
+  title: string;
+  reason: string;
+}
+
+/** The gravest first: a commit is told by it. */
+const titles: Record<RefusedOutcome, string> = {
+  unknown: 'Nobody knows yet whether it was sent',
+  stopEnded: 'A stop has ended',
+  refused: 'Not carried out',
+  expired: 'An order has ended',
+};
+const outcomesByGravity = Object.keys(titles) as RefusedOutcome[];
+
+/** The newest first. What trading itself has cut off or dropped is told on its own. `inWords` makes a broker's reason plain for the place. */
+export function refusalReports(
+  { refused = [], cutOff }: { refused?: readonly RefusedCommit[]; cutOff?: Pick<NonNullable<WalletStatus['cutOff']>, 'hash'> },
+  inWords: (reason: string) => string = plain,
+): RefusalReport[] {
+  return refused
+    .filter(({ hash, message }) => hash !== cutOff?.hash && !message.startsWith(droppedPrefix))
+    .map(({ hash, timestamp, isNews, operations, outcomes = [] }) => {
+      const outcome = outcomesByGravity.find((one) => outcomes.includes(one));
+      const [order = '', reason = ''] = operations[outcome ? outcomes.indexOf(outcome) : 0]?.split(' → ') ?? [];
+      const others = operations.length > 1 ? `, and ${operations.length - 1} more` : '';
+      return {
+        hash,
+        timestamp,
+        ...(isNews && { isNews }),
+        outcome,
+        title: `${outcome ? titles[outcome] : 'Refused, or not answered'}: ${order.replaceAll(/ \(.*?\)|, valid .*/g, '')}${others}`,
+        reason: outcome === 'stopEnded' ? 'What it guarded is held without it' : capitalize(inWords(reason.replace(/^refused: /, ''))),
+      };
+    });
+}

@@ -1,0 +1,41 @@
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import type { RefusedCommit } from '@corvask/uta-protocol/ledger.ts';
+import { expect, test } from 'vitest';
+import { createTradingNews } from './trading-news.ts';
+
+const stop = 'Sell 10 AAPL (share, USD) once the price falls to 80.00 USD, valid today → ended unfilled at the broker';
+const sale = 'Sell 3 F (share, USD) at the market, valid today → refused: insufficient qty available';
+
+test('the owner hears once of what has gone wrong since he decided, also after a restart', async () => {
+  await using home = await tempHome();
+  const clock = manualClock(Date.UTC(2030, 0, 7, 14, 30));
+  const refused: RefusedCommit[] = [];
+  const happens = (operation: string, outcome: NonNullable<RefusedCommit['outcomes']>[number], more: object = { isNews: true }) => {
+    const timestamp = new Date(clock.now()).toISOString();
+    refused.unshift({ hash: String(refused.length), message: '', timestamp, operations: [operation], outcomes: [outcome], ...more });
+  };
+  const reports: string[] = [];
+  const restart = () =>
+    createTradingNews({
+      file: home.path('news.json'),
+      accounts: async () => [{ id: 'a', label: 'Alpaca', simulated: false, status: async () => ({ refused }) as never }],
+      tellOwner: async (body) => reports.push(body),
+      clock,
+    });
+  const tell = restart();
+  happens(sale, 'refused', {}); // the answer to his own press
+  happens(stop, 'stopEnded');
+  await tell();
+  expect(reports).toEqual([]); // a stop that is moved at the broker is gone for a moment
+  await clock.advance(60_000);
+  for (const look of [tell, tell, restart()]) await look();
+  expect(reports).toEqual([
+    expect.stringMatching(/^A stop has ended: Sell 10 AAPL [^]*held without it\. Known since 7 January 2030 .*14:30[^]*Alpaca\.$/),
+  ]);
+  happens(sale, 'refused');
+  happens(stop, 'expired');
+  await clock.advance(60_000);
+  for (const look of [restart(), restart()]) await look();
+  expect(reports.slice(1)).toEqual([expect.stringMatching(/^Not carried out: Sell 3 F at the market/)]);
+});
