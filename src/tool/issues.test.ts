@@ -136,6 +136,36 @@ test('the board begins with what matters to an agent, and counts the rest', asyn
   expect((await tools.call('issue_list', { limit: 50 })).issues).toHaveLength(11);
 });
 
+test('the desk of a chat sees what fails or hangs elsewhere, whatever its priority', async () => {
+  const names = ['lab/ok', 'lab/failed', 'lab/hangs', 'lab/works'];
+  await using tools = await openTools({
+    own: issueFile('Own', 'priority: urgent'),
+    ...Object.fromEntries(names.map((name) => [name, issueFile(name, every4h)])),
+  });
+  const { agents, service } = tools;
+  const begun = async (startedAt: number) => {
+    const { taskId } = await agents.headlessTasks.create({ wsId: 'lab', agent: 'claude', prompt: '', startedAt, resumeId: 'resume-eve' });
+    return { state: 'running' as const, message: '', latestTaskId: taskId };
+  };
+  const now = Date.now();
+  const health = {
+    ok: { state: 'healthy', message: '' },
+    failed: { state: 'failed', message: 'no credit' },
+    hangs: await begun(now - 2 * 3_600_000),
+    works: await begun(now - 60_000),
+  } as const;
+  const { workspaces, ...rest } = await service.issuesSnapshot();
+  const issuesOf = (issues: (typeof workspaces)[number]['issues']) =>
+    issues.map((issue) => ({ ...issue, automationHealth: health[issue.id as keyof typeof health] }));
+  service.issuesSnapshot = async () => ({ ...rest, workspaces: workspaces.map((one) => ({ ...one, issues: issuesOf(one.issues) })) });
+  const { issues } = await tools.call('issue_list');
+  expect(issues).toMatchObject([
+    { id: 'failed', automationHealth: { message: 'no credit' } },
+    { id: 'hangs', atWorkSince: expect.any(String) },
+    { id: 'own' },
+  ]);
+});
+
 test('an Issue is shown by its name, wherever it is, and its runs can be started, awaited and asked', async () => {
   await using tools = await openTools({
     gold: issueFile('Weekly', every4h),
