@@ -155,5 +155,11 @@ browserTest('an agent in trouble says in its conversation what the owner can do 
   await page.getByRole('button', { name: 'End it' }).click();
   await page.getByRole('button', { name: 'Resume' }).waitFor();
   await pictured(page, 'conversation-ended');
+
+  await page.getByLabel('Message').fill('And now?');
+  await page.getByLabel('Message').press('Enter');
+  await page.getByLabel('Conversation', { exact: true }).getByText('And now?').waitFor();
+  await page.getByRole('button', { name: 'Resume' }).waitFor({ state: 'hidden' });
+  expect(await page.getByLabel('Message').inputValue()).toBe('');
   expect(owner.problems).toEqual([]);
 });

@@ -9,7 +9,7 @@ import { ForeignWords } from '../foreign-words.tsx';
 import { ShowBeside } from '../file-link.tsx';
 import { formHandler } from '../form-handler.ts';
 import { WaitingNote } from '../orders/order-cards.tsx';
-import { Ended } from '../sessions/ended.tsx';
+import { Ended, isWorkedOn } from '../sessions/ended.tsx';
 import { sessionPath, type Session } from '../sessions/session-queries.ts';
 import { useLate } from '../late.ts';
 import { hasTouchScreen } from '../touch.ts';
@@ -56,16 +56,14 @@ export function Conversation({ session }: { session: Session }) {
           )}
         </ShowBeside.Provider>
         {snapshot === undefined && isRunning && <Problem error={error} />}
-        {isRunning ? (
-          snapshot && <Prompt session={session} snapshot={snapshot} />
-        ) : (
+        {!isRunning && (
           <Ended session={session}>
-            <SessionAiAccess session={session} />
-            <Action run={() => callConversation(session, 'open')} refresh={['sessions']} main>
+            <Action run={() => callConversation(session, 'open')} refresh={['sessions']}>
               Resume
             </Action>
           </Ended>
         )}
+        {isRunning ? snapshot && <Prompt session={session} {...snapshot} /> : !isWorkedOn(session) && <Prompt session={session} />}
       </div>
       {file !== undefined && (
         <aside class="card" aria-label={file}>
@@ -187,7 +185,8 @@ const STOPS_WITHIN_MS = 5000;
 /** What is typed stays when the owner looks at another Session meanwhile. */
 const drafts = new Map<string, string>();
 
-function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snapshot: WebSessionSnapshot }) {
+/** Without a phase no agent runs: one is started for the first words. */
+function Prompt({ session, phase, wire }: { session: Session } & Partial<Pick<WebSessionSnapshot, 'phase' | 'wire'>>) {
   const [text, setText] = useState(() => drafts.get(session.id) ?? '');
   const type = (words: string) => {
     drafts.set(session.id, words);
@@ -203,11 +202,15 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
     if (!isAsked && document.activeElement === document.body) write(); // the button that had the focus has gone
   }, [isAsked]);
   const send = useAction(
-    (message: string) => callConversation(session, 'prompt', { message }),
-    ['conversation'],
-    () => type(''),
+    async (message: string) => {
+      if (phase === undefined) await callConversation(session, 'open');
+      await callConversation(session, 'prompt', { message });
+      type('');
+    },
+    ['conversation', ...(phase === undefined ? ['sessions'] : [])],
   );
-  const isResting = phase === 'idle' || phase === 'failed' || phase === 'stopped';
+  const isResting = phase === undefined || phase === 'idle' || phase === 'failed' || phase === 'stopped';
+  const status = phase ?? (send.isPending ? 'starting' : 'stopped');
   const stop = useAction<void>(() => callConversation(session, 'abort'), ['conversation']);
   useEffect(() => {
     if (isResting) stop.reset();
@@ -237,7 +240,7 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
       />
       <footer>
         <span class="quiet" role="status">
-          {doesNotStop ? 'It does not stop. You can end it, and go on later.' : isStopping ? 'Stopping …' : phases[phase]}
+          {doesNotStop ? 'It does not stop. You can end it, and go on later.' : isStopping ? 'Stopping …' : phases[status]}
         </span>
         {isResting ? (
           <SessionAiAccess session={session} />

@@ -101,8 +101,16 @@ export function repairWish({ title, automationHealth: health }: MaybeBlocked): s
 export const waitsForPermission = ({ automationHealth: health }: Pick<MaybeBlocked, 'automationHealth'>): boolean =>
   plainWords(health?.message ?? '')?.includes('“Allow it again”') === true;
 
-export const nextRun = ({ nextDueAtMs }: { nextDueAtMs?: number | null | undefined }): string =>
-  nextDueAtMs == null ? 'not again' : nextDueAtMs <= Date.now() ? 'due now' : moment(nextDueAtMs);
+/** What is blocked has a next time, and does not run then. */
+export const isToRun = ({ nextDueAtMs, automationHealth }: Partial<Pick<IssueBoardRow, 'nextDueAtMs' | 'automationHealth'>>): boolean =>
+  nextDueAtMs != null && automationHealth?.state !== 'blocked';
+
+export function nextRun(issue: Partial<Pick<IssueBoardRow, 'nextDueAtMs' | 'automationHealth'>>): string {
+  const { nextDueAtMs } = issue;
+  if (nextDueAtMs == null) return 'not again';
+  if (!isToRun(issue)) return 'once you have helped';
+  return nextDueAtMs <= Date.now() ? 'due now' : moment(nextDueAtMs);
+}
 
 export type IssueRun = Pick<HeadlessTaskRecord, 'taskId' | 'status' | 'startedAt' | 'finishedAt' | 'durationMs'> & {
   trigger: NonNullable<HeadlessTaskRecord['trigger']>;

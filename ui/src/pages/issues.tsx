@@ -144,7 +144,7 @@ function Column({ name, isUrgent = false, issues, openId }: ColumnProps) {
 
 /** The first thing to know of it, and where it lies. */
 function About({ issue }: { issue: IssueWithWorkspace }) {
-  const { place, assignee, when, nextDueAtMs } = issue;
+  const { place, assignee, when } = issue;
   const trouble = isOver(issue) ? undefined : troubleOf(issue);
   if (trouble !== undefined) {
     return (
@@ -153,7 +153,7 @@ function About({ issue }: { issue: IssueWithWorkspace }) {
       </>
     );
   }
-  const first = assignee === '@human' ? 'Yours' : when && !isOver(issue) ? nextRun({ nextDueAtMs }) : undefined;
+  const first = assignee === '@human' ? 'Yours' : when && !isOver(issue) ? nextRun(issue) : undefined;
   return <>{[first, place].filter(Boolean).join(' · ')}</>;
 }
 

@@ -8,20 +8,22 @@ import { sessionPath, type Session } from './session-queries.ts';
 /** What the record says before the agent's own last words. */
 const failurePrefix = /^(?:startup-failed|child-exit:[^:]*:[^:]*)(?:: ?|$)/;
 
+/** In the background, so that the owner can't go on yet. */
+export const isWorkedOn = ({ state, pid }: Pick<Session, 'state' | 'pid'>): boolean => state === 'running' && pid === null;
+
 /** Why nothing runs in a terminal or chat, above the ways to go on. */
 export function Ended({ session, children }: { session: Session; children: ComponentChildren }) {
-  const { id, surface, lastActiveAt, state, pid } = session;
+  const { id, surface, lastActiveAt, state } = session;
   const executions = useGet<{ executions: SessionExecutionRecord[] }>(
     ['executions', id, lastActiveAt, state],
     `${sessionPath(session)}/executions?last=1`,
   );
   const last = executions.data?.executions.at(-1);
-  const isWorkedOn = state === 'running' && pid === null;
   const rest = surface === 'headless' ? 'This conversation ran in the background.' : 'This conversation is paused.';
   return (
     <div class="notice" role="status">
       <span>
-        {isWorkedOn ? (
+        {isWorkedOn(session) ? (
           'An agent works on this in the background. You can go on when it has finished.'
         ) : last?.phase === 'failed' && surface !== 'headless' ? (
           <Failure reason={(last.reason ?? '').replace(failurePrefix, '')} />
@@ -29,7 +31,7 @@ export function Ended({ session, children }: { session: Session; children: Compo
           rest
         )}
       </span>
-      {!isWorkedOn && <div class="actions">{children}</div>}
+      {!isWorkedOn(session) && <div class="actions">{children}</div>}
     </div>
   );
 }
