@@ -30,6 +30,7 @@ function market({ candidates = [] as BarCandidate[], count = 60, behind = 0 } = 
     },
     async getBars(ref, window) {
       asked.push([ref, window]);
+      if (ref.barId?.startsWith('down')) throw new Error('No permission');
       if (window.interval === '2h') throw new Error('Unsupported bar interval: 2h');
       const bars = Array.from({ length: count }, (_, i) => ({ close: i + 1 }));
       return barSeries(bars, {
@@ -195,6 +196,15 @@ test.for<[what: string, candidates: BarCandidate[], picked: string]>([
   ['no made-up price', [candidate('paper|NVDA', 'simulated'), candidate('v|NVDA', 'delayed')], 'v|NVDA (delayed)'],
 ])('without a bar id %s is taken', async ([, candidates, picked]) => {
   expect(await market({ candidates }).call('marketSnapshot', { query: 'nvda' })).toMatchObject({ autoPickedSource: picked });
+});
+
+test('an account that gives no prices is passed over, which the answer tells', async () => {
+  const candidates = [candidate('down|X', 'realtime'), candidate('v|X', 'delayed')];
+  const { call } = market({ candidates });
+  const answer = { autoPickedSource: 'v|X (delayed)', note: expect.stringMatching(/^down\|X gave no prices: No permission\./) };
+  expect(await call('marketSnapshot', { query: 'x' })).toMatchObject(answer);
+  expect(await call('simulate', { query: 'x', entryDate: '2024-01-02', exitRule: 'hold' })).toMatchObject(answer);
+  expect(await call('marketSnapshot', { barId: 'down|X' })).toBe('Error: No permission');
 });
 
 test('an answer names what it is about, and what else is called so', async () => {

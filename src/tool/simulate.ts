@@ -1,7 +1,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import * as z from 'zod';
 import { defineTool } from '../core/tool-center.ts';
-import { resolveBarSource } from '../domain/analysis/bar-source.ts';
+import { readInstrument } from '../domain/analysis/bar-source.ts';
 import { simulate, type ExitRule } from '../domain/analysis/simulate.ts';
 import { barAssetClasses, type BarService } from '../domain/market-data/bars/bar.ts';
 
@@ -39,12 +39,17 @@ export const createSimulateTools = ({ barService, clock }: { barService: BarServ
     execute: async ({ query, barId, asset, entryDate, exitRule, exitPct, exitPeriod, interval, asOf }) => {
       const exit = ruleOf(exitRule, exitPct, exitPeriod);
       if ('error' in exit) return exit;
-      const source = await resolveBarSource(barService, { query, barId, asset });
-      if ('error' in source) return source;
-      const asked = { entryDate, exit, interval: interval || undefined, asOf: asOf || undefined };
-      const result = await simulate(barService, source.ref, { ...asked, now: clock.now() });
-      const note = [source.note, 'note' in result && result.note].filter(Boolean).join(' ');
-      return { ...result, ...(note && { note }), ...source.facts };
+      const asked = { entryDate, exit, interval: interval || undefined, asOf: asOf || undefined, now: clock.now() };
+      const simulation = await readInstrument(
+        barService,
+        { query, barId, asset },
+        (ref) => simulate(barService, ref, asked),
+        (result) => 'error' in result,
+      );
+      if ('error' in simulation) return simulation;
+      const { result, facts, notes } = simulation;
+      const note = [...notes, 'note' in result && result.note].filter(Boolean).join(' ');
+      return { ...result, ...(note && { note }), ...facts };
     },
   }),
 });

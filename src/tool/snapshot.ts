@@ -1,7 +1,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import * as z from 'zod';
 import { defineTool } from '../core/tool-center.ts';
-import { resolveBarSource } from '../domain/analysis/bar-source.ts';
+import { readInstrument } from '../domain/analysis/bar-source.ts';
 import { getSnapshot } from '../domain/analysis/snapshot.ts';
 import { barAssetClasses, type BarService } from '../domain/market-data/bars/bar.ts';
 
@@ -47,10 +47,15 @@ export const createSnapshotTools = ({ barService, clock }: { barService: BarServ
       })
       .meta({ examples: [{ query: 'XLE' }, { query: 'NVDA', asOf: '2026-04-15', bars: 30 }] }),
     execute: async ({ query, barId, asset, asOf, interval, count, bars }) => {
-      const source = await resolveBarSource(barService, { query, barId, asset });
-      if ('error' in source) return source;
-      const asked = { asOf: asOf || undefined, interval: interval || undefined, count, barsOut: bars };
-      const snapshot = await getSnapshot(barService, source.ref, { ...asked, now: clock.now() });
+      const asked = { asOf: asOf || undefined, interval: interval || undefined, count, barsOut: bars, now: clock.now() };
+      const reading = await readInstrument(
+        barService,
+        { query, barId, asset },
+        (ref) => getSnapshot(barService, ref, asked),
+        ({ latest }) => latest === null,
+      );
+      if ('error' in reading) return reading;
+      const { result: snapshot, facts, notes } = reading;
       const { windowBars, staleTradingDays, latest } = snapshot;
       const missing = windowBars === 0 && `No prices of it around ${snapshot.asOf}. Is the date right? Otherwise call them unknown.`;
       const closed =
@@ -62,11 +67,11 @@ export const createSnapshotTools = ({ barService, clock }: { barService: BarServ
         latest !== null &&
         snapshot.interval !== '1d' &&
         `changePct, dayHigh, dayLow and dayAmplitudePct are those of the last ${snapshot.interval} bar, not of the day: for that, leave the interval out.`;
-      const note = [source.note, missing || closed, ofOneBar].filter(Boolean).join(' ');
+      const note = [...notes, missing || closed, ofOneBar].filter(Boolean).join(' ');
       return {
         ...snapshot,
         ...(note && { note }),
-        ...source.facts,
+        ...facts,
       };
     },
   }),
