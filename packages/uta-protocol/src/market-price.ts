@@ -26,9 +26,12 @@ const [narrowSpread, wideSpread] = [0.0005, 0.2];
 const zero = new Decimal(0);
 const optionSecTypes = new Set(['OPT', 'FOP', 'WAR', 'IOPT']);
 
-/** Undefined without any price. An option for which nobody offers anything brings nothing. */
-export function marketPricesOf({ last, bid, ask }: QuotedPrices, secType = ''): MarketPrices | undefined {
-  const [traded, ...offers] = [last, bid, ask].map((text) => {
+/** Undefined without any price. An option for which nobody offers anything brings nothing. On paper all trades at the last price. */
+export function marketPricesOf(
+  { last, bid, ask }: QuotedPrices,
+  { secType = '', isPaper = false }: { secType?: string | undefined; isPaper?: boolean | undefined } = {},
+): MarketPrices | undefined {
+  const [traded, ...offers] = (isPaper ? [last] : [last, bid, ask]).map((text) => {
     const price = decimalIfSet(text);
     return price?.gt(0) ? price : undefined;
   });

@@ -83,9 +83,9 @@ function farLimitWarning({ side, market, limit }: OrderMoney, { share }: NumberF
 }
 
 /** The owner may have forgotten the option that he has written on what he sells. */
-function obligationWarning({ right, quantity, money, contract, uncovered }: NewObligation, formats: NumberFormats): string {
+function obligationWarning({ right, quantity, price, contract, uncovered }: NewObligation, formats: NumberFormats): string {
   const what = `${formats.number(quantity.toFixed())} ${contract.symbol}`;
-  const sum = `${formats.money(money.toFixed())} ${contract.currency}`;
+  const sum = `${formats.money(price.toFixed())} ${contract.currency}`;
   const names = uncovered.map((option) => instrumentWords(option, formats).name).join(' and ');
   return [
     right === 'P'

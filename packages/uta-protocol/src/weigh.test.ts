@@ -368,7 +368,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a sale of the bought half of a spread',
     [placing('SELL', 1, {}, option('P', 80))],
     { held: [heldOption(1, option('P', 80)), heldOption(1, put, 'short')] },
-    /^You may have to buy 100 AAPL for .* Buy back AAPL put 90 2030-02-15 first\.$/,
+    /^You may have to buy 100 AAPL for 9000.00 USD, .* Buy back AAPL put 90 2030-02-15 first\.$/,
   ],
   [
     'a put that is written',

@@ -103,7 +103,7 @@ export class Weighing {
     const accountInfo = valueOf(readings.accountInfo);
     const prices = new Map(
       [...this.#quotes].flatMap(([id, quote]) => {
-        const price = marketPricesOf(quote)?.BUY;
+        const price = marketPricesOf(quote, readings)?.BUY;
         return price ? [[id, price]] : [];
       }),
     );
@@ -131,7 +131,7 @@ export class Weighing {
     if (positions === undefined && mayOpenShort(operation, resultingOrder)) words.isIncomplete = true;
     const nerithId = contract?.nerithId ?? '';
     const quote = this.#quotes.get(nerithId);
-    const market = quote && marketPricesOf(quote, contract?.secType);
+    const market = quote && marketPricesOf(quote, { secType: contract?.secType, isPaper: this.#readings.isPaper });
     const quantityStep = valueOf(new Map(this.#readings.quantitySteps).get(nerithId));
     const filledMeanwhile = this.#filledSinceStaging();
     const isUnread = operation.action === 'modifyOrder' && order === undefined && namedOrders.state !== 'there';

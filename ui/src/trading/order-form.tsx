@@ -137,7 +137,7 @@ function Ticket({ account, instrument: listed, close }: { account: Account; inst
   const { name, detail } = instrumentWords(instrument, wordFormats());
   const { currency } = instrument;
 
-  const market = quote.data && marketPricesOf(quote.data, instrument.secType);
+  const market = quote.data && marketPricesOf(quote.data, { secType: instrument.secType, isPaper: account.simulated });
   const totalQuantity = decimals['totalQuantity'] ?? '';
   const terms: OwnTerms = { action, orderType: kind, totalQuantity, tif: '' };
   for (const field of kinds[kind].prices) terms[field] = decimals[field] ?? '';

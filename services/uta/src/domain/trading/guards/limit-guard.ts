@@ -17,7 +17,7 @@ import { FreshOrders } from './fresh-orders.ts';
 export interface GuardContext {
   operation: Operation;
   /** Asked only for what a rule needs: each question may hold up or stop the way out of a position. */
-  broker: Pick<IBroker, 'getPositions' | 'getAccount' | 'getOrder' | 'getQuote' | 'getOpenOrders'>;
+  broker: Pick<IBroker, 'getPositions' | 'getAccount' | 'getOrder' | 'getQuote' | 'getOpenOrders'> & Partial<Pick<IBroker, 'brokerEngine'>>;
   /** For what is traded in another currency than the account's. Without it, all count alike. */
   fx?: RateSource | undefined;
   /** The order that has to fill before this one does anything: the ledger knows it where the broker doesn't tell. */
@@ -73,7 +73,7 @@ export class LimitGuard {
       limits: [],
       cooldownSecondsBySymbol: this.cooldownSecondsBySymbol([symbol]),
       unasked: context.unasked ?? false,
-      isPaper: false,
+      isPaper: context.broker.brokerEngine === 'mock',
       now: clock.now(),
     };
     const steps = [readPositionsAndOrders, readAccountInfo, readQuotes];
