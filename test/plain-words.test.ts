@@ -43,6 +43,11 @@ test.each([
     'closePosition: The broker keeps it for another order. Cancel that one first: Sell 5 AAPL (share, USD) at 120 USD or more (1801!3@265598, 7)',
     'Nothing was sent: The broker keeps it for another order. Cancel that one first: Sell 5 AAPL (share, USD) at 120 USD or more.',
   ],
+  [
+    'Order rejected - reason:YOUR ORDER IS NOT ACCEPTED. IN ORDER TO OBTAIN THE DESIRED POSITION YOUR EQUITY WITH LOAN VALUE [9801.20 USD] MUST EXCEED THE INITIAL MARGIN [25000.00 USD]',
+    'There is not enough money in the account for it: the broker wants 25000.00 USD as security, and counts 9801.20 USD.',
+  ],
+  ['Order rejected - reason:The available funds are insufficient', 'There is not enough money in the account for it.'],
   ['OKX does not take this key from the address that this computer has now.', 'OKX does not take this key from the address'],
   ['[guard:cooldown] Cooldown active for AAPL: 588s remaining', 'Your own limit stopped it: the next order for AAPL'],
   ['socket hang up — outcome unknown: check open orders before placing this again', 'No answer came, so the order may be with the broker.'],

@@ -130,6 +130,15 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^(.{1,40}) does not take this key from the address that this computer has now\.$/, '$&'],
   [/^request is not authorized\.?$/i, `The broker refuses the key. ${keyAgain}`],
   [/^insufficient buying power\.?$/i, 'There is not enough cash for it.'],
+  // The gateway's, from memory
+  [
+    /^Order rejected - reason:[^[]*\bLOAN VALUE \[([\d.,]+ [A-Z]{3})\] MUST EXCEED THE INITIAL MARGIN \[([\d.,]+ [A-Z]{3})\]\.?$/i,
+    'There is not enough money in the account for it: the broker wants $2 as security, and counts $1.',
+  ],
+  [
+    /^Order rejected - reason:.{0,200}\b(?:initial margin|available funds|cash needed|purchase on margin)\b.*$/is,
+    'There is not enough money in the account for it.',
+  ],
   [
     /^insufficient qty available for order \(requested: [\d.]+, available: ([\d.]+)\)$/,
     'Only $1 can be sold now. Other orders may hold the rest.',

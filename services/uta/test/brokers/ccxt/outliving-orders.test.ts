@@ -23,6 +23,17 @@ test('a stop that goes on without its position is told, however the position end
   }
 });
 
+test('a stop whose position the exchange has closed opens no other one', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx } = opened;
+  account.stagePlaceOrder(buy);
+  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  expect((await push()).rejected).toEqual([]);
+  okx.positions.clear();
+  okx.setPrice('SOL-USDT-SWAP', 79);
+  expect([okx.algos.map(({ state }) => state), okx.positions.size]).toEqual([['order_failed'], 0]);
+});
+
 test('a position that a waiting order with exits would end is told', async () => {
   await using opened = await openAtOkx();
   const { account, push } = opened;
