@@ -12,8 +12,8 @@ export interface Commodity {
 const rows: readonly (readonly [id: string, name: string, category: Commodity['category'], ...aliases: string[]])[] = [
   ['gold', 'Gold', 'metals', '黄金', 'xau', 'GC=F', 'GCUSD'],
   ['silver', 'Silver', 'metals', '白银', 'xag', 'SI=F', 'SIUSD'],
-  ['platinum', 'Platinum', 'metals', '铂金', 'PL=F', 'PLUSD'],
-  ['palladium', 'Palladium', 'metals', '钯金', 'PA=F', 'PAUSD'],
+  ['platinum', 'Platinum', 'metals', '铂金', 'xpt', 'PL=F', 'PLUSD'],
+  ['palladium', 'Palladium', 'metals', '钯金', 'xpd', 'PA=F', 'PAUSD'],
   ['copper', 'Copper', 'metals', '铜', 'HG=F', 'HGUSD'],
   ['crude_oil', 'Crude Oil (WTI)', 'energy', '原油', 'wti', 'oil', 'crude', 'CL=F', 'CLUSD'],
   ['brent', 'Brent Crude', 'energy', '布伦特原油', 'BZ=F', 'BZUSD'],

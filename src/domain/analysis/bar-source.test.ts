@@ -25,6 +25,37 @@ BAC: BAC, bank of america
 GE: GE, general electric
 CVX: chevron
 CVX with coins CVX-USD: CVX
+JNJ: johnson & johnson
+ASML: ASML, asml holding
+NFLX: netflix
+PG: procter & gamble
+CSCO: cisco
+TM: toyota
+NVO: novo nordisk
+VZ: verizon
+IBM: IBM
+PEP: PEP, pepsico
+UBER: uber
+BA: BA, boeing
+SHEL: shell
+PLTR: palantir
+BP: BP, bp
+C: C, citigroup
+COP: COP
+ARM: ARM, arm
+SPOT: spotify
+NKE: nike
+GM: GM, general motors
+SHOP: shopify
+COIN: COIN, coinbase
+TEAM: TEAM, atlassian
+ON: on semiconductor
+ON ONON: ON
+TGT: target
+GAP: gap
+SNAP: snap
+GME: GME, gamestop
+SUI: SUI
 KO: KO, coca-cola, coca cola
 COKE KO: COKE, coke
 AMD: AMD, advanced micro devices
@@ -65,16 +96,24 @@ SHIB-USD: SHIB, shiba inu
 ^NDX: NDX, nasdaq 100
 ^GDAXI: DAX, dax
 CAC ^FCHI: CAC
+^FTSE: ftse, FTSE 100
+^STOXX50E: euro stoxx 50, eurostoxx
+^RUT: russell 2000
 ^N225: nikkei
 DX-Y.NYB: DXY, dollar index
 ^TNX: 10 year treasury
 gold: gold, GOLD, XAU, XAUUSD, XAU/USD
 silver: silver, XAGUSD
 crude_oil: WTI, oil, crude oil
-natural_gas: natural gas
+brent: brent, brent crude
+platinum: platinum, XPT
+copper: copper
+wheat: wheat
+natural_gas: natural gas, natgas
 corn: corn, CORN
 EURUSD=X: EURUSD, EUR/USD, eur usd, euro, EUR
 JPY=X: USDJPY, USD/JPY, yen
+GBPUSD=X: GBPUSD, pound
 EURGBP=X: EURGBP
 GBTC: GBTC
 SPY: SPY, spy
