@@ -1,11 +1,13 @@
 // The broker engines as an owner gets them: made into a pack, installed into a running system, and traded on, with a stand-in in the
 // broker's place.
+import { systemClock } from '@corvask/base/clock.ts';
 import { alpacaExchange, alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
 import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
 import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { outsideWorld } from '@corvask/testing/outside-world.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
+import { countedAnswers } from '@corvask/uta-broker-ccxt/stand-ins/request-limits-fixture.ts';
 import { expect, test } from 'vitest';
 import { getCurrentVersion } from '#src/core/version.ts';
 import { packHost } from './pack-host.ts';
@@ -33,7 +35,7 @@ interface Venue extends AsyncDisposable {
 
 async function okxVenue(): Promise<Venue> {
   const okx = okxExchange({ demo: true });
-  const world = await outsideWorld(okx.answer);
+  const world = await outsideWorld(countedAnswers('okx', systemClock, okx.answer));
   return {
     engine: 'ccxt',
     env: world.env,

@@ -1,18 +1,16 @@
 // Every order that an exchange with a table carries out, as its requests read by the exchange's own documents.
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
-import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { describeAbilities, type ArrivedOrder } from '@corvask/testing/order-abilities-suite.ts';
-import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import type { Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { abilityProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { Decimal } from 'decimal.js';
 import { exchanges } from 'ccxt';
 import { expect, test } from 'vitest';
 import { abilitiesOf } from './exchange-abilities.ts';
-import { ccxtBroker } from './ccxt-broker.ts';
 import { bitgetAnswer, bybitAnswer, hyperliquidAnswer } from './exchange-answers-fixture.ts';
 import { familyOf } from './exchange-families.ts';
-import { configSchema } from './exchange-settings.ts';
+import { openExchange } from './opened-exchange-fixture.ts';
 import { openOkx } from './opened-okx-fixture.ts';
 
 type Sent = Record<string, string | undefined>;
@@ -142,9 +140,13 @@ for (const key of ['SOL/USDT', 'SOL/USDT:USDT']) {
 const keys = { apiKey: 'an-api-key', secret: 'a-secret', password: 'a-password' };
 const wallet = { walletAddress: `0x${'1'.repeat(40)}`, privateKey: `0x${'2'.repeat(64)}` };
 
-/** Holds no perpetuals. */
-const withoutPositions = (answer: (request: PeerRequest) => unknown) => (request: PeerRequest) =>
-  request.url.pathname.endsWith('all-position') ? { code: '00000', msg: 'success', data: [] } : answer(request);
+/** Holds no perpetuals: a stop that ends a position says so. */
+const withoutPositions = (answer: (request: PeerRequest) => unknown) => (request: PeerRequest) => {
+  if (request.url.pathname.endsWith('all-position')) return { code: '00000', msg: 'success', data: [] };
+  if (request.url.pathname.endsWith('position/list')) return { retCode: 0, retMsg: 'OK', result: { list: [] } };
+  const isAtHyperliquid = request.body.includes('"clearinghouseState"');
+  return isAtHyperliquid ? { marginSummary: { accountValue: '0', totalMarginUsed: '0' }, assetPositions: [], time: 0 } : answer(request);
+};
 
 for (const [exchange, settings, answer, read, ...contracts] of [
   ['bybit', keys, bybitAnswer, bybit, 'SOL/USDT', 'SOL/USDT:USDT'],
@@ -153,15 +155,7 @@ for (const [exchange, settings, answer, read, ...contracts] of [
 ] as const) {
   for (const key of contracts) {
     describeAbilities(`${exchange} for ${key}`, async () => {
-      const { fetch, requests } = peerFetch(withoutPositions(answer));
-      const broker = ccxtBroker({
-        id: 'a',
-        label: 'A',
-        fetch,
-        clock: eagerClock(),
-        settings: configSchema.parse({ exchange, ...settings }),
-      });
-      await broker.init();
+      const { broker, requests } = await openExchange({ exchange, keys: settings, answer: withoutPositions(answer) });
       return { broker, contract: broker.resolveNativeKey(key), arrived: arrivals(requests, read), async [Symbol.asyncDispose]() {} };
     });
   }

@@ -4,13 +4,12 @@ import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
-import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { triedExchanges } from '@corvask/uta-protocol/exchange-names.ts';
 import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
-import { ccxtBroker } from './ccxt-broker.ts';
 import { familyNameOf } from './exchange-families.ts';
-import { configSchema } from './exchange-settings.ts';
+import { openExchange } from './opened-exchange-fixture.ts';
 import { unopenedOkx } from './opened-okx-fixture.ts';
 import { bybitAnswers } from './stand-ins/bybit-fixture.ts';
 import { geminiAnswers } from './stand-ins/gemini-fixture.ts';
@@ -18,7 +17,6 @@ import { krakenAnswers } from './stand-ins/kraken-fixture.ts';
 import { exchangeRows, foreignAnswers, type ExchangeRow } from './stand-ins/every-exchange-fixture.ts';
 import { ExchangeBook, exchangeTime } from './stand-ins/exchange-book-fixture.ts';
 
-const usualKeys = { apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=' };
 const limit = { totalQuantity: '1', lmtPrice: '90' };
 
 interface Fault {
@@ -27,7 +25,7 @@ interface Fault {
 }
 
 async function open(
-  { exchange, answers, key = 'SOL/USDT', keys = usualKeys }: Pick<ExchangeRow, 'exchange' | 'answers' | 'key'> & { keys?: object },
+  { exchange, answers, key = 'SOL/USDT', keys }: Pick<ExchangeRow, 'exchange' | 'answers' | 'key'> & { keys?: object },
   { clock = eagerClock(), delay = async () => {} }: { clock?: Clock; delay?: (request: PeerRequest) => Promise<void> } = {},
 ) {
   const book = new ExchangeBook();
@@ -35,7 +33,7 @@ async function open(
   /** What becomes of the next changes: whether they arrive, and what is answered in place of the exchange. */
   const faults: Fault[] = [];
   const proxy: { answer?: Fault['answer'] | undefined } = {};
-  const { fetch } = peerFetch(async (request) => {
+  const answerOrFail = async (request: PeerRequest) => {
     await delay(request);
     if (proxy.answer !== undefined) return proxy.answer();
     const before = structuredClone(book.orders);
@@ -45,10 +43,8 @@ async function open(
     if (fault === undefined) return answered;
     if (!fault.arrives) book.orders.splice(0, Infinity, ...before);
     return fault.answer();
-  });
-  const settings = configSchema.parse({ exchange, ...keys });
-  const broker = ccxtBroker({ id: 'a', label: 'A', fetch, clock, settings });
-  await broker.init();
+  };
+  const { broker } = await openExchange({ exchange, keys, clock, answer: answerOrFail });
   const contract = broker.resolveNativeKey(key);
   const place = (action: Order['action'], amounts: { totalQuantity?: string; cashQty?: string; lmtPrice?: string }, clientId?: string) => {
     const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));

@@ -1,12 +1,10 @@
 // What accounts are worth, by what exchanges answer.
 import { pause } from '@corvask/base/clock.ts';
 import { generateKeyPairSync } from 'node:crypto';
-import { eagerClock } from '@corvask/testing/manual-clock.ts';
-import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { expect, test } from 'vitest';
-import { ccxtBroker } from './ccxt-broker.ts';
 import { bybitAnswer, hyperliquidAnswer } from './exchange-answers-fixture.ts';
-import { configSchema } from './exchange-settings.ts';
+import { openExchange, unopenedExchange } from './opened-exchange-fixture.ts';
 import { binanceAnswers } from './stand-ins/binance-fixture.ts';
 import { bitvavoAnswers } from './stand-ins/bitvavo-fixture.ts';
 import { coinbaseAnswers } from './stand-ins/coinbase-fixture.ts';
@@ -27,13 +25,8 @@ const inTether = { 'BTC/USDT': '60000', 'SOL/USDT': '100' };
 const textResponse = (text: string, status: number) => new Response(text, { status });
 const isRequestTo = (path: string) => (request: PeerRequest) => request.url.pathname.endsWith(path);
 
-async function open(exchange: string, answer: (request: PeerRequest) => unknown, settings: object = keys) {
-  const { fetch, requests } = peerFetch(answer);
-  const clock = eagerClock();
-  const broker = ccxtBroker({ id: 'a', label: 'A', fetch, clock, settings: configSchema.parse({ exchange, ...settings }) });
-  await broker.init();
-  return { broker, requests, clock };
-}
+const open = (exchange: string, answer: (request: PeerRequest) => unknown, settings: object = keys) =>
+  openExchange({ exchange, keys: settings, answer });
 
 const bookWith = (prices: Record<string, string | undefined>, balances: Record<string, string>) => new ExchangeBook({ prices, balances });
 const wallets = Object.fromEntries(Array.from({ length: 150 }, (_, index) => [`COIN${index}`, '0']));
@@ -193,13 +186,10 @@ test.for<[string, Response]>([
 ])('the kind of an account at Gate that could not be read is asked for again: %s', async ([, trouble]) => {
   let isTroubled = true;
   const answer = gateAnswers(bookWith(inTether, { USDT: '1100', BTC: '0.5' }), { isUnified: true });
-  const { fetch } = peerFetch((request) => (isTroubled && isRequestTo('account/detail')(request) ? trouble.clone() : answer(request)));
-  const broker = ccxtBroker({
-    id: 'a',
-    label: 'A',
-    fetch,
-    clock: eagerClock(),
-    settings: configSchema.parse({ exchange: 'gate', ...keys }),
+  const { broker } = unopenedExchange({
+    exchange: 'gate',
+    keys,
+    answer: (request) => (isTroubled && isRequestTo('account/detail')(request) ? trouble.clone() : answer(request)),
   });
   await expect(broker.init()).rejects.toThrow();
   isTroubled = false;

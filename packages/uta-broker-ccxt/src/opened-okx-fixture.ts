@@ -1,9 +1,7 @@
 // For tests: a broker at the stand-in of OKX.
-import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
-import { peerFetch } from '@corvask/testing/peer-fetch.ts';
-import { ccxtBroker } from './ccxt-broker.ts';
-import { configSchema } from './exchange-settings.ts';
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import { unopenedExchange } from './opened-exchange-fixture.ts';
 
 type Options = Parameters<typeof okxExchange>[0];
 
@@ -11,14 +9,10 @@ type Options = Parameters<typeof okxExchange>[0];
 export function unopenedOkx(options: Options = {}, changed: object = {}) {
   const okx = okxExchange(options);
   // Regional houses have addresses of their own.
-  const { fetch, requests } = peerFetch((request) =>
-    okx.answer({ ...request, url: new URL(request.url.pathname + request.url.search, 'https://www.okx.com') }),
-  );
-  const settings = configSchema.parse({ exchange: 'okx', ...okxKeys, demoTrading: options.demo ?? false, ...changed });
-  const clock = eagerClock();
-  /** As after a restart: it remembers nothing. */
-  const connectAgain = () => ccxtBroker({ id: 'okx', label: 'OKX', settings, fetch, clock });
-  return { okx, requests, clock, connectAgain, broker: connectAgain() };
+  const answer = (request: PeerRequest) =>
+    okx.answer({ ...request, url: new URL(request.url.pathname + request.url.search, 'https://www.okx.com') });
+  const keys = { ...okxKeys, demoTrading: options.demo ?? false, ...changed };
+  return { okx, ...unopenedExchange({ id: 'okx', exchange: 'okx', keys, answer }) };
 }
 
 export async function openOkx(options: Options = {}) {

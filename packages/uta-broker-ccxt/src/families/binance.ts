@@ -3,6 +3,7 @@ import { askByClientId, defaultFamily, positivePrice, rawOrder, type ExchangeFam
 
 export const binance: ExchangeFamily = {
   ...defaultFamily,
+  savedRequestsMs: 30_000, // it counts the requests of each minute
   fetchByClientId: askByClientId,
   // "LDBTC" is bitcoin that earns interest. LDO is a coin of its own.
   balanceOf(name, isCoin) {

@@ -4,6 +4,7 @@ import { defaultFamily, findInLists, type ExchangeFamily } from '../exchange-fam
 
 export const bitfinex: ExchangeFamily = {
   ...defaultFamily,
+  savedRequestsMs: 30_000,
   correctLibrary(exchange) {
     const { exact, broad } = exchange.exceptions as Record<'exact' | 'broad', Record<string, unknown>>;
     // Most refusals have this code, and not only those of a key.

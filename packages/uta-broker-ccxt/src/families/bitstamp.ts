@@ -9,6 +9,7 @@ const isInBook = ({ side, price }: Order, { ask, bid }: Partial<Ticker> = {}): b
 /** Asked for one order, it tells what became of it. The side and the price stand in the list of those that wait. */
 export const bitstamp: ExchangeFamily = {
   ...defaultFamily,
+  savedRequestsMs: 20_000,
   readsNoCurrencies: true,
   dollarCoins: ['USD', 'USDC', 'USDT'],
   correctLibrary(exchange) {

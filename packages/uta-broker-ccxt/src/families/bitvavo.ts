@@ -3,6 +3,7 @@ import { askByClientId, defaultFamily, type ExchangeFamily } from '../exchange-f
 
 export const bitvavo: ExchangeFamily = {
   ...defaultFamily,
+  savedRequestsMs: 30_000,
   // Each order has to name a trader of the account, by a number that its owner chooses.
   options: { operatorId: 1 },
   readsNoCurrencies: true,

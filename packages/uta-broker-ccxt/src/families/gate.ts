@@ -17,6 +17,7 @@ const ordersPerPage = 100;
 
 export const gate: ExchangeFamily = {
   ...defaultFamily,
+  savedRequestsMs: 5000,
   correctLibrary(exchange) {
     giveStopsLimits(exchange); // whether one may go without is not known
     const library = exchange as FamilyLibrary;

@@ -43,6 +43,7 @@ function numberSharedNames(library: FamilyLibrary): void {
 
 export const hyperliquid: ExchangeFamily = {
   ...defaultFamily,
+  savedRequestsMs: 30_000,
   options: { fetchMarkets: { types: ['spot', 'swap'] }, builderFee: false, approvedBuilderFee: false },
   readsNoCurrencies: true,
   balancesIncludeProfit: true,

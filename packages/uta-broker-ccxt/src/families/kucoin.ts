@@ -14,6 +14,7 @@ const ordersPerPage = 50;
 /** It has three kinds of accounts: unified ones, "hf", and those of the old kind. */
 export const kucoin: ExchangeFamily = {
   ...defaultFamily,
+  savedRequestsMs: 10_000,
   correctLibrary(exchange) {
     // For unified accounts the library misses the step of money, and forms no request. The amount was checked before.
     Object.assign(exchange, { marketOrderAmountToPrecision: (_symbol: string, amount: unknown) => String(amount) });
