@@ -1,10 +1,7 @@
 // For tests: an account at each broker with as much waiting, ended and held there as is wanted, and how many questions it asks.
 import { pause } from '@corvask/base/clock.ts';
-import { eagerClock } from '@corvask/testing/manual-clock.ts';
-import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
-import { ccxtBroker } from '@corvask/uta-broker-ccxt/ccxt-broker.ts';
-import { configSchema } from '@corvask/uta-broker-ccxt/exchange-settings.ts';
+import { openExchange } from '@corvask/uta-broker-ccxt/opened-exchange-fixture.ts';
 import { exchangeRows, type ExchangeRow } from '@corvask/uta-broker-ccxt/stand-ins/every-exchange-fixture.ts';
 import { ExchangeBook } from '@corvask/uta-broker-ccxt/stand-ins/exchange-book-fixture.ts';
 import { clientIdFor } from '@corvask/uta-broker-ibkr/gateway-settings.ts';
@@ -98,7 +95,7 @@ const openAtExchange =
   ({ exchange, keys, answers, key = 'SOL/USDT', bookMarket: market }: ExchangeRow) =>
   async ({ positions = 0 }: Past): Promise<Venue> => {
     const book = new ExchangeBook();
-    const { fetch, requests } = peerFetch(answers(book));
+    const answer = answers(book);
     const [, money] = key.split(/[/:]/);
     for (const coin of times(positions, (index) => `C${index}`)) {
       if (book.account?.prices[key]) Object.assign(book.account.prices, { [`${coin}/${money}`]: '100' });
@@ -110,9 +107,7 @@ const openAtExchange =
       cancellations += 1;
       return cancel(id);
     };
-    const clock = eagerClock();
-    const broker = ccxtBroker({ id: 'a', label: 'A', fetch, clock, settings: configSchema.parse({ exchange, ...keys }) });
-    await broker.init();
+    const { broker, clock, requests } = await openExchange({ exchange, keys, answer });
     return {
       engine: { broker, clock, keys: [key] },
       questionCount: () => requests.length - cancellations,
