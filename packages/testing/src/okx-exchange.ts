@@ -212,6 +212,12 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
         ({ ordId }) => ordId,
         orders.filter((order) => isOpen(order) && isOf(fields, order)),
       ).map(orderRow),
+    'GET trade/orders-history': (fields) =>
+      pageOf(
+        fields,
+        ({ ordId }) => ordId,
+        orders.filter((order) => order.state === fields['state'] && isOf(fields, order)),
+      ).map(orderRow),
     'GET trade/orders-algo-pending': (fields) =>
       pageOf(
         fields,

@@ -13,7 +13,15 @@ import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import type { Balances, MarketInterface } from 'ccxt';
 import { errors, Exchange, exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { abilitiesOf } from './exchange-abilities.ts';
-import { hasCode, isClockError, isIncompleteSecretError, reasonOf, isKeyRefused, retryAfterMs } from './exchange-errors.ts';
+import {
+  hasCode,
+  isClockError,
+  isIncompleteSecretError,
+  isTooManyRequests,
+  reasonOf,
+  isKeyRefused,
+  retryAfterMs,
+} from './exchange-errors.ts';
 import { familyNameOf, familyOf } from './exchange-families.ts';
 import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
@@ -26,8 +34,8 @@ type Fetch = typeof globalThis.fetch;
 const dayMs = 24 * 60 * 60_000;
 /** For so long after an order has begun its questions wait for no others: the stop of a position may just have been cancelled for its sale. */
 const urgentForMs = 10_000;
-/** What questions leave to those for orders, of the requests that an exchange takes at once. */
-const shareForOrders = 0.5;
+/** What other questions leave to orders, of the requests that an exchange takes. */
+const shareForOrders = 0.4;
 /** Some exchanges refuse what is a second ahead of them. */
 const maxClockJumpMs = 1000;
 
@@ -41,7 +49,9 @@ export class ExchangeClient {
   readonly reasonOf: (error: unknown) => string;
   readonly keyHealth: ReturnType<typeof keyHealth>;
   readonly #runningReads = new RunningReads();
-  readonly #takeTurn: ReturnType<typeof requestPace>;
+  readonly #pace: ReturnType<typeof requestPace>;
+  /** For what is asked without a key. */
+  readonly #publicPace: ReturnType<typeof requestPace>;
   #isUrgentUntil = -Infinity;
   /** By the account's permissions. */
   #isPermitted: (market: MarketInterface) => boolean = () => true;
@@ -88,7 +98,9 @@ export class ExchangeClient {
     if (this.family.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
     const { rateLimit: msPerRequest = 1000 } = exchange;
     const credit = this.family.savedRequestsMs ?? Math.max(1000, 5 * msPerRequest);
-    this.#takeTurn = requestPace({ msPerRequest, clock, credit, reserve: shareForOrders * credit });
+    const paceOf = () => requestPace({ msPerRequest, clock, credit, shareForOrders });
+    this.#pace = paceOf();
+    this.#publicPace = this.family.countsPublicApart ? paceOf() : this.#pace;
     this.#paceRequests(clock);
     const liveHosts = hostsOf(exchange);
     if (sandbox || demoTrading) enterDemo(exchange, demoTrading);
@@ -209,18 +221,19 @@ export class ExchangeClient {
     exchange.enableRateLimit = false;
     exchange.fetch2 = async (path, api = ['public'], method, params, config) => {
       const sending = this.#changeContext.getStore();
-      const isUrgent = sending !== undefined;
       const cost = Number(exchange.calculateRateLimiterCost(api, method, path, params, config));
-      await this.#takeTurn(cost, isUrgent, clock.elapsed() < this.#isUrgentUntil);
+      const isForOrder = clock.elapsed() < this.#isUrgentUntil;
+      const isSigned = api.some((name) => /private/i.test(name));
+      const takeTurn = isSigned ? this.#pace : this.#publicPace;
+      await takeTurn(cost, false, sending ? 'change' : isForOrder ? 'question for an order' : 'question');
       const sendRequest = () => {
-        if (isUrgent) {
+        if (sending) {
           noteChange();
           sending.requestCount += 1;
         }
         return send(path, api, method, params, config);
       };
-      const isSigned = api.some((name) => /private/i.test(name));
-      return family.numbersRequests && isSigned ? inTurn(sendRequest, isUrgent) : sendRequest();
+      return family.numbersRequests && isSigned ? inTurn(sendRequest, sending !== undefined) : sendRequest();
     };
   }
 
@@ -237,12 +250,16 @@ export class ExchangeClient {
       }
     };
 
-  /** Asks, and once more after a clock error: a computer that has slept has another time than the exchange. */
+  /**
+   * Asks, and once more after a clock error: a computer that has slept has another time than the exchange. Also where the exchange has had too
+   * many requests, such as from another program of the owner: the second one waits until it takes some again.
+   */
   async #ask<T>(ask: () => Promise<T>): Promise<T> {
     try {
       return await ask().catch(async (error: unknown) => {
-        if (!isClockError(error)) throw error;
-        await this.measureClock();
+        if (isClockError(error)) await this.measureClock();
+        else if (isTooManyRequests(error)) this.#pace.noteTooMany();
+        else throw error;
         return ask();
       });
     } catch (error) {

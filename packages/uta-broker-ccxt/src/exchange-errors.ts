@@ -52,7 +52,7 @@ export function isRefused(error: unknown): boolean {
   return name !== 'ExchangeError' || !(troublePattern.test(message) || tooManyPattern.test(message));
 }
 
-const isTooManyRequests = (error: unknown): boolean =>
+export const isTooManyRequests = (error: unknown): boolean =>
   error instanceof errors.RateLimitExceeded ||
   error instanceof errors.DDoSProtection ||
   (error instanceof UnexplainedStatus && error.status === 429) ||

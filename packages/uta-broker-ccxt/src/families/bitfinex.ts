@@ -2,6 +2,8 @@ import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { Decimal } from 'decimal.js';
 import { defaultFamily, findInLists, type ExchangeFamily } from '../exchange-family.ts';
 
+const orderLists = ['fetchOpenOrders', 'fetchClosedOrders'] as const;
+
 export const bitfinex: ExchangeFamily = {
   ...defaultFamily,
   savedRequestsMs: 30_000,
@@ -23,6 +25,11 @@ export const bitfinex: ExchangeFamily = {
   clientIdOf: (id) => String(Number.parseInt(id.slice(0, 11), 16)), // it takes whole numbers of 45 bits
   clientIdParams: (id) => ({ clientOrderId: Number(id) }),
   // The library asks for those that wait only.
-  fetchOrder: (exchange, id, symbol) =>
-    findInLists(exchange, symbol, ['fetchOpenOrders', 'fetchClosedOrders'], [{ id: [Number(id)] }], (order) => order.id === id),
+  fetchOrder: (exchange, id, symbol) => findInLists(exchange, symbol, [...orderLists], [{ id: [Number(id)] }], (order) => order.id === id),
+  fetchOrders: async (exchange, ids) =>
+    (
+      await Promise.all(
+        orderLists.map((list) => exchange[list](undefined, undefined, undefined, { id: ids.map(Number), limit: ids.length })),
+      )
+    ).flat(),
 };

@@ -12,6 +12,7 @@ type Gemini = Exchange & {
 export const gemini: ExchangeFamily = {
   ...defaultFamily,
   numbersRequests: true,
+  countsPublicApart: true,
   // Coins are listed on a web page only.
   readsNoCurrencies: true,
   dollarCoins: ['USD', 'USDC', 'USDT'],

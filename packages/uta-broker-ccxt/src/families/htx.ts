@@ -14,6 +14,7 @@ export const htx: ExchangeFamily = {
     const next = nextPageBelowOldest('from', 'id')(...page);
     return next && { ...next, direct: 'next' };
   },
+  fetchEndedOrders: (exchange, symbol) => exchange.fetchOrders(symbol, undefined, 100), // more are refused
   fetchByClientId: askByClientId,
   missingTerms(order) {
     const { type, operator } = rawOrder(order);

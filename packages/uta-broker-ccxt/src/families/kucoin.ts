@@ -37,6 +37,7 @@ export const kucoin: ExchangeFamily = {
     return order;
   },
   listsByMarket: true,
+  fetchEndedOrders: (exchange, symbol) => exchange.fetchClosedOrders(symbol, undefined, ordersPerPage, { limit: 100 }), // "hf" has another name for it
   async marketsWithOrders(exchange) {
     const library = exchange as KuCoin;
     if (await library.isUTAEnabled()) return undefined;

@@ -30,6 +30,8 @@ export const okx: ExchangeFamily = {
   remembersForMs: 2 * 60 * 60_000,
   ordersPerPage: 100,
   nextPageParams: nextPageBelowOldest('after', 'ordId'),
+  fetchEndedOrders: async (exchange, symbol) =>
+    (await Promise.all([exchange.fetchCanceledOrders(symbol), exchange.fetchClosedOrders(symbol)])).flat(),
   openOrderListParams: [{}, ...['trigger', 'conditional', 'oco', 'move_order_stop'].map((ordType) => ({ trigger: true, ordType }))],
   // Without the usual field the library adds one of its makers.
   clientIdParams: (id, isConditional) => ({ clientOrderId: id, ...(isConditional && { algoClOrdId: id }) }),

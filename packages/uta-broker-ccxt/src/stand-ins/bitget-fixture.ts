@@ -69,6 +69,13 @@ export function bitgetAnswers(book: ExchangeBook) {
             idLessThan,
           ).map(rowOf),
         );
+      case 'history-orders':
+        return bitgetSuccess(
+          ordersBelow(
+            book.endedOrders().filter((order) => !isPlan(order)),
+            idLessThan,
+          ).map(rowOf),
+        );
       case 'place-plan-order': {
         const { triggerPrice, triggerType, executePrice } = planFields;
         const words = { orderType, triggerPrice, triggerType, ...(executePrice && { executePrice }) };

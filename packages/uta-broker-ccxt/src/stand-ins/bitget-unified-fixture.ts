@@ -68,8 +68,10 @@ export function unifiedBitgetAnswers(book: ExchangeBook) {
         }));
         return bitgetSuccess({ list, cursor: '' });
       }
-      case 'trade/unfilled-orders': {
-        const list = category === 'SPOT' ? ordersBelow(book.openOrders(), cursor).map(rowOf) : [];
+      case 'trade/unfilled-orders':
+      case 'trade/history-orders': {
+        const orders = request.url.pathname.endsWith('history-orders') ? book.endedOrders() : book.openOrders();
+        const list = category === 'SPOT' ? ordersBelow(orders, cursor).map(rowOf) : [];
         return bitgetSuccess({ list, cursor: list.at(-1)?.orderId ?? '' });
       }
     }

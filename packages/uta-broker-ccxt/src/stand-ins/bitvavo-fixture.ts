@@ -61,6 +61,7 @@ export const bitvavoAnswers = standIn({
     },
     'GET order': ({ orderId, clientOrderId }) => rowIf(rowOf, book.find(orderId, clientOrderId)),
     'DELETE order': ({ orderId }) => book.cancel(orderId) && { orderId },
+    'GET orders': () => book.orders.toReversed().slice(0, 500).map(rowOf),
     'GET ordersOpen': () => book.openOrders().map(rowOf),
   }),
 });

@@ -81,6 +81,11 @@ export class ExchangeBook {
     return this.orders.filter(({ status }) => status === 'open').toReversed();
   }
 
+  /** Newest first. */
+  endedOrders(): BookOrder[] {
+    return this.orders.filter(({ status }) => status !== 'open').toReversed();
+  }
+
   find(id: string | null | undefined, clientId?: string | null): BookOrder | undefined {
     return this.orders.find((order) => (id ? order.id === id : clientId !== '' && order.clientId === clientId));
   }

@@ -82,6 +82,11 @@ export const htxAnswers = standIn({
       const orders = book.openOrders().filter(({ id }) => from === undefined || Number(id) <= Number(from));
       return orders.slice(0, Math.min(Number(size), 500)).map(rowOf);
     },
+    'GET v1/order/orders': ({ size = '100' }) =>
+      book.orders
+        .toReversed()
+        .slice(0, Math.min(Number(size), 100))
+        .map(rowOf),
     'GET v1/order/orders/getClientOrder': ({ clientOrderId }) => rowIf(rowOf, book.find(undefined, clientOrderId)),
     'GET v1/order/orders/:id': ({ id }) => rowIf(rowOf, book.find(id)),
     'POST v1/order/orders/:id/submitcancel': ({ id }) => book.cancel(id)?.id,

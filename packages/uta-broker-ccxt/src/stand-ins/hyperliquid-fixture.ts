@@ -24,6 +24,12 @@ const rowOf = ({ id, clientId, side, price, quantity, filled, time, words }: Boo
   ...words,
 });
 
+const statusOf = (order: BookOrder) => ({
+  order: rowOf(order),
+  status: { open: 'open', filled: 'filled', cancelled: 'canceled' }[order.status],
+  statusTimestamp: order.time,
+});
+
 /** Tells every open order at once. */
 export function hyperliquidAnswers(book: ExchangeBook) {
   return (request: PeerRequest): unknown => {
@@ -60,11 +66,11 @@ export function hyperliquidAnswers(book: ExchangeBook) {
         tid: order.time,
       }));
     }
+    if (type === 'historicalOrders') return book.orders.toReversed().slice(0, 2000).map(statusOf);
     if (type === 'orderStatus') {
       const order = typeof oid === 'string' && oid.startsWith('0x') ? book.find(undefined, oid) : book.find(String(oid));
       if (order === undefined) return { status: 'unknownOid' };
-      const status = { open: 'open', filled: 'filled', cancelled: 'canceled' }[order.status];
-      return { status: 'order', order: { order: rowOf(order), status, statusTimestamp: order.time } };
+      return { status: 'order', order: statusOf(order) };
     }
     return hyperliquidAnswer(request);
   };

@@ -162,6 +162,14 @@ const plainOrders = (book: ExchangeBook) => book.openOrders().filter((order) => 
 /** Tells the open orders of one market, and which markets have some. */
 export const kucoinAnswers = classicKucoin('hf/orders', 'hf/orders/client-order', (book) => ({
   'GET hf/orders/active/symbols': () => ({ symbols: plainOrders(book).length > 0 ? ['SOL-USDT'] : [] }),
+  'GET hf/orders/done': ({ limit = '20' }) => ({
+    lastId: 0,
+    items: book
+      .endedOrders()
+      .filter((order) => !isStop(order))
+      .slice(0, Math.min(Number(limit), 100))
+      .map(rowOf),
+  }),
   'GET hf/orders/active': ({ symbol }) => (symbol ? plainOrders(book).map(rowOf) : undefined),
 }));
 
@@ -194,6 +202,7 @@ export const unifiedKucoinAnswers = kucoin('UNIFIED', true, (book) => ({
   },
   'GET unified/order/open-list': (fields) =>
     fields['symbol'] ? page(book.openOrders().map(unifiedRowOf), fields, fields['pageNumber']) : undefined,
+  'GET unified/order/history': (fields) => page(book.endedOrders().map(unifiedRowOf), fields, fields['pageNumber']),
   'GET unified/order/detail': ({ orderId, clientOid }) => rowIf(unifiedRowOf, book.find(orderId, clientOid)),
   'POST unified/order/cancel': ({ orderId }) => book.cancel(orderId) && { orderId, tradeType: 'SPOT' },
 }));

@@ -60,6 +60,12 @@ export const okxAnswers = standIn({
         .filter(({ id }) => Number(id) < Number(after))
         .slice(0, perPage)
         .map(rowOf),
+    'GET trade/orders-history': ({ state }) =>
+      book
+        .endedOrders()
+        .map(rowOf)
+        .filter((row) => row['state'] === state)
+        .slice(0, perPage),
     'GET trade/order': ({ ordId, clOrdId }) => rowIf((order) => [rowOf(order)], book.find(ordId, clOrdId)),
     'POST trade/order'({ instId: pair, side, ordType, sz, px, tgtCcy, clOrdId: clientId }) {
       const amount = { [tgtCcy === 'quote_ccy' ? 'money' : 'quantity']: sz };
