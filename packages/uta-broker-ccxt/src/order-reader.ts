@@ -99,15 +99,18 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     };
   }
 
+  /** The trades of a market since the first of these orders there. */
+  const tradesSince = (orders: ExchangeOrder[]) => {
+    const since = Math.min(...orders.map(({ timestamp }) => timestamp ?? NaN)) || undefined;
+    const symbol = orders[0]?.symbol;
+    return client.read(`trades ${symbol} ${since}`, (library) => library.fetchMyTrades(symbol, since));
+  };
+
   /** Some exchanges tell the price of a fill only with the trades. */
   async function withFillPrices(orders: ExchangeOrder[]): Promise<ExchangeOrder[]> {
     const unpriced = orders.filter(({ filled, average }) => decimalOf(filled)?.gt(0) && !decimalOf(average));
     if (unpriced.length === 0 || exchange.has['fetchMyTrades'] !== true) return orders;
-    const tradesOf = ([symbol, ofMarket]: [string, ExchangeOrder[]]) => {
-      const since = Math.min(...ofMarket.map(({ timestamp }) => timestamp ?? NaN)) || undefined;
-      return client.read(`trades ${symbol} ${since}`, (library) => library.fetchMyTrades(symbol, since));
-    };
-    const trades = (await Promise.all([...Map.groupBy(unpriced, ({ symbol }) => symbol)].map(tradesOf))).flat();
+    const trades = (await Promise.all([...Map.groupBy(unpriced, ({ symbol }) => symbol).values()].map(tradesSince))).flat();
     return orders.map((order) => {
       const own = unpriced.includes(order) ? trades.filter((trade) => trade.order === order.id) : [];
       const amount = own.reduce((sum, trade) => sum.add(decimalOf(trade.amount)!), new Decimal(0));
@@ -228,12 +231,13 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     return orders.filter((order) => order !== undefined);
   }
 
+  const askTogether = async (what: string, question: (library: Exchange) => Promise<LibraryOrder[]>): Promise<ListedOrder[]> =>
+    ((await client.read(what, question)) as ExchangeOrder[]).map((order) => listedOrderOf(order));
+
   /** The lists that may tell of these orders, and how many questions each of them takes. */
   function listsWith(orderIds: string[], markets: string[]): { questionCount: number; ask: () => Promise<ListedOrder[]> }[] {
     const { fetchOrders, fetchEndedOrders, listsByMarket, listsMarketsFaster } = family;
     const ids = orderIds.flatMap((orderId) => parseOrderId(orderId)?.id ?? []);
-    const askTogether = async (name: string, question: (library: Exchange) => Promise<LibraryOrder[]>) =>
-      ((await client.read(name, question)) as ExchangeOrder[]).map((order) => listedOrderOf(order));
     if (fetchOrders)
       return [{ questionCount: 1, ask: () => askTogether(`orders ${ids.join()}`, (library) => fetchOrders(library, ids, markets)) }];
     const places = listsByMarket || listsMarketsFaster ? markets : [undefined];

@@ -29,7 +29,7 @@ export function requestPace({ msPerRequest, clock, credit = Math.max(1000, 5 * m
   let [saved, savedForQuestions] = [credit, credit * share];
   let countedAt = clock.elapsed();
   const waiting: Turn[] = [];
-  let cancelTimer = () => {};
+  let cancelTimer: (() => void) | undefined;
 
   const count = () => {
     const now = clock.elapsed();
@@ -38,7 +38,7 @@ export function requestPace({ msPerRequest, clock, credit = Math.max(1000, 5 * m
     countedAt = now;
   };
   const startDue = (): void => {
-    cancelTimer();
+    cancelTimer?.();
     count();
     for (;;) {
       const next = ranks.map((rank) => waiting.find(({ importance }) => importance === rank)).find((turn) => turn !== undefined);
