@@ -45,17 +45,19 @@ test.for<[what: string, answer: unknown, args: object, warning: RegExp | undefin
   return expect(warnings).toEqual([expect.stringMatching(warning)]);
 });
 
+/** The rows of a calendar that a short answer has. */
+function nextRows(answer: object[]): object[] {
+  const { content, warnings } = shortAnswer(anyTool, {}, [{ type: 'text', text: JSON.stringify(answer) }]);
+  expect(warnings).toEqual([expect.stringContaining('rows: the next')]);
+  return JSON.parse(content[0]?.type === 'text' ? content[0].text : '') as object[];
+}
+
 test.for([0, 100, 390])('of a calendar that began %i days ago the next days are kept, in either order', (past) => {
   const today = Math.floor(Date.now() / 86_400_000);
   const calendar = rows(days.map((day) => today - past + day));
-  const kept = (answer: object[]) => {
-    const { content, warnings } = shortAnswer(anyTool, {}, [{ type: 'text', text: JSON.stringify(answer) }]);
-    expect(warnings).toEqual([expect.stringContaining('rows: the next')]);
-    return JSON.parse(content[0]?.type === 'text' ? content[0].text : '') as object[];
-  };
-  const next = kept(calendar);
+  const next = nextRows(calendar);
   expect(next).toEqual(calendar.slice(Math.min(past, 400 - next.length)).slice(0, next.length));
-  expect(kept(calendar.toReversed())).toEqual(next.toReversed());
+  expect(nextRows(calendar.toReversed())).toEqual(next.toReversed());
 });
 
 test('what is wrong is told in commands, and the data beside it stays', () => {
