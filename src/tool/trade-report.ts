@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { readJson, writeJson } from '@corvask/base/json-file.ts';
 import { plainInChat } from '@corvask/base/plain-words.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
+import { plainFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine, quoted } from '@corvask/uta-protocol/one-line.ts';
 import { outcomeWords, reasonWords } from '@corvask/uta-protocol/outcome-words.ts';
 import * as z from 'zod';
@@ -73,7 +74,11 @@ async function reportText(manager: UTAManagerSDK, { accountId, hash, orders }: S
   const commit = await account.show(hash);
   if (!commit?.unasked || commit.results.every(({ status }) => status === 'rejected')) return undefined;
   const outcome = commit.results
-    .map(({ error = '', ...result }) => outcomeWords({ ...result, error: plainInChat(reasonWords(error)) }))
+    .map(({ error = '', ...result }, index) => {
+      const operation = commit.operations[index];
+      const contract = operation && 'contract' in operation ? operation.contract : undefined;
+      return outcomeWords({ ...result, error: plainInChat(reasonWords(error)) }, plainFormats, contract);
+    })
     .join('; ');
   const about = [inOneLine(account.label), account.simulated && 'paper money', outcome].filter(Boolean).join(' · ');
   const text = `Sent without asking you: ${orders.map(inOneLine).join('; ')}\n\n${about}.\n\nThe agent’s reason: ${quoted(commit.message)}`;

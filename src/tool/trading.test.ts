@@ -314,7 +314,7 @@ test('an agent reads the warnings of the order card: a limit far from the price,
   const reads = async (order: object) => (await agent.call('placeOrder', { ...buy, ...order })).ownerReads[0];
   const limit = { orderType: 'LMT', lmtPrice: '109' };
   expect(await reads(limit)).toMatch(/valid today$/);
-  const dear = 'This costs 590.10 USD more than your cash. The broker may lend it to you, or refuse.';
+  const dear = 'This costs 590.00 USD more than your cash. The broker may lend it to you, or refuse.';
   expect(await reads({ orderType: 'MKT' })).toMatch(new RegExp(`valid today \\[warning: ${dear}\\]$`)); // together with the draft before it
   await agent.call('tradingReject', { source: 'paper' });
   expect(await reads({ ...limit, lmtPrice: '120' })).toMatch(/ \[warning: The limit is 20\.0% worse than the price now\.\]$/);
@@ -565,11 +565,11 @@ test('what an agent repeats, or has left behind, goes out once and with no other
     /^Error: You have staged this already.*: Buy 200 AAPL \(share, USD\) at the market, valid today\./,
   );
   expect(await call('placeOrder', entry)).toMatch(/^Error: Nothing was staged: your commit would also hold .*: Buy 200 AAPL/);
-  // 210 shares cost 21002.10 as they are offered: no single order does.
+  // 210 shares cost 21000: no single order does.
   const second = await call('placeOrder', buy);
   expect(second).toMatchObject({
     draftsBefore: [expect.stringMatching(/^Buy 200 AAPL/)],
-    allComeTo: expect.arrayContaining(['About 21002.10 USD']),
+    allComeTo: expect.arrayContaining(['About 21000.00 USD']),
   });
   expect(second).not.toHaveProperty('comesTo');
   const ownerReads = [/^Buy 200 AAPL/, /^Buy 10 AAPL/].map((line) => expect.stringMatching(line));

@@ -131,16 +131,21 @@ function pursesAfter(trades: readonly Trade[], { accountInfo, rates }: Measures,
 /** What an account that keeps several kinds of money has of each. Who buys in euros without having any gets them lent, beside his own dollars. */
 function currenciesAfter(trades: readonly Trade[], { accountInfo: { cashByCurrency = {} } }: Measures): Purse[] {
   const purses = new Map<string, Purse>();
+  /** Those in which something is paid of which nobody knows the sum. */
+  const unknown = new Set<string>();
   if (Object.keys(cashByCurrency).length === 0) return [];
   for (const trade of trades) {
     const { side, amount, quantity, currency, changedCurrency } = trade;
     if (trade.isCoin || !(trade.isPaidInCash || changedCurrency)) continue;
-    if (amount === undefined) return [];
+    if (amount === undefined) {
+      unknown.add(currency);
+      continue;
+    }
     const changes = [[currency, amount.neg()] as const, ...(changedCurrency && quantity ? [[changedCurrency, quantity] as const] : [])];
     for (const [code, change] of changes) {
       const now = decimalIfSet(cashByCurrency[code]) ?? new Decimal(0);
       addTo(purses, trade, { currency: code, now, change: side === 'SELL' ? change.neg() : change });
     }
   }
-  return [...purses.values()];
+  return [...purses.values()].filter(({ currency }) => !unknown.has(currency));
 }

@@ -4,7 +4,7 @@ import type { JsonOperation } from './account-readings.ts';
 import type { OpenOrder } from './broker.ts';
 import { findOrderHistoryEntry, type OrderEnding, type OrderHistoryEntry } from './history.ts';
 import { decimalIfSet } from './holding.ts';
-import { instrumentWords, pricesIn } from './instrument-words.ts';
+import { instrumentWords, priceIn, type PricedInstrument } from './instrument-words.ts';
 import type { JsonForm } from './json-form.ts';
 import type { OperationResult } from './ledger.ts';
 import { averagePrice, plainFormats, type NumberFormats } from './number-formats.ts';
@@ -30,13 +30,17 @@ export function whyNotCancelled({ action, success, status, orderState }: Omit<Ou
   return status === 'submitted' && orderState ? 'not cancelled yet: the order still waits at the broker' : undefined;
 }
 
-/** What became of an operation. */
-export function outcomeWords(result: Outcome & OrderEnding, formats: NumberFormats = plainFormats): string {
+/** What became of an operation; `contract` is what it traded. */
+export function outcomeWords(
+  result: Outcome & OrderEnding,
+  formats: NumberFormats = plainFormats,
+  contract: PricedInstrument = {},
+): string {
   const { status, error, filledQty, filledPrice } = result;
   const goesOn = whyNotCancelled(result);
   if (goesOn !== undefined) return goesOn;
-  const fill =
-    Number(filledQty) > 0 && `${formats.number(filledQty ?? '')}${filledPrice ? ` at ${averagePrice(filledPrice, formats)}` : ''}`;
+  const price = filledPrice && `at ${priceIn(contract, averagePrice(filledPrice, formats))}`;
+  const fill = Number(filledQty) > 0 && [formats.number(filledQty ?? ''), price].filter(Boolean).join(' ');
   switch (status) {
     case 'submitted':
       return 'waits at the broker';
@@ -137,8 +141,8 @@ function fateReport(
       if (!isTrade || !quantity || !paid) return { kind: 'done', title: `Done: ${words.deed}`, text: whole };
       const { contract } = operation;
       const deed = side === 'SELL' ? 'Sold' : side === 'BUY' ? 'Bought' : (pastTense[verb] ?? 'Traded');
-      const at = [averagePrice(paid, formats), pricesIn(contract)].filter(Boolean).join(' ');
-      const title = `${deed} ${formats.number(quantity)} ${instrumentWords(contract, formats).name} at ${at}`;
+      const price = priceIn(contract, averagePrice(paid, formats));
+      const title = `${deed} ${formats.number(quantity)} ${instrumentWords(contract, formats).name} at ${price}`;
       const value = amountOf(contract, decimalIfSet(quantity), decimalIfSet(paid));
       const sum = value && `${`${formats.money(value.toFixed())} ${contract.currency}`.trim()}.`;
       const exits = fate.legs?.length ? ' Its exits wait at the broker.' : '';
@@ -161,7 +165,11 @@ function fateReport(
       return { ...waiting, text: `${whole} ${when}` };
     }
     case 'cancelled':
-      return { kind: 'ended', title: capitalize(outcomeWords(fate, formats)), text: whole };
+      return {
+        kind: 'ended',
+        title: capitalize(outcomeWords(fate, formats, 'contract' in operation ? operation.contract : order?.contract)),
+        text: whole,
+      };
     case 'user-rejected':
       return { kind: 'ended', title: 'You rejected it', text: `Nothing was sent. ${whole}` };
     case 'withdrawn':

@@ -15,6 +15,7 @@ import {
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
+import { priceIn } from '@corvask/uta-protocol/instrument-words.ts';
 import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { averagePrice, formatsOf } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine as inPlainLine } from '@corvask/uta-protocol/one-line.ts';
@@ -180,7 +181,10 @@ async function tradesText(account: ReviewedAccount): Promise<string> {
   const since = new Date(Date.now() - DAY_MS).toISOString();
   const trades = (await account.tradeHistory(5)).filter(({ source, timestamp }) => source !== 'reconcile' && timestamp >= since);
   return trades
-    .map((trade) => `${tradeWords(trade, trade.quantity)}${trade.price ? ` at ${averagePrice(trade.price, formats)}` : ''}.`)
+    .map(
+      (trade) =>
+        `${tradeWords(trade, trade.quantity)}${trade.price ? ` at ${priceIn(trade.contract, averagePrice(trade.price, formats))}` : ''}.`,
+    )
     .join(' ');
 }
 

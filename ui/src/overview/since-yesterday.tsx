@@ -1,4 +1,5 @@
 import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import { priceIn } from '@corvask/uta-protocol/instrument-words.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
@@ -199,7 +200,7 @@ function Trade({ trade, account, href }: { trade: TradeHistoryEntry; account: st
   return (
     <Line
       icon="trading"
-      title={`${tradeWords(trade, quantity && number(quantity))}${trade.source === 'reconcile' ? '' : paid ? ` at ${[price(paid), contract.pricesIn].filter(Boolean).join(' ')}` : ', price not known'}`}
+      title={`${tradeWords(trade, quantity && number(quantity))}${trade.source === 'reconcile' ? '' : paid ? ` at ${priceIn(contract, price(paid))}` : ', price not known'}`}
       href={href}
       about={[value && money(value, contract.currency), account, moment(Date.parse(timestamp))].filter(Boolean).join(' · ')}
     />

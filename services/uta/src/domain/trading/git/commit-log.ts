@@ -98,7 +98,8 @@ function formatOperationChange(
       : operationSentence(operation, { order: orders.orderOf(operation), closedBy: recorded?.side, formats });
   if (operation.action === 'reconcileBalance') return words;
   const since = operation.action === 'modifyOrder' && result?.status !== recorded?.status ? 'changed, and since then ' : '';
-  return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords(result, formats)}`;
+  const traded = settled || closed || ('contract' in operation ? operation : orders.orderOf(operation));
+  return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords(result, formats, traded ? traded.contract : undefined)}`;
 }
 
 function orderSummary(order: WireOrder) {
