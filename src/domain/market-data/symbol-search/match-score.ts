@@ -12,7 +12,7 @@ export const matchScores = {
   symbol: 100,
   /** But for words such as "Inc.". */
   name: 99,
-  /** A listing elsewhere, one of several kinds of a share, or a coin in dollars: "BMW.DE", "BRK-B", "PEPE-USD". */
+  /** A listing elsewhere, one of several kinds of a share, or a small coin: "BMW.DE", "BRK-B", "PEPE-USD". */
   symbolOfKind: 95,
   symbolStart: 80,
   nameStart: 70,
@@ -33,9 +33,10 @@ export function matchScore(query: string): (row: Row) => number {
     }
     const [plainSymbol, name] = [plainName(symbol), plainName(fullName)];
     if (plainSymbol === wanted) return matchScores.symbol;
-    // Many small coins are called by their symbols, which are those of companies.
-    if (plainSymbol.startsWith(`${wanted} `)) return matchScores.symbolOfKind;
-    if (name === wanted || shortName(fullName) === wantedName) return matchScores.name;
+    const hasName = name === wanted || shortName(fullName) === wantedName;
+    // Many small coins have the name or the symbol of a company.
+    if (hasName && row['assetClass'] !== 'crypto') return matchScores.name;
+    if (hasName || plainSymbol.startsWith(`${wanted} `)) return matchScores.symbolOfKind;
     if (plainSymbol.startsWith(wanted)) return matchScores.symbolStart;
     if (name.startsWith(`${wanted} `)) return matchScores.nameStart;
     if (` ${name} `.includes(` ${wanted} `)) return matchScores.wordOfName;
