@@ -141,6 +141,7 @@ BOTZ Global X Robotics & Artificial Intelligence ETF`;
 
 /** What the free search has beside them, and as what. */
 const others = `
+SAND.ST EQUITY Sandvik AB
 BMW.DE EQUITY Bayerische Motoren Werke Aktiengesellschaft
 VOW3.DE EQUITY Volkswagen AG
 SIE.DE EQUITY Siemens Aktiengesellschaft
@@ -189,7 +190,7 @@ export const foundOnline = [
 ];
 
 /** Coins of a crypto exchange, some of which have the symbol of a company. */
-export const tradedCoins = ['ETH', 'XRP', 'DOGE', 'LTC', 'LINK', 'DASH', 'CVX', 'SHIB', 'META', 'T', 'BCH'];
+export const tradedCoins = ['ETH', 'XRP', 'DOGE', 'LTC', 'LINK', 'DASH', 'CVX', 'SHIB', 'META', 'T', 'BCH', 'SAND'];
 
 /** The free search: the symbol itself first, then names that have the word, then what people call so. */
 function searchOnline(word: string) {
@@ -239,6 +240,8 @@ export async function namedMarket(home: string, accounts: readonly NamedAccount[
     const abroad = [
       { conId: 799_001, symbol: 'T', name: 'TELUS CORP', secType: 'STK', currency: 'CAD' },
       { conId: 799_002, symbol: 'BMW', name: 'BAYERISCHE MOTOREN WERKE AG', secType: 'STK', currency: 'EUR' },
+      { conId: 799_005, symbol: 'SAND', name: 'SANDVIK AB', secType: 'STK', currency: 'SEK' },
+      { conId: 799_004, symbol: 'AAPL', name: 'APPLE INC', secType: 'BOND' },
       { conId: 799_003, symbol: 'SPX', name: 'S&P 500 Stock Index', secType: 'IND' },
     ];
     listedInstruments.splice(
@@ -283,7 +286,7 @@ export async function namedMarket(home: string, accounts: readonly NamedAccount[
       const [source = '', key = ''] = barId.split('|');
       if (source === 'okx') return key.replace('/USDT', '-USD');
       const symbol = source === 'ibkr' ? (listedInstruments.find(({ conId }) => String(conId) === key)?.symbol ?? '') : key;
-      const abroad: Record<string, string> = { SPX: '^GSPC', BMW: 'BMW.DE', 'BTC/USD': 'BTC-USD' };
+      const abroad: Record<string, string> = { SPX: '^GSPC', BMW: 'BMW.DE', SAND: 'SAND.ST', 'BTC/USD': 'BTC-USD' };
       return source === 'yfinance' ? key : (abroad[symbol] ?? symbol.replace(/[ .]/, '-'));
     },
     async [Symbol.asyncDispose]() {

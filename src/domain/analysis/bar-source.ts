@@ -58,7 +58,7 @@ export async function resolveBarSources(
     const more = await search(meant.symbol);
     sources.push(...more.candidates.filter((candidate) => candidate.source === 'uta' && instrumentKey(candidate) === key));
   }
-  const { name, symbol } = meant;
+  const { symbol, name = symbol } = meant;
   return {
     refs: sources.toSorted(byFreshness).map(({ barId: found, assetClass, barCapability = 'unknown', exchange }) => ({
       barId: found,
@@ -66,9 +66,9 @@ export async function resolveBarSources(
       picked: `${found} (${barCapability})`,
       ...(exchange !== undefined && { exchange }),
     })),
-    ...(name !== undefined && { name }),
+    name,
     ...(list && { note: `"${query}" is also the name of: ${list}.` }),
-    ...(isGuess && { note: `"${query}" was taken for ${name ?? symbol} (${symbol}).` }),
+    ...(isGuess && { note: `"${query}" was taken for ${name} (${symbol}).` }),
   };
 }
 

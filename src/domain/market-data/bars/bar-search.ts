@@ -65,7 +65,7 @@ export function accountCandidate(
 }
 
 const assetClasses = new Map<string, BarAssetClass>([
-  ...['STK', 'ETF', 'WAR', 'IND'].map((type) => [type, 'equity'] as const),
+  ...['STK', 'ETF', 'FUND', 'WAR', 'IND'].map((type) => [type, 'equity'] as const),
   ...['CRYPTO', 'CRYPTO_PERP'].map((type) => [type, 'crypto'] as const),
   ['CASH', 'currency'],
   ...['FUT', 'FOP', 'CMDTY'].map((type) => [type, 'commodity'] as const),

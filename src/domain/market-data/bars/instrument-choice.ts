@@ -40,18 +40,22 @@ export function chooseInstrument(query: string, candidates: readonly BarCandidat
   return { others: between(0, meant) };
 }
 
+const isShareAbroad = ({ assetClass, currency = 'USD' }: BarCandidate): boolean => assetClass === 'equity' && currency !== 'USD';
+
 /** Listings in other money, and shares of a special kind, such as "BAC-PL". */
 const isLesserKind = (candidate: BarCandidate): boolean =>
-  isForeign(candidate) || (candidate.assetClass === 'equity' && /\w[^\w]/.test(candidate.symbol));
-const isForeign = ({ assetClass, currency = 'USD' }: BarCandidate): boolean => assetClass === 'equity' && currency !== 'USD';
+  isShareAbroad(candidate) || (candidate.assetClass === 'equity' && /\w[^\w]/.test(candidate.symbol));
 
-/** One of each thing, the first. Derivatives are none beside what they derive from, nor are foreign companies beside one in dollars. */
+/**
+ * One of each thing, the first. What is derived from a thing is none beside it, nor is an instrument of which an account tells no kind;
+ * and a symbol means no company abroad where one in dollars has it.
+ */
 function thingsOf(candidates: readonly BarCandidate[]): BarCandidate[] {
+  const plain = candidates.filter(({ barId, assetClass }) => !isDerivativeBarId(barId) && assetClass !== 'unknown');
+  const atHome = plain.filter((candidate) => !isShareAbroad(candidate));
+  const meant = atHome.some(({ assetClass }) => assetClass === 'equity') ? atHome : plain;
   const things = new Map<string, BarCandidate>();
-  const hasItself = candidates.some(({ barId }) => !isDerivativeBarId(barId));
-  const hasDollars = candidates.some((candidate) => candidate.assetClass === 'equity' && !isForeign(candidate));
-  for (const candidate of candidates) {
-    if ((hasItself && isDerivativeBarId(candidate.barId)) || (hasDollars && isForeign(candidate))) continue;
+  for (const candidate of meant.length > 0 ? meant : candidates) {
     const key = thingKey(candidate);
     if (!things.has(key)) things.set(key, candidate);
   }
