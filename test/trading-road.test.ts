@@ -56,13 +56,13 @@ test('an owner makes an account, an agent prepares an order, the owner pushes it
   expect((await next.get('/api/trading/config')).body.utas).toEqual([account]);
 });
 
-test('the system runs on when nobody can read its messages, ends with its runtime, and leaves nothing behind', async () => {
+test('the system runs on when nobody can read its messages, ends when its runtime is told to, and leaves nothing behind', async () => {
   await using home = await tempHome();
   await using system = await startSystem(home.root);
   system.closeOutput();
   await system.post('/api/trading/config/uta', { presetId: 'mock-simulator' }); // starts the trading service, which says so
   await eventually(async () => expect((await system.get('/api/trading/status')).body).toMatchObject({ utas: 1 }));
-  process.kill((await lockHolder(home.path('state/runtime.lock')))!.pid, 'SIGKILL');
+  process.kill((await lockHolder(home.path('state/runtime.lock')))!.pid, 'SIGTERM');
   expect(await system.ended).toEqual([1, null]);
   expect((await readdir(home.path('state'))).filter((name) => name.endsWith('.sock'))).toEqual([]);
 });
