@@ -38,6 +38,7 @@ async function answers(known: string, asOf: string, interval: BarInterval) {
     rows.filter(({ date }) => date.slice(0, 10) >= String(start_date) && date.slice(0, 10) <= String(end_date));
   const wire = rows.map(({ date, ...prices }) => ({ timestamp: new Date(date).toISOString(), ...prices }));
   const account = {
+    getContractDetails: async () => null,
     getHistorical: async (_: object, { end = new Date(), limit = wire.length }: { end?: Date; limit?: number }) =>
       wire.filter(({ timestamp }) => new Date(timestamp) <= end).slice(-limit) as never[],
   };

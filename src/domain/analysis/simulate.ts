@@ -68,6 +68,7 @@ export async function simulate(barService: Pick<BarService, 'getBars'>, ref: Bar
     symbol: meta.symbol,
     barId: meta.barId,
     source: meta.source,
+    ...(meta.currency !== undefined && { currency: meta.currency }),
     interval,
     asOf,
     rule,

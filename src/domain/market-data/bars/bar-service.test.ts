@@ -29,6 +29,8 @@ function service({ rows = [], accounts = {}, ...others }: Sources = {}) {
       requests.push({ ...query, ...params });
       return bars as never[];
     },
+    getContractDetails: async ({ nerithId = '' }) =>
+      nerithId.endsWith('VOD') ? ({ contract: { secType: 'STK', currency: 'GBP', multiplier: '0.01' } } as never) : null,
   });
   const bars = createBarService({
     searchSymbols: async () => [],
@@ -139,7 +141,7 @@ describe('a request', () => {
   });
 
   test('to an account without bars, or to a source that fails, says so', async () => {
-    const account = { getHistorical: async () => [] };
+    const account = { getHistorical: async () => [], getContractDetails: async () => null };
     const utaManager = { get: async () => account, getBarCapabilities: async () => new Map(), searchContracts: async () => [] };
     await expect(service({ utaManager }).getBars({ barId: 'paper|AAPL' }, { interval: '1d' })).rejects.toThrow(
       'UTA source "paper" does not advertise historical-bar support.',
@@ -186,6 +188,12 @@ describe('the bars', () => {
         freshness: expect.objectContaining({ historical: true, latestRecordAt: '2024-01-04' }),
       },
     });
+  });
+
+  test('of an account tell their money: a share in London may cost pence', async () => {
+    const bar = { timestamp: '2024-05-14T00:00:00Z', open: '72', high: '73', low: '71', close: '72.5', volume: '1' };
+    const { bars, meta } = await service({ accounts: { paper: [bar] } }).getBars({ barId: 'paper|VOD' }, { interval: '1d' });
+    expect([meta.currency, bars]).toEqual(['pence', [{ date: '2024-05-14', open: 72, high: 73, low: 71, close: 72.5, volume: 1 }]]);
   });
 
   test('of an account become numbers; a missing price is not 0', async () => {

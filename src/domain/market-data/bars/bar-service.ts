@@ -1,4 +1,5 @@
 import type { Clock } from '@corvask/base/clock.ts';
+import { priceUnitOf } from '@corvask/uta-protocol/instrument-words.ts';
 import { resultWithin } from '@corvask/base/time-limit.ts';
 import type { UTAAccountSDK } from '../../../services/uta-client/uta-account-sdk.ts';
 import { knownInstrument, pairOf } from '../symbol-search/known-names.ts';
@@ -21,12 +22,14 @@ import { dayOf } from './day.ts';
 import { toBarSeries } from './returned-bars.ts';
 import { fetchVendorBars, type PriceClients, type VendorInstrument } from './vendor-bars.ts';
 
+type BarAccount = Pick<UTAAccountSDK, 'getHistorical' | 'getContractDetails'>;
+
 export interface BarServiceNeeds {
   clients: PriceClients;
   searchSymbols: (query: string, limit: number) => Promise<SymbolSearchResult[]>;
   /** The trading accounts; the runtime's manager of them. */
   utaManager: {
-    get(id: string): Promise<Pick<UTAAccountSDK, 'getHistorical'> | undefined>;
+    get(id: string): Promise<BarAccount | undefined>;
     getBarCapabilities(nerithId?: string): Promise<ReadonlyMap<string, string>>;
     searchContracts(pattern: string): Promise<ContractHit[]>;
   };
@@ -57,7 +60,7 @@ export function createBarService(needs: BarServiceNeeds): BarService {
   }
 
   async function accountBars(
-    account: Pick<UTAAccountSDK, 'getHistorical'>,
+    account: BarAccount,
     { sourceId, nativeSymbol }: BarIdParts,
     assetClass: BarAssetClass | undefined,
     window: CheckedWindow,
@@ -65,8 +68,12 @@ export function createBarService(needs: BarServiceNeeds): BarService {
     const barId = formatBarId({ sourceId, nativeSymbol });
     const barCapability = (await utaManager.getBarCapabilities(barId)).get(sourceId);
     if (barCapability === undefined) throw new Error(`UTA source "${sourceId}" does not advertise historical-bar support.`);
-    const bars = await account.getHistorical({ nerithId: barId }, historyRequestOf(window, dayOf(clock.now())));
-    const rows = bars.map((bar) => barToOhlcv(bar, window.interval));
+    const [bars, details] = await Promise.all([
+      account.getHistorical({ nerithId: barId }, historyRequestOf(window, dayOf(clock.now()))),
+      account.getContractDetails({ nerithId: barId }).catch(() => null), // it only tells the money
+    ]);
+    const currency = details === null ? '' : priceUnitOf(details.contract);
+    const rows = bars.map((bar) => ({ ...barToOhlcv(bar, window.interval), ...(currency && { currency }) }));
     const source = { symbol: nativeSymbol, source: 'uta', sourceId, barId, barCapability } as const;
     return toBarSeries({ rows, window, assetClass, source, now: clock.now(), log });
   }

@@ -46,7 +46,7 @@ export interface BarMeta {
   from: string;
   to: string;
   bars: number;
-  /** Of the prices, where the source tells it: "GBp" are pence, and "USX" cents. */
+  /** Of the prices, where the source tells it: vendors call pence "GBp" and cents "USX", accounts "pence". */
   currency?: string;
   quality: BarQuality;
   interval: string;
@@ -85,7 +85,7 @@ export interface BarCandidate {
   assetClass: BarAssetClass | 'unknown';
   /** One line for people and agents. */
   label: string;
-  /** In which money and where an account's instrument is traded. Prices of one in GBP may be in pence. */
+  /** In which money and where an account's instrument is traded. Prices of one in GBP may be in pence: its bars tell. */
   currency?: string;
   exchange?: string;
   barCapability?: string;
