@@ -1,4 +1,6 @@
 // What an order comes to: the owner reads the same on his page and in his chat as his agents, and pays it.
+import { pause } from '@corvask/base/clock.ts';
+import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
 import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts';
 import { worthAtPriceOne } from '@corvask/testing/ibkr-book.ts';
 import { Decimal } from 'decimal.js';
@@ -7,10 +9,16 @@ import { buildConnectorUtaReview } from '#src/services/connector/uta-review.ts';
 import { previewForAgent } from '#src/services/uta-client/worded-operations.ts';
 import { openServed } from './served-account-fixture.ts';
 
-const offers = {
+interface Offers {
+  bid?: string;
+  ask?: string;
+}
+
+const offers: Record<string, (price: Decimal) => Offers> = {
   'offers around the last trade': (price: Decimal) => ({ bid: price.mul('0.96').toFixed(), ask: price.mul('1.04').toFixed() }),
   'offers far above it': (price: Decimal) => ({ bid: price.mul('2.4').toFixed(), ask: price.mul('2.5').toFixed() }),
   'offers far below it': (price: Decimal) => ({ bid: price.mul('0.1').toFixed(), ask: price.mul('0.11').toFixed() }),
+  'offers far apart': (price: Decimal) => ({ bid: price.mul('0.1').toFixed(), ask: price.mul('1.9').toFixed() }),
   'no offers': () => ({}),
 };
 
@@ -54,18 +62,18 @@ test.for([
       const [review] = (await buildConnectorUtaReview(accountsWith(sdk), { mode: 'pro' })).accounts;
       const cashBefore = book.account.cash;
       await account.push(hash);
-      const paid = gateway.orders
-        .at(-1)!
-        .averagePrice.mul(quantity)
-        .mul(worthAtPriceOne(book.instrument(conId)));
+      const sumAt = (price: Decimal) => price.mul(quantity).mul(worthAtPriceOne(book.instrument(conId)));
+      const paid = sumAt(gateway.orders.at(-1)!.averagePrice);
       const [position] = await account.reader.getPositions();
       const cost = position && new Decimal(position.avgCost).mul(position.quantity).mul(position.multiplier);
+      const { bid, ask }: Offers = state === 'offers far apart' ? offersAt(book.price(conId)) : {};
+      const sum = bid && ask ? [bid, ask].map((at) => sumAt(new Decimal(at)).toFixed(2)).join(' to ') : `About ${paid.toFixed(2)}`;
       const isToldInDollars = currency === 'USD' && !['FUT', 'BOND'].includes(secType);
       const expected = [
-        ...(secType === 'BOND' ? [] : [`About ${paid.toFixed(2)} ${currency}`]), // nobody knows yet what one of them is
+        ...(secType === 'BOND' ? [] : [`${sum} ${currency}`]), // nobody knows yet what one of them is
         ...(isToldInDollars ? [`Cash after it ${book.account.cash.toFixed(2)} USD, now ${cashBefore.toFixed(2)}`] : []),
       ];
-      const isMoney = (line: string) => (isToldInDollars ? /^(?:About|Up to|Cash)/ : /^(?:About|Up to)/).test(line);
+      const isMoney = (line: string) => (isToldInDollars ? /^(?:About|Up to|Cash|[\d.]+ to)/ : /^(?:About|Up to|[\d.]+ to)/).test(line);
       expect({ state, stage, agentReads: agentReads.filter(isMoney), cost: cost?.toFixed(2) }).toEqual({
         state,
         stage,
@@ -75,4 +83,44 @@ test.for([
       expect(review?.remarks?.map((line) => line.replaceAll(/(?<=\d),(?=\d)/g, '')).filter(isMoney) ?? []).toEqual(expected);
     }
   }
+});
+
+test('a spread is paid for and covered, until its bought half is sold', async () => {
+  const { gateway, broker, clock, ...opened } = await openGateway();
+  const engine = { broker, clock, keys: ['910021', '900001'], close: () => opened[Symbol.asyncDispose]() };
+  await using served = await openServed(engine);
+  const { account, sdk } = served;
+  gateway.book.offers.set(900001, { bid: '4.9', ask: '5.1' });
+  const order = { orderType: 'MKT', totalQuantity: '1', tif: 'DAY' } as const;
+  account.stagePlaceOrder({ ...order, nerithId: 'ibkr|910021', action: 'BUY' });
+  account.stagePlaceOrder({ ...order, nerithId: 'ibkr|900001', action: 'SELL' });
+  const { ownerReads, comesTo } = await previewForAgent(sdk, (await sdk.status()).staged);
+  expect(ownerReads.join()).not.toContain('warning');
+  expect((await account.push(account.commit('spread').hash)).rejected).toEqual([]);
+  expect(comesTo).toEqual(['About 1220.00 USD', `Cash after it ${gateway.book.account.cash.toFixed(2)} USD, now 100000.00`]);
+  account.stageClosePosition({ nerithId: 'ibkr|910021' });
+  const sale = await previewForAgent(sdk, (await sdk.status()).staged);
+  expect(sale.ownerReads[0]).toMatch(
+    /\[warning: You may have to deliver 100 AAPL for 10000.00 USD, .* Buy back AAPL call 100 2030-01-18 first\.\]$/,
+  );
+});
+
+test.for(['BUY', 'SELL'] as const)('%s of a perpetual comes to what was read before, and so does its end', async (action) => {
+  const { okx, broker, clock } = await openOkx();
+  await using served = await openServed({ broker, clock, keys: ['SOL/USDT:USDT'] });
+  const { account, sdk } = served;
+  const nerithId = 'okx|SOL/USDT:USDT';
+  const stages = [
+    () => account.stagePlaceOrder({ nerithId, action, orderType: 'MKT', totalQuantity: '7', tif: 'GTC' }),
+    () => account.stageClosePosition({ nerithId }),
+  ];
+  for (const prepare of stages) {
+    prepare();
+    const { comesTo } = await previewForAgent(sdk, (await sdk.status()).staged);
+    await account.push(account.commit('test').hash);
+    expect(comesTo?.[0]).toBe(`About ${okx.orders.at(-1)!.avgPx.mul(7).toFixed(2)} USDT`);
+    okx.setPrice('SOL-USDT-SWAP', 110);
+    await pause(10_000, clock); // until the price is asked for again
+  }
+  expect(okx.positions.size).toBe(0);
 });
