@@ -4,10 +4,12 @@
 //   const { fetch } = peerFetch(alpaca.answer);         // within the process; `outsideWorld(alpaca.answer)` for a child
 //   alpaca.fail({ request: /POST orders$/, act: 'drop', when: 'after' });
 import { randomUUID } from 'node:crypto';
+import type { Clock } from '@corvask/base/clock.ts';
 import type { Decimal } from 'decimal.js';
 import { alpacaBook, isOpen, Refusal, type AlpacaAsset, type AlpacaOrder, type Fields, type OrderFields } from './alpaca-book.ts';
 import { bars, optionsFor, page, snapshot, nowText } from './alpaca-prices.ts';
 import { faultyPeer, type BrokerRequest } from './faulty-peer.ts';
+import { requestCounter } from './request-limit.ts';
 
 export const alpacaKeys = { apiKey: 'PKALPACATESTKEY', apiSecret: 'alpaca-secret-value' };
 
@@ -61,13 +63,18 @@ export interface AlpacaOptions {
   cryptoFee?: string;
   /** Which of the two trading hosts knows the keys. */
   paper?: boolean;
+  clock?: Clock;
 }
 
-export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true }: AlpacaOptions = {}) {
+/** Each host takes 200 requests a minute. */
+const requestLimit = { atOnce: 200, msPerRequest: 300 };
+
+export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true, clock }: AlpacaOptions = {}) {
   const accountNumber = randomUUID().slice(0, 8);
   const book = alpacaBook({ cash, cryptoFee });
   const { state, assets, assetOf, positions, orders, cancel, setPrice, fill } = book;
   const peer = faultyPeer();
+  const [mayTrade, mayReadData] = [requestCounter(requestLimit, clock), requestCounter(requestLimit, clock)];
 
   /** The newest first, 500 at most. Nested, an exit is told with its entry, as long as that one is in the list. */
   function listOrders({ status = 'open', nested, symbols, limit = '50', before_order_id: before }: Fields): object[] {
@@ -204,6 +211,8 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
 
   function reply({ url, headers, body }: BrokerRequest, name: string): Response {
     try {
+      const isTaken = url.hostname === 'data.alpaca.markets' ? mayReadData() : mayTrade();
+      if (!isTaken) throw new Refusal(429, 42910000, 'rate limit exceeded'); // its words are from memory
       const sent = new Headers(headers as Record<string, string>);
       const knowsKeys = sent.get('APCA-API-KEY-ID') === alpacaKeys.apiKey && sent.get('APCA-API-SECRET-KEY') === alpacaKeys.apiSecret;
       const isHost = url.hostname === 'data.alpaca.markets' || (url.hostname === 'paper-api.alpaca.markets') === paper;

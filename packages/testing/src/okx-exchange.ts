@@ -107,6 +107,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     callbackRatio: fields['callbackRatio'] ?? '',
     callbackSpread: fields['callbackSpread'] ?? '',
     tdMode: fields['tdMode'] ?? 'cash',
+    reduceOnly: String(algo.ordType === 'conditional' && fields['reduceOnly'] === 'true'), // the documents name no other kind
     cTime: '1893456000000',
   });
 

@@ -20,8 +20,8 @@ const tradingHosts = { paper: 'paper-api.alpaca.markets', live: 'api.alpaca.mark
 const dataHost = 'data.alpaca.markets';
 
 const answerLimitMs = 15_000;
-/** Each host takes 200 requests a minute: 100 at once, and then 100 a minute. */
-const pace = { msPerRequest: 600, credit: 60_000 };
+/** Each host takes 200 requests in a minute, and half of them at once. */
+const pace = { msPerRequest: 300, credit: 30_000, shareForOrders: 0.4 };
 
 export class AlpacaClient {
   readonly keyHealth: ReturnType<typeof keyHealth>;
@@ -38,7 +38,7 @@ export class AlpacaClient {
       keyId: apiKey,
       secret: apiSecret,
       paper,
-      fetchApi: pacedFetch(fetch, { hosts, clock, isUrgent: () => this.#urgentContext.getStore() !== undefined }),
+      fetchApi: pacedFetch(fetch, { hosts, clock, isUrgent: () => this.isUrgent }),
       // The account asks again by itself, and the library's own queue stands still when the clock is set back.
       retry: false,
       rateLimit: false,
@@ -72,6 +72,11 @@ export class AlpacaClient {
     return send(this.#api).catch((error: unknown) => {
       throw error instanceof ApiError || !wasNeverSent(error) ? error : new UnsentError('Alpaca cannot be reached at the moment');
     });
+  }
+
+  /** Whether this is asked within `urgently`. */
+  get isUrgent(): boolean {
+    return this.#urgentContext.getStore() !== undefined;
   }
 
   /** Lets everything that `act` asks and sends go before the questions that wait for their turn. */
@@ -127,15 +132,17 @@ function pacedFetch(fetch: Fetch, { hosts, clock, isUrgent }: FetchLimits): Fetc
   const paces = new Map(hosts.map((host) => [host, requestPace({ ...pace, clock })]));
   const runningReads = new RunningReads();
 
-  const send = async (url: string, init: RequestInit | undefined): Promise<Response> => {
+  const send = async (url: string, init: RequestInit | undefined, noteAsked = () => {}): Promise<Response> => {
     const { protocol, host } = new URL(url);
     const wait = paces.get(host);
     if (wait === undefined || protocol !== 'https:') throw new BrokerError('CONFIG', `This account must not ask ${host}`);
-    await wait(1, isUrgent());
+    await wait(1, false, init?.method !== 'GET' ? 'change' : isUrgent() ? 'question for an order' : 'question');
+    noteAsked();
     const limit = new AbortController();
     const stop = clock.after(answerLimitMs, () => limit.abort(new Error(`no answer within ${answerLimitMs / 1000} s`)));
     try {
       const response = await fetch(url, { ...init, redirect: 'error', signal: limit.signal });
+      if (response.status === 429) wait.noteTooMany();
       return response.status === 204 ? response : await wholeAnswer(response);
     } finally {
       stop();
@@ -148,7 +155,7 @@ function pacedFetch(fetch: Fetch, { hosts, clock, isUrgent }: FetchLimits): Fetc
       runningReads.forget();
       return send(url, init).finally(() => runningReads.forget());
     }
-    const answer = await runningReads.share(`${isUrgent()} ${url}`, () => send(url, init)); // an urgent question waits for no other one
+    const answer = await runningReads.share(`${isUrgent()} ${url}`, (noteAsked) => send(url, init, noteAsked)); // an urgent question waits for no other one
     return answer.clone();
   };
 }

@@ -7,10 +7,10 @@ import { configSchema } from './alpaca-settings.ts';
 
 /** Not connected yet. `changed` are settings other than those that fit the account. */
 export function unopenedAlpaca(options: AlpacaOptions = {}, changed: object = {}) {
-  const alpaca = alpacaExchange(options);
+  const clock = eagerClock();
+  const alpaca = alpacaExchange({ clock, ...options });
   const { fetch, requests } = peerFetch(alpaca.answer);
   const settings = configSchema.parse({ ...alpacaKeys, paper: options.paper ?? true, ...changed });
-  const clock = eagerClock();
   const connect = (brokerFetch: typeof fetch) => alpacaBroker({ id: 'alpaca', label: 'Alpaca', settings, fetch: brokerFetch, clock });
   /** One more connection to the same account, and how to cut it: then nothing goes out or comes back. */
   function connectCuttable() {

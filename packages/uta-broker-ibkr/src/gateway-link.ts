@@ -65,7 +65,7 @@ export class GatewayLink {
   askShared<T>(name: string, begin: BeginQuestion<T>, options: Pick<AskOptions, 'isVital' | 'listsOrders'> = {}): Promise<T> {
     const queue = this.#readQueues.get(name) ?? new WriteQueue();
     this.#readQueues.set(name, queue);
-    return this.#runningReads.share(name, () => queue.run(() => this.ask(begin, { isVital: true, ...options })));
+    return this.#runningReads.share(name, (noteAsked) => queue.run(() => this.ask(begin, { isVital: true, noteAsked, ...options })));
   }
 
   /** An order has gone out. */

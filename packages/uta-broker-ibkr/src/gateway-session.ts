@@ -13,8 +13,8 @@ const greetingLimitMs = 30 * seconds;
 const answerLimitMs = 10 * seconds;
 /** The first version that tells the smallest order and its steps. */
 const minServerVersion: number = MIN_SERVER_VER.SIZE_RULES;
-/** The gateway takes 50 messages in a second, and some questions need two. */
-const msPerRequest = 40;
+/** The gateway breaks off when it gets more than 50 messages in a second: 25 at once, and then 25 a second. */
+const pace = { msPerRequest: 40, credit: 1000, shareForOrders: 0.4 };
 
 /** Errors of requests and of orders come with a number that says whose they are: these are far above those of orders. */
 const firstRequestId = 1_500_000_000;
@@ -54,6 +54,8 @@ export interface AskOptions {
   isVital?: boolean;
   /** The gateway refuses it while its settings let programs only read. */
   listsOrders?: boolean;
+  /** Called when it goes out. */
+  noteAsked?: () => void;
 }
 
 /** Left to itself, the system holds a message back until the one before it is confirmed. The library has no option for that. */
@@ -72,6 +74,8 @@ export class GatewaySession {
   readonly #api: IBApi;
   readonly #clock: Clock;
   readonly #pace: ReturnType<typeof requestPace>;
+  /** Messages that have had their turn and go out now. */
+  #paidMessages = 0;
   readonly #onEnd: (reason: string) => void;
   /** The questions without an answer, by the function that fails them. */
   readonly #openQuestions = new Map<(error: Error) => void, Pick<AskOptions, 'isVital' | 'listsOrders'>>();
@@ -81,10 +85,15 @@ export class GatewaySession {
   private constructor({ host, port, clientId }: GatewaySettings, clock: Clock, onEnd: (reason: string) => void) {
     this.#clock = clock;
     this.#onEnd = onEnd;
-    this.#pace = requestPace({ msPerRequest, clock });
+    this.#pace = requestPace({ ...pace, clock });
     // What is left out here, the library reads from the environment and from files of the working directory.
     this.#api = new IBApi({ host, port, clientId, maxReqPerSec: Infinity });
     this.#api.on(EventName.connected, () => disableSendDelay(this.#api));
+    // Some questions need several messages: the next ones wait for them.
+    this.#api.on(EventName.sent, () => {
+      if (this.#paidMessages > 0) this.#paidMessages -= 1;
+      else void this.#pace(1, true);
+    });
     this.#api.on(EventName.disconnected, () => this.end('The gateway has closed the connection'));
     this.#api.on(EventName.info, (message: string, code: number) => {
       if (code === clientIdInUseCode) this.end(`Another program is connected under the client id ${clientId}: choose another one`);
@@ -160,11 +169,13 @@ export class GatewaySession {
   /** Asks one thing. Fails when the gateway refuses, breaks off or keeps silent. */
   async ask<T>(
     request: (question: Question<T>) => void,
-    { orderNumber, limitMs = answerLimitMs, isVital = false, listsOrders = false }: AskOptions = {},
+    { orderNumber, limitMs = answerLimitMs, isVital = false, listsOrders = false, noteAsked }: AskOptions = {},
   ): Promise<T> {
     const id = orderNumber ?? this.#nextRequestId++;
-    await this.#pace(1, orderNumber !== undefined);
+    await this.#pace(1, false, orderNumber === undefined ? 'question' : 'change');
     if (this.#endReason !== undefined) throw networkError(this.#endReason);
+    this.#paidMessages += 1;
+    noteAsked?.();
     const { promise, resolve: end, reject: fail } = Promise.withResolvers<T>();
     const api = this.#api;
     const listeners: [EventName, () => void][] = [];

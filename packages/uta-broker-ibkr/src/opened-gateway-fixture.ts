@@ -8,8 +8,8 @@ type Options = Parameters<typeof ibkrGateway>[0];
 
 /** Not connected yet. */
 export async function unopenedGateway(options: Options = {}) {
-  const gateway = await ibkrGateway(options);
   const clock = eagerClock();
+  const gateway = await ibkrGateway({ clock, ...options });
   /** One more connection to the same gateway. */
   const connectAgain = (settings: { clientId?: number } = {}) => {
     const parsed = configSchema.parse({ host: '127.0.0.1', port: gateway.port, ...settings });

@@ -83,13 +83,13 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
   const findReported = (isWanted: IsWanted): GatewayOrder | undefined => [...reportedOrders.orders.values()].find(isWanted);
 
   async function find(isWanted: IsWanted): Promise<GatewayOrder | undefined> {
+    const reported = findReported(isWanted);
+    const ended = reported && endedStatuses.has(reported.status) ? { ...reported, isOpen: false } : undefined;
+    // That it is filled is sometimes told before how much, and a part may have been filled earlier.
+    const isWhole = ended?.filled.gt(0) === true && ended.filled.gte(ended.libraryOrder.totalQuantity ?? 0);
+    if (ended && (isWhole || (ended.status !== 'Filled' && hasJustEnded(ended)))) return ended;
     const open = (await listOpen()).find(isWanted);
     if (open !== undefined) return open;
-    const latest = findReported(isWanted);
-    // That it is filled is sometimes told before how much, and a part may have been filled earlier.
-    const isWhole = latest?.filled.gt(0) === true && latest.filled.gte(latest.libraryOrder.totalQuantity ?? 0);
-    const ended = latest !== undefined && endedStatuses.has(latest.status) ? { ...latest, isOpen: false } : undefined;
-    if (ended && (isWhole || (ended.status !== 'Filled' && hasJustEnded(ended)))) return ended;
     return ended ? orderWithWholeFill(link, ended) : (await readEndedOrders(link)).find(isWanted);
   }
 

@@ -223,7 +223,7 @@ export async function resultWithOutcome(
     clock,
     () => read(orderId),
     (found) => found !== undefined && hasEnded(found),
-    { forMs: endsAtOnce ? 2000 : 0, everyMs: 200 },
+    { forMs: endsAtOnce ? 2000 : 0, everyMs: 200, growth: 2 },
   );
   return { ...result, ...now };
 }
@@ -296,19 +296,22 @@ export async function cancelOrder({ send, read, ...request }: Omit<OrderChange, 
   return isRefused(failure) ? result : { ...result, retryAfterMs: 0 };
 }
 
-/** Reads again and again until `isEnough` holds for the answer, but only for a while. Gives the last answer; a failed read is none. */
+/**
+ * Reads again and again until `isEnough` holds for the answer, but only for a while. Gives the last answer; a failed read is none. Each pause is
+ * `growth` times as long as the one before it.
+ */
 export async function readUntil<T>(
   clock: Clock,
   read: () => Promise<T | undefined>,
   isEnough: (found: T | undefined) => boolean,
-  { forMs = maxLookMs, everyMs = lookPauseMs }: { forMs?: number; everyMs?: number } = {},
+  { forMs = maxLookMs, everyMs = lookPauseMs, growth = 1 }: { forMs?: number; everyMs?: number; growth?: number } = {},
 ): Promise<T | undefined> {
   const started = clock.elapsed();
   let last: T | undefined;
-  for (;;) {
+  for (let pauseMs = everyMs; ; pauseMs *= growth) {
     last = (await read().catch(() => undefined)) ?? last;
-    if (isEnough(last) || clock.elapsed() - started + everyMs > forMs) return last;
-    await pause(everyMs, clock);
+    if (isEnough(last) || clock.elapsed() - started + pauseMs > forMs) return last;
+    await pause(pauseMs, clock);
   }
 }
 

@@ -155,6 +155,17 @@ test.for(Object.keys(venues) as (keyof typeof venues)[])(
   },
 );
 
+test('a position whose stop ends with it is closed also while its exchange cancels nothing', async () => {
+  await using venue = await venues.OKX();
+  const { broker } = venue.account;
+  const positions = await buyWithStops(venue);
+  const getOrder = broker.getOrder.bind(broker);
+  broker.getOrder = async (orderId) => Object.assign((await getOrder(orderId))!, { endsWithPosition: true });
+  venue.fail(503, /cancel/);
+  expect(await sell(venue, positions[0]!)).toMatchObject({ result: { rejected: [{ action: 'cancelOrder' }] } });
+  expect(await countsAt(venue)).toEqual([1, 2]);
+});
+
 test('the stop that is cancelled already comes back when Alpaca has no time for the other one', async () => {
   await using venue = await venues.Alpaca();
   const { account, alpaca } = venue;

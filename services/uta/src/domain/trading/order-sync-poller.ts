@@ -43,7 +43,7 @@ export function startOrderSyncPoller(
       }
     }
     try {
-      const { updatedCount, updates } = await account.orderSync.sync();
+      const { updatedCount, updates } = await account.orderSync.sync({ maxListAgeMs: intervalMs / 2 });
       if (updatedCount > 0) say(`${updatedCount} order(s) updated (${updates.map(updateWords).join(', ')})`);
     } catch (error) {
       say(`sync failed — ${errorMessage(error)}`);

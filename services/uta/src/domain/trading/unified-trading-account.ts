@@ -353,11 +353,13 @@ export class UnifiedTradingAccount {
       throw error;
     });
     // A part is sold in the place of the orders before it, as far as those had not filled by now.
-    const withFills = cancellations.map(async (cancellation) => {
-      const order = trade.quantity === undefined ? undefined : await this.#readOrder(cancellation.orderId);
+    const orderIds = trade.quantity === undefined ? [] : cancellations.map(({ orderId }) => orderId);
+    const orders = orderIds.length > 0 ? await timeLimiter(this.#clock)(this.reader.readOrders(orderIds)) : [];
+    const withFills = cancellations.map((cancellation) => {
+      const order = orders?.find(({ orderId }) => orderId === cancellation.orderId);
       return { ...cancellation, ...(order && { filledQuantity: filledOf(order) }) };
     });
-    return [...(await Promise.all(withFills)), { ...trade, ...(clientOrderId && { clientOrderId }) }];
+    return [...withFills, { ...trade, ...(clientOrderId && { clientOrderId }) }];
   }
 
   /** Sends what the owner has decided by himself, past any commit that waits. The broker may take it although the account cannot be read. */
