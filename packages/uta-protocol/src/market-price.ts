@@ -5,7 +5,7 @@ import type { Quote } from './broker.ts';
 import { decimalIfSet } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 
-export type QuotedPrices = Pick<Quote | JsonForm<Quote>, 'last'> & { bid?: string | undefined; ask?: string | undefined };
+export type QuotedPrices = Pick<Quote | JsonForm<Quote>, 'last' | 'isDelayed'> & { bid?: string | undefined; ask?: string | undefined };
 
 export interface MarketPrices {
   /** The last trade, as far as it lies between the offers. */
@@ -16,6 +16,8 @@ export interface MarketPrices {
   SELL: Decimal;
   /** The offers lie so far apart that it may trade anywhere between them. Some brokers tell such ones while the exchange is closed. */
   isWide: boolean;
+  /** All of it is from a while ago. */
+  isDelayed?: true | undefined;
 }
 
 /**
@@ -28,7 +30,7 @@ const optionSecTypes = new Set(['OPT', 'FOP', 'WAR', 'IOPT']);
 
 /** Undefined without any price. An option for which nobody offers anything brings nothing. On paper all trades at the last price. */
 export function marketPricesOf(
-  { last, bid, ask }: QuotedPrices,
+  { last, bid, ask, isDelayed }: QuotedPrices,
   { secType = '', isPaper = false }: { secType?: string | undefined; isPaper?: boolean | undefined } = {},
 ): MarketPrices | undefined {
   const [traded, ...offers] = (isPaper ? [last] : [last, bid, ask]).map((text) => {
@@ -44,6 +46,6 @@ export function marketPricesOf(
   if (high?.lt(now)) now = high;
   const [paid, brought] = [high ?? now, low ?? (high && optionSecTypes.has(secType) ? zero : now)];
   const spread = paid.sub(brought).div(paid);
-  if (spread.lt(narrowSpread)) return { now, BUY: now, SELL: now, isWide: false };
-  return { now, BUY: paid, SELL: brought, isWide: spread.gt(wideSpread) };
+  if (spread.lt(narrowSpread)) return { now, BUY: now, SELL: now, isWide: false, isDelayed };
+  return { now, BUY: paid, SELL: brought, isWide: spread.gt(wideSpread), isDelayed };
 }

@@ -8,7 +8,7 @@ import { marketPricesOf, type QuotedPrices } from './market-price.ts';
 /** Without offers beside it, an older trade says nothing of the price now. */
 const oldTradeMs = 5 * 60_000;
 
-type TimedPrices = QuotedPrices & Pick<Quote | JsonForm<Quote>, 'timestamp' | 'isDelayed'>;
+type TimedPrices = QuotedPrices & Pick<Quote | JsonForm<Quote>, 'timestamp'>;
 
 /** What the price may be now. The last trade may have been yesterday, and the price have gone far since: then only offers tell of it. */
 export function pricesNow(quote: TimedPrices, now: number): Decimal[] {

@@ -148,12 +148,13 @@ export class Weighing {
       share: typeof share === 'string' ? undefined : share,
     };
     const terms = { formats: this.#formats, now: this.#readings.now, missingReadings: this.#missingReadings };
-    const sale = contract && this.#optionSymbols.has(contract.symbol) ? saleIn(operation, resultingOrder, position) : undefined;
+    const mayUncover = contract && (contract.right || this.#optionSymbols.has(contract.symbol));
+    const sale = mayUncover ? saleIn(operation, resultingOrder, position) : undefined;
     const obligations = sale && positions ? newObligations(sale, positions) : [];
     const warnings = orderWarnings({ ...weighed, resultingOrder, filledMeanwhile, quote, quantityStep, obligations }, terms);
     this.#weighed.push({ ...weighed, warnings });
     if (weighed.verdict.says === 'no' || filledMeanwhile !== undefined) return;
-    this.#situation = this.#situationOnceSent(operation, quote?.isDelayed ? undefined : market);
+    this.#situation = this.#situationOnceSent(operation, market);
     this.#course.update(this.#situation);
   }
 
@@ -210,7 +211,7 @@ function shareToTell(weighed: readonly WeighedOperation[], limits: AccountReadin
 function isPriceReached(order: Extract<JsonOperation, { action: 'placeOrder' }>['order'], market: MarketPrices | undefined): boolean {
   const isPurchase = order.action === 'BUY';
   const offer = market?.[isPurchase ? 'BUY' : 'SELL'];
-  if (!offer || order.parentId) return false;
+  if (!offer || order.parentId || market?.isDelayed) return false;
   const limit = order.orderType === 'LMT' ? decimalIfSet(order.lmtPrice) : undefined;
   if (limit) return isPurchase ? limit.gte(offer) : limit.lte(offer);
   return order.orderType === 'STP' && isStopReached(order, offer);

@@ -119,7 +119,7 @@ function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOpera
     <dl class={`facts ${side === 'BUY' ? 'buys' : ''}`} aria-busy={isLoading}>
       {market !== undefined && (
         <Fact
-          name="Price now"
+          name={market.isDelayed ? 'Price a while ago' : 'Price now'}
           text={marketPriceWords(market, priceUnit, wordFormats())}
           more={
             limit !== undefined ? `your limit: ${price(limit.toFixed())}` : position?.avgCost && `paid ${averagePrice(position.avgCost)}`
@@ -149,9 +149,9 @@ function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOpera
   );
 }
 
-/** What a sale brings beyond what was paid, at the price at which it is likely to be carried out. */
-function gainOf({ side, position, price: sold, quantity }: WeighedOperation): string | undefined {
-  if (side !== 'SELL' || position?.side !== 'long' || !position.avgCost || !sold || !quantity) return undefined;
+/** What a sale brings beyond what was paid, where it is known at which price it is carried out. */
+function gainOf({ side, position, price: sold, quantity, amountAtBest }: WeighedOperation): string | undefined {
+  if (amountAtBest || side !== 'SELL' || position?.side !== 'long' || !position.avgCost || !sold || !quantity) return undefined;
   const [paid, held, units] = [Number(position.avgCost), Number(position.quantity), Number(position.multiplier) || 1];
   return String((sold.toNumber() - paid) * Math.min(quantity.toNumber(), held) * units);
 }
