@@ -244,6 +244,7 @@ export async function namedMarket(home: string, accounts: readonly NamedAccount[
       { conId: 799_004, symbol: 'AAPL', name: 'APPLE INC', secType: 'BOND' },
       { conId: 799_003, symbol: 'SPX', name: 'S&P 500 Stock Index', secType: 'IND' },
     ];
+    const usual = [...listedInstruments];
     listedInstruments.splice(
       0,
       Infinity,
@@ -251,10 +252,11 @@ export async function namedMarket(home: string, accounts: readonly NamedAccount[
     );
     const { broker, gateway } = await openGateway();
     brokers.set('ibkr', broker);
-    ends.push(
-      () => broker.close(),
-      () => gateway[Symbol.asyncDispose](),
-    );
+    ends.push(async () => {
+      listedInstruments.splice(0, Infinity, ...usual); // other tests of this process use them
+      await broker.close();
+      await gateway[Symbol.asyncDispose]();
+    });
   }
   const fetch = peerFetch(listingAnswer).fetch;
   const { barService, findCompany } = startMarketData({
