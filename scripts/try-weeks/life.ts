@@ -187,8 +187,16 @@ function measure(): Record<string, unknown> {
   return row;
 }
 
+/** At the exchange, without anybody's word. */
+function endOrder(type: 'limit' | 'stop', status: 'expired' | 'canceled'): void {
+  const order = alpaca.orders.findLast((one) => one.type === type && one.status === 'new');
+  if (order === undefined) complain(`no ${type} order waits`);
+  else order.status = status;
+}
+const placeStop = () => place({ action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '50', tif: 'GTC' });
+
 await place({ action: 'BUY', orderType: 'MKT', totalQuantity: '40' });
-await place({ action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '50', tif: 'GTC' });
+await placeStop();
 const table: Record<string, unknown>[] = [];
 
 for (let hour = 0; hour < weeks * 168; hour += 1) {
@@ -234,11 +242,25 @@ for (let hour = 0; hour < weeks * 168; hour += 1) {
   if (hourOfDay === 10) {
     await onPhone('GET', '/api/inbox/history?brief=1&limit=100');
     await moveStop(day);
+    if (day % 7 === 1) await place({ action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '10', tif: 'DAY' });
     if (day % 7 === 2) await place({ action: 'SELL', orderType: 'MKT', totalQuantity: '1' });
   }
+  if (hourOfDay === 19 && day % 7 === 1) endOrder('limit', 'expired');
   if (hourOfDay === 20) {
     await telegram.say(owner, '/uta');
-    await until('/uta answers', () => /^UTA .*\n/.test(telegram.chatWith(owner).at(-1)?.text ?? ''));
+    await until('/uta answers', () => /^UTA .*\n/.test(chat().at(-1) ?? ''));
+    if (day % 7 === 1 && !/Ended unfilled/.test(chat().at(-1) ?? '')) complain(`/uta says of an expired order: ${chat().at(-1)}`);
+  }
+  if (hourOfDay === 12 && day % 7 === 3) {
+    const told = () => chat().filter((text) => text.includes('A stop has ended')).length;
+    const toldBefore = told();
+    endOrder('stop', 'canceled');
+    for (let minutes = 0; minutes < 10 && told() === toldBefore; minutes += 1) {
+      moveTo(Date.now() + 60_000);
+      await delay(1000);
+    }
+    if (told() !== toldBefore + 1) complain('He was not told once that a stop has ended');
+    await placeStop();
   }
   if (hour % 168 === 167) {
     const row = { week: (hour + 1) / 168, ...measure() };
