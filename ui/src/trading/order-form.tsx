@@ -199,7 +199,8 @@ function Ticket({ account, instrument: listed, close }: { account: Account; inst
         {amount && sum.price && (
           <p class="sum">
             <span>
-              {number(totalQuantity)} × {price(sum.price.toFixed())}
+              {number(totalQuantity)} ×{' '}
+              {sum.amountAtBest && market ? marketPriceWords(market, '', wordFormats()) : price(sum.price.toFixed())}
               {priceUnit !== currency && ` ${priceUnit}`}
               {units !== 1 && ` × ${number(String(units))}`}
             </span>{' '}

@@ -1,0 +1,48 @@
+// What an order costs, on the page itself: a broker's search tells less of an instrument than its details do.
+import { eventually } from '@corvask/testing/eventually.ts';
+import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect } from 'vitest';
+import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
+
+browserTest('the owner reads what shares in London cost in his form, and what a sale brings and uncovers', async () => {
+  await using gateway = await ibkrGateway();
+  await using home = await tempHome();
+  await using owner = await openInterface({ home: home.root });
+  const { system } = owner;
+  const { id } = (await system.post('/api/trading/config/uta', { presetId: 'ibkr-tws', presetConfig: { port: gateway.port } })).body;
+  await eventually(async () => expect((await system.get(`/api/trading/uta/${id}/account`)).status).toBe(200));
+  for (const [conId, action, totalQuantity] of [
+    [265598, 'BUY', '100'],
+    [910021, 'SELL', '1'],
+    [910022, 'BUY', '10'],
+  ]) {
+    const order = { nerithId: `${id}|${conId}`, action, totalQuantity, orderType: 'MKT', tif: 'DAY', message: 'Own' };
+    expect((await system.post(`/api/trading/uta/${id}/wallet/place-order`, order)).body.rejected).toEqual([]);
+  }
+  const page = await owner.open(`/portfolio/${id}`);
+  const dialog = page.getByRole('dialog');
+
+  await page.getByRole('button', { name: 'Sell all AAPL', exact: true }).click();
+  await dialog.getByText(/^You may have to deliver 100 AAPL for 9,000.00 USD.* Buy back AAPL call 90.00 2030-02-15 first\.$/).waitFor();
+  await pictured(page, 'sale-of-cover');
+  await dialog.getByRole('button', { name: 'Not now' }).click();
+  await page.getByRole('button', { name: /^Sell all AAPL put/ }).click();
+  await dialog.getByText('500.00 to 9,500.00 USD').waitFor();
+  await dialog.getByRole('button', { name: 'Not now' }).click();
+
+  await page.getByLabel('What to trade').fill('VOD');
+  await page.getByRole('button', { name: 'Search' }).click();
+  await page.getByRole('button', { name: /^VOD/ }).click();
+  await page.getByLabel('Quantity').fill('100');
+  await page.getByLabel('Price').selectOption('Limit');
+  await page.getByLabel('Limit price, pence').fill('72');
+  await page.getByText('100 × 72.00 pence').waitFor();
+  await pictured(page, 'order-in-pence');
+  expect(await faultsOf(page)).toEqual([]);
+  await page.getByRole('button', { name: 'Check the order' }).click();
+  await dialog.getByText('at 72.00 pence or less').waitFor();
+  await dialog.getByText('72.00 GBP').waitFor();
+  await dialog.getByText(/^You have 0.00 GBP\. The broker may lend you the other 72.00/).waitFor();
+  expect(owner.problems).toEqual([]);
+});
