@@ -255,7 +255,7 @@ for (let hour = 0; hour < weeks * 168; hour += 1) {
     const told = () => chat().filter((text) => text.includes('A stop has ended')).length;
     const toldBefore = told();
     endOrder('stop', 'canceled');
-    for (let minutes = 0; minutes < 10 && told() === toldBefore; minutes += 1) {
+    for (let minutes = 0; minutes < 30 && told() === toldBefore; minutes += 1) {
       moveTo(Date.now() + 60_000);
       await delay(1000);
     }
@@ -272,8 +272,10 @@ for (let hour = 0; hour < weeks * 168; hour += 1) {
 const reports = chat().flatMap((text) => /Report of (\S+)/.exec(text)?.[1] ?? []);
 if (new Set(reports).size < reports.length) complain(`some reports came twice: ${reports.join(' ')}`);
 if (phone.logins > 1) complain(`He had to log in ${phone.logins} times`);
-const issues = (await system.get('/api/issues')).body.issues as { title: string; automationHealth?: { state: string } }[];
-for (const { title, automationHealth } of issues) {
+const board = (await system.get('/api/issues')).body as {
+  workspaces: { issues: { title: string; automationHealth?: { state: string } }[] }[];
+};
+for (const { title, automationHealth } of board.workspaces.flatMap(({ issues }) => issues)) {
   if (!['healthy', 'not_started'].includes(automationHealth?.state ?? '')) complain(`${title}: ${JSON.stringify(automationHealth)}`);
 }
 const { notices } = (await system.get('/api/notices')).body as { notices: { text: string }[] };
