@@ -164,13 +164,25 @@ interface Leg {
   by: 'order' | 'sale';
 }
 
+type Instrument = Pick<HeldPosition['contract'], 'symbol' | 'currency' | 'secType'>;
+
+/** Whether what is paid is held like what is bought. */
+const changesPayment = ({ secType, currency }: Instrument) => secType === 'CASH' || (secType === 'CRYPTO' && !isMoney(currency));
+
 function legsOf({ contract, order }: Pick<WaitingOrder, 'contract' | 'order'>): Leg[] {
   const [buys, sells] = [mayBe('BUY', order), mayBe('SELL', order)];
   const own: Leg = { contract, buys, sells, by: 'order' };
-  const changesMoney = contract.secType === 'CASH';
-  if (!changesMoney && (contract.secType !== 'CRYPTO' || isMoney(contract.currency))) return [own];
+  if (!changesPayment(contract)) return [own];
   const paid = { ...contract, symbol: contract.currency, nerithId: '' };
-  return [own, { contract: paid, buys: sells, sells: buys, by: changesMoney ? 'order' : 'sale' }];
+  return [own, { contract: paid, buys: sells, sells: buys, by: contract.secType === 'CASH' ? 'order' : 'sale' }];
+}
+
+/** Tells of what waits or is held whether it counts where these are traded. What pays for them is known by its price. */
+export function relevanceTo(traded: readonly Instrument[]): (one: { contract: Instrument }) => boolean {
+  const changed = new Set(traded.flatMap((one) => (changesPayment(one) ? [one.symbol, one.currency] : [one.symbol])));
+  const paid = new Set(traded.map(({ currency }) => currency));
+  return ({ contract }) =>
+    changed.has(contract.symbol) || paid.has(contract.symbol) || (changed.has(contract.currency) && changesPayment(contract));
 }
 
 const keyOf = (contract: HeldPosition['contract']) => (contract.secType === 'CASH' ? `money ${contract.symbol}` : holdingKey(contract));
@@ -377,7 +389,8 @@ export class WorstCourse {
 
   /** What the other side of a trade gets: the coin for which another one is sold, or the other currency. */
   #paidAmount({ units, value }: Amount, { contract }: WaitingOrder): Amount {
-    return { value, units: value instanceof UnknownSize ? units : value.div(this.#rateOf(contract.currency)) };
+    const paid = ifKnown(() => (value instanceof UnknownSize ? units : value.div(this.#rateOf(contract.currency))));
+    return { value, units: paid instanceof UnknownSize ? units : paid };
   }
 
   #amountOf(one: WaitingOrder): Amount {
@@ -401,31 +414,34 @@ export class WorstCourse {
 
   /** The most that one unit can come to: a purchase costs its limit at most, a sale may bring more than that. */
   #unitWorth({ contract, order, tpsl }: WaitingOrder): Decimal {
-    const rate = this.#rateOf(contract.currency);
-    const units = multiplierOf(contract.multiplier);
-    const limit = decimalIfSet(order.lmtPrice)?.mul(rate);
-    if (limit && order.action === 'BUY') return limit.mul(units);
+    const limit = decimalIfSet(order.lmtPrice);
     const isStop = order.orderType.startsWith('STP');
-    const stop = isStop ? decimalIfSet(order.auxPrice)?.mul(rate) : undefined;
-    const profit = isStop ? decimalIfSet(tpsl?.takeProfit?.price)?.mul(rate) : undefined; // some keep both exits as one order
-    const position = this.#holdingOf(contract).positions[0];
-    const heldAt = contract.right ? undefined : decimalIfSet(position?.marketPrice);
-    const price = heldAt?.gt(0)
-      ? heldAt.mul(this.#rateOf(position?.currency ?? contract.currency))
-      : this.#measures?.prices.get(contract.nerithId ?? '')?.mul(rate);
+    const stop = isStop ? decimalIfSet(order.auxPrice) : undefined;
+    const profit = isStop ? decimalIfSet(tpsl?.takeProfit?.price) : undefined; // some keep both exits as one order
+    const units = multiplierOf(contract.multiplier);
+    const worthOf = (price: Decimal) => price.mul(this.#rateOf(contract.currency)).mul(units);
+    if (limit && order.action === 'BUY') return worthOf(limit);
+    const [position] = contract.right ? [] : this.#holdingOf(contract).positions;
+    const heldAt = decimalIfSet(position?.marketPrice);
+    const named = largestOf([limit ?? zero, stop ?? zero, profit ?? zero]);
+    if (position && heldAt?.gt(0)) {
+      const worth = heldAt.mul(this.#rateOf(position.currency)).mul(units);
+      const isPaidWithCoin = contract.secType === 'CRYPTO' && !isMoney(contract.currency);
+      return named.isZero() || isPaidWithCoin ? worth : Decimal.max(worth, worthOf(named));
+    }
+    const price = this.#measures?.prices.get(contract.nerithId ?? '');
     if (price === undefined) throw new UnknownSize(`Nobody tells a price of ${contract.symbol}`);
-    return largestOf([price, limit ?? zero, stop ?? zero, profit ?? zero]).mul(units);
+    return worthOf(Decimal.max(price, named));
   }
 
-  /** What one unit of a currency is worth in the account's. A coin may be paid with another one, which has a price itself. */
+  /** What one unit of a currency is worth in the account's. A coin that pays for others counts at its own price. */
   #rateOf(currency: string): Decimal {
     if (this.#measures === undefined) throw new UnknownSize('The worth of the account could not be read');
-    const { rates } = this.#measures;
     const [coin] = this.#holdings.get(holdingKey({ secType: 'CRYPTO', symbol: currency }))?.positions ?? [];
     const isPriced = coin?.currency !== currency && coin?.priceStatus !== 'unknown';
     const price = isPriced ? decimalIfSet(coin?.marketPrice) : undefined;
     const money = (price && coin?.currency) || currency;
-    const worth = currencyWorth(money, this.#baseCurrency, rates);
+    const worth = price || isMoney(money) ? currencyWorth(money, this.#baseCurrency, this.#measures.rates) : undefined;
     if (worth === undefined) throw new UnknownSize(`Nobody tells what ${money} is worth in ${this.#baseCurrency}`);
     return price ? price.mul(worth) : worth;
   }
