@@ -1,6 +1,7 @@
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { askToConfirm } from '../dialog.tsx';
+import { LimitsNote } from '../trading/limits-note.tsx';
 import { changeSection, useConfig } from './section-form.tsx';
 
 /** Stores whether agents may send orders without asking the owner. To allow it, he is asked once more. */
@@ -33,6 +34,7 @@ export function Permissions() {
             Off, agents only prepare orders, and each waits for you. On, you find a report of each that they sent in the Inbox. The limits
             of an account hold in either case. Whether an account can be traded at all is set there.
           </p>
+          <LimitsNote />
           <Problem error={allow.error} />
         </section>
       )}

@@ -14,6 +14,7 @@ import { plain } from '@corvask/base/plain-words.ts';
 import { enteredText, enteredValues, isSecret, SchemaFields } from '../schema-fields.tsx';
 import { confirmReconnect, confirmSameAccount, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
 import { Options } from '../options.tsx';
+import { LimitsNote } from './limits-note.tsx';
 import { useGet } from '../use-get.ts';
 import { useAccountTroubles } from '../waiting-queries.ts';
 
@@ -237,6 +238,7 @@ function Limits({ guards }: { guards: Guards }) {
             </label>
           );
         })}
+        <LimitsNote />
       </fieldset>
     </details>
   );

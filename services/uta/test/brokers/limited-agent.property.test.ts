@@ -9,6 +9,7 @@ import { ExchangeBook, fieldsOf } from '@corvask/uta-broker-ccxt/stand-ins/excha
 import { krakenAnswers } from '@corvask/uta-broker-ccxt/stand-ins/kraken-fixture.ts';
 import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts';
 import type { Clock } from '@corvask/base/clock.ts';
+import { isOpen } from '@corvask/testing/ibkr-book.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import type { IBroker, Position } from '@corvask/uta-protocol/broker.ts';
@@ -87,7 +88,6 @@ async function atGateway(): Promise<Venue> {
     { ...share(euros, 'EUR'), kind: 'money', size: () => Number(book.foreign.get('EUR') ?? 0), step: 100 },
     { ...share(vodafone, 'VOD'), worth: () => (price(vodafone) / 100) * 1.25, price: () => price(vodafone) },
   ];
-  const isOpen = ({ status }: { status: string }) => status === 'Submitted' || status === 'PreSubmitted';
   return {
     id: 'ibkr',
     clock: opened.clock,
@@ -174,6 +174,11 @@ async function atAlpaca(): Promise<Venue> {
   };
 }
 
+/** In a contract of the perpetual. */
+const coinsInOne = 0.5;
+const okxKeyOf = (instId: string) => (instId.endsWith('SWAP') ? 'SOL/USDT:USDT' : instId.replace('-', '/'));
+const inCoins = (instId: string, quantity: number) => quantity * (instId.endsWith('SWAP') ? coinsInOne : 1);
+
 async function atOkx(): Promise<Venue> {
   const [tickSz, lotSz, minSz] = ['0.0000001', '0.001', '0.001'];
   const markets = [
@@ -200,13 +205,10 @@ async function atOkx(): Promise<Venue> {
     ...coin(`${symbol}/USDT`),
     key: `${symbol}/USDT:USDT`,
     kind: 'perpetual',
-    size: () => Number(okx.positions.get(`${symbol}-USDT-SWAP`)?.pos ?? 0) * coinsInOne(symbol),
+    size: () => Number(okx.positions.get(`${symbol}-USDT-SWAP`)?.pos ?? 0) * coinsInOne,
     step: 1,
   });
-  const coinsInOne = (symbol: string) => (symbol === 'SOL' ? 0.5 : 0.01);
   const instruments = [coin('SOL/USDT'), coin('SOL/BTC'), coin('SOL/ETH'), coin('BTC/USDT'), coin('ETH/USDT'), perpetual('SOL')];
-  const keyOf = (instId: string) => (instId.endsWith('SWAP') ? 'SOL/USDT:USDT' : instId.replace('-', '/'));
-  const inCoins = (instId: string, quantity: number) => quantity * (instId.endsWith('SWAP') ? coinsInOne('SOL') : 1);
   const setPrices = () => {
     for (const [symbol, price] of Object.entries(prices)) okx.setPrice(`${symbol}-USDT`, price);
     okx.setPrice('SOL-USDT-SWAP', prices['SOL']!);
@@ -221,12 +223,12 @@ async function atOkx(): Promise<Venue> {
     orders: () => [
       ...okx.orders.flatMap(({ ordId, instId, side, state, sz, accFillSz }) =>
         ['live', 'partially_filled'].includes(state)
-          ? [{ key: keyOf(instId), isPurchase: side === 'buy', rest: inCoins(instId, Number(sz.sub(accFillSz))), tie: ordId }]
+          ? [{ key: okxKeyOf(instId), isPurchase: side === 'buy', rest: inCoins(instId, Number(sz.sub(accFillSz))), tie: ordId }]
           : [],
       ),
       ...okx.algos.flatMap(({ algoId, instId, side, state, sz, fields }) =>
         state === 'live' && fields['reduceOnly'] !== 'true'
-          ? [{ key: keyOf(instId), isPurchase: side === 'buy', rest: inCoins(instId, Number(sz)), tie: algoId }]
+          ? [{ key: okxKeyOf(instId), isPurchase: side === 'buy', rest: inCoins(instId, Number(sz)), tie: algoId }]
           : [],
       ),
     ],
@@ -469,6 +471,8 @@ class LimitedAgent {
         this.#late = { positions: account.broker.getPositions(), until: venue.clock.elapsed() + 5000 };
         await this.#late.positions;
         return [];
+      default:
+        return step satisfies never;
     }
   }
 
