@@ -62,6 +62,8 @@ export const unreadGrowth: Growth = { symbol: '', by: 'order', isCertain: false,
 /** What is missing, in words that a refusal can end with. */
 class UnknownSize extends Error {}
 
+const unreadWorth = new UnknownSize('The worth of the account could not be read');
+
 const zero = new Decimal(0);
 
 interface Amount {
@@ -214,10 +216,9 @@ export class WorstCourse {
         holding.positions = [...holding.positions, position];
       }
     }
-    if (orders === before.orders) return;
-    const [earlier, now] = [new Set(before.orders), new Set(orders)];
-    for (const order of earlier) if (!now.has(order)) this.#remove(order);
-    for (const order of now) if (!earlier.has(order)) this.#add(order);
+    const [removed, added] = differenceOf(before.orders ?? [], orders ?? []);
+    for (const order of removed) this.#remove(order);
+    for (const order of added) this.#add(order);
   }
 
   /** Of what the account may hold or owe more once the operation has gone out. Nothing for what only ends or protects a position. */
@@ -347,7 +348,7 @@ export class WorstCourse {
     sizesOf: (holding: Holding) => Decimal[],
     coverOf = (holding: Holding): Decimal => sizesOf(holding)[0]!,
   ): Decimal {
-    if (this.#measures === undefined) throw new UnknownSize('The worth of the account could not be read');
+    if (this.#measures === undefined) throw unreadWorth;
     if (contract.secType === 'CASH') return this.#worthOfMoney(contract, sizesOf(this.#holdingOf(contract))[0]!);
     const held = this.#groupOf(contract.symbol).map((one) => largestOf(sizesOf(one).map((size) => this.#worthAt(one, size))));
     const obligations = this.#obligations(contract.symbol, coverOf).map(({ money }) => money);
@@ -395,6 +396,7 @@ export class WorstCourse {
 
   #amountOf(one: WaitingOrder): Amount {
     const { contract, order } = one;
+    if (this.#measures === undefined) return { units: unfilledQuantity(order), value: unreadWorth };
     const cash = decimalIfSet(order.cashQty);
     if (cash === undefined) {
       const units = unfilledQuantity(order);
@@ -436,7 +438,7 @@ export class WorstCourse {
 
   /** What one unit of a currency is worth in the account's. A coin that pays for others counts at its own price. */
   #rateOf(currency: string): Decimal {
-    if (this.#measures === undefined) throw new UnknownSize('The worth of the account could not be read');
+    if (this.#measures === undefined) throw unreadWorth;
     const [coin] = this.#holdings.get(holdingKey({ secType: 'CRYPTO', symbol: currency }))?.positions ?? [];
     const isPriced = coin?.currency !== currency && coin?.priceStatus !== 'unknown';
     const price = isPriced ? decimalIfSet(coin?.marketPrice) : undefined;
@@ -475,6 +477,15 @@ function closingOrder(
     order: { action: endingSide(position), orderType: 'MKT', tif: '', totalQuantity } as WaitingOrder['order'],
     addsQuantity: true,
   };
+}
+
+/** What stands between the same beginning and the same end of two lists. */
+function differenceOf<T>(before: readonly T[], after: readonly T[]): [removed: readonly T[], added: readonly T[]] {
+  const shorter = Math.min(before.length, after.length);
+  let [start, end] = [0, 0];
+  while (start < shorter && before[start] === after[start]) start += 1;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
+  return [before.slice(start, before.length - end), after.slice(start, after.length - end)];
 }
 
 type Answer = Decimal | UnknownSize;

@@ -82,19 +82,20 @@ export class LimitGuard {
       isPaper: context.broker.brokerEngine === 'mock',
       now: clock.now(),
     };
+    let counted = readings;
     const steps = [readPositionsAndOrders, readAccountInfo, readQuotes];
     for (const limit of this.#limits) {
       for (;;) {
-        const { verdict } = weigh([operation], { ...readings, limits: [limit] }).operations[0]!;
+        const { verdict } = weigh([operation], { ...counted, limits: [limit] }).operations[0]!;
         if (verdict.says === 'yes') break;
         const read = verdict.says === 'unknown' ? steps.shift() : undefined;
-        if (read === undefined) return { refusal: `[guard:${limit.type}] ${verdict.reason}`, readings };
+        if (read === undefined) return { refusal: `[guard:${limit.type}] ${verdict.reason}`, readings: counted };
         readings = { ...readings, ...(await read(context, operation, readings)) };
-        readings = this.#freshOrders.countedIn(readings, contractOf(operation, readings)?.symbol);
+        counted = this.#freshOrders.countedIn(readings, contractOf(operation, readings)?.symbol);
       }
       if (limit.type === 'cooldown' && operation.action === 'placeOrder') this.#lastAllowedAt.set(symbol, clock.elapsed());
     }
-    return { readings };
+    return { readings: counted };
   }
 
   /** Which of these symbols rest after an order, and how many seconds more. */
