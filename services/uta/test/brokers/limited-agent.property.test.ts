@@ -167,9 +167,9 @@ async function atAlpaca(): Promise<Venue> {
       );
       if (waiting[index]) alpaca.fill(waiting[index].id, 1);
     },
-    setOpen(isOpen) {
-      alpaca.setMarketOpen(isOpen);
-      if (isOpen) for (const { key, worth } of instruments) alpaca.setPrice(key, worth());
+    setOpen(isMarketOpen) {
+      alpaca.setMarketOpen(isMarketOpen);
+      if (isMarketOpen) for (const { key, worth } of instruments) alpaca.setPrice(key, worth());
     },
   };
 }
