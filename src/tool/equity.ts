@@ -9,7 +9,7 @@ import { companyTool, fmpElseYfinance, researchTool, wholeNumber } from './resea
 type EquityClient = MarketDataClient<'equity'>;
 
 const findSymbolAdvice = 'If you are not sure of the symbol, find it with marketSearchForResearch first.';
-const symbol = z.string().describe('Ticker symbol, e.g. "AAPL", "MSFT"');
+const symbol = z.string().describe('Ticker symbol or name, e.g. "AAPL", "Microsoft"');
 const period = z.enum(['annual', 'quarter']).optional();
 
 /** The inputs that were given; an empty text counts as none. */

@@ -19,7 +19,8 @@ export const createCompanySearch =
   (search: MarketSearch, providers: VendorProviders): FindCompany =>
   async (text) => {
     const symbol = text.trim().replace(shareClass, '$1-$2');
-    if (/^[^a-z ]*[^A-Za-z ][^a-z ]*$/.test(symbol)) return { symbol }; // "BRK-B", "VOD.L", "^VIX"
+    const isInCapitals = symbol === symbol.toUpperCase() && !symbol.includes(' ');
+    if (isInCapitals && /[^A-Z]/.test(symbol)) return { symbol }; // "BRK-B", "VOD.L", "^VIX"
     if (/^[A-Z]{1,5}$/.test(symbol) && (await search.symbolIndex.search(`^${symbol}$`, 1)).length > 0) return { symbol };
     const hits = await aggregateSymbolSearch(search, symbol, 100).catch(() => []); // the source of the figures says that it can't be reached
     const companies = hits.filter((hit) => hit.assetClass === 'equity').map((hit) => vendorCandidate(hit, providers));

@@ -10,9 +10,17 @@ export const plainName = (text: string): string =>
 const legalForms =
   /( (inc|incorporated|corp|corporation|co|company|com|plc|ltd|limited|llc|lp|sa|ag|se|nv|spa|ab|asa|holdings?|group|new|usd|adr|ads|(class|cl) [a-c]|common (stock|shares)|ordinary shares|american depositary shares?))+$/;
 
+/** No company has a longer name, and the time that patterns take may grow with its square. */
+const maxNameLength = 200;
+
 /** The part of a company's name by which people call it: "apple" for "Apple Inc." and "Apple Inc. Common Stock". */
 export const shortName = (name: string): string =>
-  plainName(name.replace(/\/[a-z]+\/?$/i, '').replace(/\b([a-z])\.(?=[a-z]\b)/gi, '$1'))
+  plainName(
+    name
+      .slice(0, maxNameLength)
+      .replace(/\/[a-z]+\/?$/i, '')
+      .replace(/\b([a-z])\.(?=[a-z]\b)/gi, '$1'),
+  )
     .replace(/^the /, '')
     .replace(legalForms, '');
 
