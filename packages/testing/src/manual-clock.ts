@@ -46,7 +46,7 @@ const stepMs = 50;
  * A clock whose time passes by itself, as long as a timer of it is set: a moment for every few turns of the event loop. A minute of
  * waiting takes no time, and on a busy machine nothing comes too late.
  */
-export function eagerClock(): Clock & Pick<ReturnType<typeof manualClock>, 'set'> {
+export function eagerClock(): Clock & Pick<ReturnType<typeof manualClock>, 'set' | 'advance'> {
   const clock = manualClock();
   let isRunning = false;
   async function run() {

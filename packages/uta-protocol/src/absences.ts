@@ -15,6 +15,10 @@ export class Absences {
     this.#clock = clock;
   }
 
+  get isEmpty(): boolean {
+    return this.#missing.size === 0;
+  }
+
   /** To be called at each look that doesn't find it. True once it counts as gone. */
   noteMissing(name: string): boolean {
     const now = this.#clock.elapsed();

@@ -82,6 +82,8 @@ export interface GitCommit<O extends WireOrder = Order> {
   resultsMeanwhile?: number;
   /** How many of these since the difference was first seen. */
   resultsSinceSeen?: number;
+  /** It books what has changed without an order, such as a position that the exchange has liquidated. Its message tells the owner. */
+  changedElsewhere?: true;
   /** The agent that prepared it. */
   by?: string;
   /** The agent has sent it without asking the owner. */
@@ -96,11 +98,12 @@ export interface GitExportState {
 
 /**
  * `stopEnded`: a stop has ended, and what it guarded is held without one. `expired`: an order was valid that day only, and has ended without
- * having filled all.
+ * having filled all. `positionChanged`: something has come, gone or changed without an order from here; its words are whole sentences, first
+ * what is known and behind " → " what it probably was.
  */
-export type RefusedOutcome = 'refused' | 'unknown' | 'stopEnded' | 'expired';
+export type RefusedOutcome = 'refused' | 'unknown' | 'stopEnded' | 'expired' | 'positionChanged';
 
-/** What the broker refused of a commit or may have carried out unheard, and the orders that it has ended by itself. */
+/** What the broker refused of a commit or may have carried out unheard, and what has changed there by itself: orders and positions. */
 export interface RefusedCommit {
   hash: string;
   message: string;
@@ -143,7 +146,7 @@ export interface WalletStatus {
   dropped?: { hash: string; message: string; timestamp: string };
   /** The commit that was on its way to the broker when trading stopped; told until he decides on another. */
   cutOff?: { hash: string; message: string; timestamp: string };
-  /** What brokers refused within the last day, newest first. */
+  /** What brokers refused within the last day, newest first, and what has changed there without an order. */
   refused?: RefusedCommit[];
   /** More was refused than `refused` names. */
   refusedBefore?: true;

@@ -14,6 +14,7 @@ export interface RefusalReport extends Pick<RefusedCommit, 'hash' | 'timestamp' 
 const titles: Record<RefusedOutcome, string> = {
   unknown: 'Nobody knows yet whether it was sent',
   stopEnded: 'A stop has ended',
+  positionChanged: '', // its words are a sentence
   refused: 'Not carried out',
   expired: 'An order has ended',
 };
@@ -35,7 +36,9 @@ export function refusalReports(
         timestamp,
         ...(isNews && { isNews }),
         outcome,
-        title: `${outcome ? titles[outcome] : 'Refused, or not answered'}: ${order.replaceAll(/ \(.*?\)|, valid .*/g, '')}${others}`,
+        title: [outcome ? titles[outcome] : 'Refused, or not answered', `${order.replaceAll(/ \(.*?\)|, valid .*/g, '')}${others}`]
+          .filter(Boolean)
+          .join(': '),
         reason: outcome === 'stopEnded' ? 'What it guarded is held without it' : capitalize(inWords(reason.replace(/^refused: /, ''))),
       };
     });

@@ -92,7 +92,7 @@ test('what one message cannot hold counts as hidden', async () => {
   expect(hiddenOperationCount).toBeGreaterThan(0);
 });
 
-/** Of ten accounts, something waits in the last one, and a restart has cut off a commit of the first and dropped another. */
+/** Of ten accounts, something waits in the last one. In the first, a restart has cut off a commit and dropped another, and shares were split. */
 async function oneOfTen(id: string) {
   const waits = id === 'account 9' && {
     staged: [placing({ totalQuantity: '1', lmtPrice: '5' })],
@@ -102,14 +102,17 @@ async function oneOfTen(id: string) {
   const lost = id === 'account 0' && {
     dropped: { hash: 'x', message: 'Buy two', timestamp: '' },
     cutOff: { hash: 'y', message: 'Sell', timestamp: '' },
-    refused: [{ hash: 'y', message: 'Sell', timestamp: '', operations: ['Sell 3 AAPL → outcome unknown'] }],
+    refused: [
+      { hash: 'y', message: 'Sell', timestamp: '', operations: ['Sell 3 AAPL → outcome unknown'] },
+      { hash: 'z', message: '', timestamp: '', operations: ['Your 2 SPY are gone → Probably split'], outcomes: ['positionChanged'] },
+    ],
   };
   const status = async () => ({ staged: [], pendingHash: null, pendingMessage: null, head: null, commitCount: 0, ...waits, ...lost });
   const show = async () => ({ operations: [placing({ totalQuantity: '2', lmtPrice: '5' })] });
   return { ...silentAccount, status, show, getOrders: async () => [], tradeHistory: async () => [] } as never;
 }
 
-test('an account in which something waits comes before idle ones, and both commits that a restart has stopped are told', async () => {
+test('an account in which something waits comes before idle ones, and what a restart has stopped or others have changed is told', async () => {
   const health = { tier: 'trading' } as const;
   const ids = Array.from({ length: 10 }, (_, index) => `account ${index}`);
   const review = await buildConnectorUtaReview(
@@ -119,6 +122,6 @@ test('an account in which something waits comes before idle ones, and both commi
   const { accounts, waitingCount, hiddenAccountCount } = connectorUtaReviewSchema.parse(review);
   expect([accounts[0]?.id, accounts[1]?.id, waitingCount, hiddenAccountCount]).toEqual(['account 9', 'account 0', 1, 2]);
   expect(accounts[1]?.note).toMatch(
-    /being sent: Sell 3 AAPL → outcome unknown\. Not sent, since it still waited when this account was connected anew: Buy 2 AAPL/,
+    /being sent: Sell 3 AAPL → outcome unknown\. Not sent, since it still waited when this account was connected anew: Buy 2 AAPL.*Your 2 SPY are gone\. Probably split\./,
   );
 });

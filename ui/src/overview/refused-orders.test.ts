@@ -18,6 +18,7 @@ test.for([
     'A stop has ended: Sell 1 AAPL at 95 USD or more, and 1 more',
     /without it$/,
   ],
+  [{ positionChanged: 'Your 2 AAPL are gone → Probably split' }, 'Your 2 AAPL are gone', /^Probably split$/],
 ] as const)('%j is told as "%s"', ([refused, title, reason]) => {
   const commit = {
     message: 'Trade',
@@ -35,7 +36,9 @@ test.for([
   };
   const told = refusedOrders([{ account: { id: 'okx' }, wallet } as unknown as WaitingWallet]);
   // One that still needs the owner is told however old it is.
-  expect(told).toMatchObject([{ hash: 'one', title, reason: expect.stringMatching(reason), isOpen: Object.keys(refused).length > 1 }]);
+  expect(told).toMatchObject([
+    { hash: 'one', title, reason: expect.stringMatching(reason), isOpen: Object.keys(refused).some((outcome) => outcome !== 'refused') },
+  ]);
 });
 
 test('what an older release on another machine has refused is told as well', () => {

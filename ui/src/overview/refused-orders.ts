@@ -5,7 +5,7 @@ import type { WaitingWallet } from '../trading-queries.ts';
 export interface RefusedOrders extends Pick<RefusalReport, 'hash' | 'title' | 'reason'> {
   account: WaitingWallet['account'];
   at: number;
-  /** Whether it still needs the owner: the broker may have carried it out all the same, or a position has lost its stop. */
+  /** Whether it still needs the owner: the broker may have carried it out all the same, or a position has lost its stop, or changed by itself. */
   isOpen: boolean;
   icon: IconName;
 }
@@ -20,7 +20,7 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
       account,
       hash,
       at: Date.parse(timestamp),
-      isOpen: outcome === 'unknown' || outcome === 'stopEnded',
+      isOpen: outcome !== undefined && ['unknown', 'stopEnded', 'positionChanged'].includes(outcome),
       icon: outcome === 'unknown' ? 'unknown' : 'refused',
       title,
       reason,

@@ -52,20 +52,25 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
   const isLate = useLate();
   const isTradingOff = useIsTradingOff();
   const hasMore = [...trades, reports, runs].some(({ data }) => data?.before !== undefined);
+  const refused = refusedOrders(useWallets().data ?? []);
+  const refusedHashes = new Set(refused.map(({ hash }) => hash));
+  const isToldThere = ({ source, commitHash }: TradeHistoryEntry) => source === 'reconcile' && refusedHashes.has(commitHash);
   const tradeLines: DatedLine[] = accounts
     .flatMap(({ id, label, isReal }, index) =>
-      (trades[index]?.data?.items ?? []).filter(isNews).map((trade) => ({
-        at: Date.parse(trade.timestamp),
-        isRealMoney: isReal,
-        line: (
-          <Trade
-            key={`${id} ${trade.commitHash} ${trade.orderId}`}
-            trade={trade}
-            account={isReal || /paper/i.test(label) ? label : `${label}, paper`}
-            href={`/portfolio/${encodeURIComponent(id)}`}
-          />
-        ),
-      })),
+      (trades[index]?.data?.items ?? [])
+        .filter((trade) => isNews(trade) && !isToldThere(trade))
+        .map((trade) => ({
+          at: Date.parse(trade.timestamp),
+          isRealMoney: isReal,
+          line: (
+            <Trade
+              key={`${id} ${trade.commitHash} ${trade.orderId ?? trade.contract.nerithId}`}
+              trade={trade}
+              account={isReal || /paper/i.test(label) ? label : `${label}, paper`}
+              href={`/portfolio/${encodeURIComponent(id)}`}
+            />
+          ),
+        })),
     )
     .filter(isOfDay);
   // An agent may trade on paper all night: that is one line until all are asked for.
@@ -79,7 +84,7 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
     enabled: isFolded && hasMoreOnPaper,
   });
   const paperCount = hasMoreOnPaper ? paperTrades?.reduce((sum, ofAccount) => sum + ofAccount, 0) : onPaper.length;
-  const refusals: DatedLine[] = refusedOrders(useWallets().data ?? []).map(({ account, hash, at, isOpen, icon, title, reason }) => ({
+  const refusals: DatedLine[] = refused.map(({ account, hash, at, isOpen, icon, title, reason }) => ({
     at,
     isOpen,
     isRealMoney: account.isReal,

@@ -11,8 +11,10 @@ import { finalFill } from './broker-order.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { listLagMs } from './order-updates.ts';
+import { PositionChanges } from './position-changes.ts';
 import { toDecimal } from './position.ts';
 import { endedOrderOf } from './sent-terms.ts';
+import { unansweredInstruments } from './unanswered-orders.ts';
 import { WalletPositions } from './wallet-positions.ts';
 
 export interface AccountReaderOptions {
@@ -30,6 +32,8 @@ const ordersSharedForMs = 10_000;
 /** So many times as long as it has taken. */
 const slowAnswersCountFor = 3;
 const maxAnswers = 100;
+/** Two such pauses decide whether something is gone: see `Absences`. */
+const lookAgainAfterMs = 150_000;
 /** A program at the same account may move its orders every few seconds. One that was seen for so long is there to stay. */
 const lastingAfterMs = 60_000;
 
@@ -49,6 +53,9 @@ const withoutRepeated = (orders: readonly OpenOrder[]): OpenOrder[] => [...new M
 /** What the broker holds for the account: money, positions and orders. Every contract carries its identity in the account. */
 export class AccountReader {
   readonly wallet: WalletPositions;
+  readonly #changes: PositionChanges;
+  /** When all positions were asked for last. */
+  #lookedAt = -Infinity;
   readonly #options: AccountReaderOptions;
   readonly #answers = new Map<string, SharedAnswer>();
   readonly #endedOrders = new Map<string, { order: OpenOrder; toldAt: number }>();
@@ -56,7 +63,15 @@ export class AccountReader {
 
   constructor(options: AccountReaderOptions) {
     this.#options = options;
-    this.wallet = new WalletPositions({ ...options, readPendingOrders: (pending) => this.#readPendingOrders(pending) });
+    const readPendingOrders = (pending: PendingOrderRef[]) => this.#readPendingOrders(pending);
+    this.wallet = new WalletPositions({ ...options, readPendingOrders });
+    this.#changes = new PositionChanges({
+      ...options,
+      readPendingOrders,
+      getState: () => this.getState(),
+      unheardInstruments: () => [...options.git.getUnpricedOrders(), ...unansweredInstruments(options)],
+      partlyFilledOrders: () => this.wallet.partlyFilledOrders,
+    });
   }
 
   /** The profit agrees with the positions, as far as they are in the account's own currency. */
@@ -87,8 +102,17 @@ export class AccountReader {
     const read = () => broker.getPositions(subAccountId);
     const positions = await (connection.answersWithoutAccount ? read() : this.#callForSubAccount(subAccountId, read));
     const isWhole = subAccountId === undefined;
-    await this.wallet.reconcile(positions, () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore);
+    const isCurrent = () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore;
+    if (isWhole) this.#lookedAt = this.#options.clock.elapsed();
+    await this.wallet.reconcile(positions, isCurrent);
+    await this.#changes.compare(positions, isCurrent);
     return positions;
+  }
+
+  /** Looks again at what seems to have changed without an order, also while no page is open: it counts once several looks agree. */
+  async lookAgainIfDue(): Promise<void> {
+    const isDue = this.#options.clock.elapsed() - this.#lookedAt >= lookAgainAfterMs;
+    if (isDue && (this.wallet.isUndecided || this.#changes.isUndecided)) await this.getPositions(undefined, { isFresh: true });
   }
 
   /** Whoever asks for an order by its id learns of one that has ended also where the broker tells nothing more of it. */

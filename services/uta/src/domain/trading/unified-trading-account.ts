@@ -174,6 +174,7 @@ export class UnifiedTradingAccount {
       },
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
+    if (this.beganAnewAt) this.git.positionBook.close();
     const { commits } = this.git.exportState();
     const { accountNumber } = commits.findLast(({ stateAfter }) => stateAfter.accountNumber)?.stateAfter ?? {};
     if (accountNumber) broker.adoptAccountNumber?.(accountNumber);

@@ -11,7 +11,7 @@ import {
   type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
-import type { Position } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { Decimal } from 'decimal.js';
 
@@ -63,6 +63,13 @@ const emptyState: GitState = {
   positions: [],
   pendingOrders: [],
 };
+
+/** What a commit has that tells of a part of the account only. */
+export const partialState = (positions: Position[], pendingOrders: OpenOrder[] = []): GitState => ({
+  ...emptyState,
+  positions,
+  pendingOrders,
+});
 
 /** Whether a commit tells the whole account as it was afterwards. One that books a difference tells a part of it. */
 export const tellsAccount = ({ operations, repeatsState }: GitCommit<WireOrder>): boolean =>

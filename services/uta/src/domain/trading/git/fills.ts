@@ -8,6 +8,7 @@ import { toDecimal } from '../position.ts';
 import { CostBook, type CostStep } from './cost-basis.ts';
 import { insertByTime } from './history-rows.ts';
 import type { OrderRecord } from './order-record.ts';
+import { PositionBook } from './position-book.ts';
 
 /** What an order has filled, or a difference between what the broker holds and what the ledger tells. */
 export interface Fill {
@@ -63,6 +64,7 @@ const firstReadingMs = 60_000;
 /** Every fill that the commits tell of, each once, and what the holdings have cost by them. */
 export class LedgerFills {
   readonly costBook = new CostBook();
+  readonly positionBook = new PositionBook();
   /** By time. */
   readonly list: Fill[] = [];
   /** By `nerithId`, every position that commits tell of, as it was last. A difference names its instrument by that alone. */
@@ -87,6 +89,7 @@ export class LedgerFills {
     if (!quantity?.gt(0) || cost === undefined) return;
     const { timestamp, resultsMeanwhile = 0, resultsSinceSeen = 0 } = commit;
     const contract = this.positions.get(nerithId)?.contract ?? { nerithId };
+    this.positionBook.add(contract, new Decimal(quantityDelta));
     const side = new Decimal(quantityDelta).lt(0) ? 'SELL' : 'BUY';
     const isFirstReading = Date.parse(timestamp) - this.#firstTime! < firstReadingMs;
     const [earliest, latest] = [place - 0.5 - resultsMeanwhile, place - 0.5 - resultsSinceSeen];
@@ -100,6 +103,12 @@ export class LedgerFills {
     this.#settledAt.set(this.costBook.holdingKey(contract), place + 0.5);
   }
 
+  /** Whether orders have not turned out to have made all the differences of a commit. */
+  hasDifferenceOf(commit: GitCommit<WireOrder>): boolean {
+    const start = this.list.findLastIndex(({ timestamp }) => timestamp < commit.timestamp) + 1;
+    return this.list.slice(start).some((fill) => fill.commit === commit);
+  }
+
   /** How many were made after that time, without what the account held from the beginning. */
   countSince(time: string): number {
     const later = this.list.slice(this.list.findLastIndex(({ timestamp }) => timestamp <= time) + 1);
@@ -110,7 +119,10 @@ export class LedgerFills {
   addResult(order: OrderRecord, { filledQty, filledPrice, bookedQty }: OperationResult, commit: GitCommit<WireOrder>, place: number): void {
     const { origin } = order;
     const quantity = decimalIfSet(filledQty);
-    if (bookedQty) order.fills = { ...noFills, ...order.fills, booked: toDecimal(bookedQty).plus(order.fills?.booked ?? 0) };
+    if (bookedQty) {
+      order.fills = { ...noFills, ...order.fills, booked: toDecimal(bookedQty).plus(order.fills?.booked ?? 0) };
+      if (origin) this.positionBook.add(origin.contract, signed(origin.side, bookedQty).neg()); // it comes again with the fill
+    }
     if (!origin?.side || !quantity?.gt(0) || !this.addFilled(order, quantity, filledPrice, commit, place)) return;
     const { fills = noFills } = order;
     const total = { quantity, value: quantity.times(filledPrice!) };
@@ -158,6 +170,7 @@ export class LedgerFills {
     const earliest = this.#filledAfter(order);
     const newest = { earliest, latest: Math.max(earliest, place), quantity: added };
     const parts = added.gt(0) ? [...fills.unpriced, newest] : fills.unpriced;
+    if (added.gt(0) && origin) this.positionBook.add(origin.contract, signed(origin.side, added));
     if (price === undefined || !origin?.side) {
       if (added.gt(0)) order.fills = { ...fills, unpriced: parts };
       return false;
@@ -196,6 +209,9 @@ export class LedgerFills {
     return quantity.minus(missing);
   }
 }
+
+const signed = (side: Side | undefined, quantity: Amount): Decimal =>
+  side === 'SELL' ? new Decimal(quantity).neg() : new Decimal(quantity);
 
 /** What each unit cost that came after the others. Averages are rounded, so for a small rest that of all counts. */
 function restPrice(total: Total, before: Total): Decimal {

@@ -23,6 +23,8 @@ export class LedgerHistory {
   readonly commits: GitCommit<WireOrder>[] = [];
   /** Those with an order that the broker refused, or may have, or that it has ended before it was filled; oldest first. */
   readonly commitsWithRefusals: GitCommit<WireOrder>[] = [];
+  /** Those that tell of positions that have changed without an order; oldest first. */
+  readonly changesElsewhere: GitCommit<WireOrder>[] = [];
   readonly ledgerOrders = new LedgerOrders();
   readonly lostStops = new LostStops(this.ledgerOrders);
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
@@ -48,6 +50,7 @@ export class LedgerHistory {
     this.commits.push(commit);
     this.ledgerOrders.addCommit(commit);
     this.lostStops.addCommit(commit);
+    if (commit.changedElsewhere) this.changesElsewhere.push(commit);
     const isRefusal = (result: OperationResult, index: number) =>
       isRefusedOrUnknown(result) || this.lostStops.isToldBy(commit, index) || this.tellsExpiry(commit, index);
     if (commit.results.some(isRefusal)) this.commitsWithRefusals.push(commit);

@@ -22,12 +22,17 @@ import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
 import { isDecision } from './observation-commits.ts';
 import { isUnpriced } from './order-record.ts';
+import type { PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
 import { tradeRows } from './trade-rows.ts';
 
 const dayMs = 24 * 60 * 60_000;
 /** The status names so many commits with refusals; the order history has them all. */
 const maxRefusedCommits = 5;
+/** The same for what has changed without an order. Who trades at the broker's own page has many of these. */
+const maxChanges = 3;
+/** Options are assigned when a week ends, and read of when the next one begins. */
+const changesToldMs = 3 * dayMs;
 
 /** What a ledger tells of the account's orders, of what its holdings have cost, and of its commits. */
 export class LedgerReader {
@@ -73,6 +78,15 @@ export class LedgerReader {
   /** The place in the ledger behind the newest difference of a holding. */
   settledAt(contract: Partial<Contract>): number {
     return this.history.ledgerOrders.fills.settledAt(contract);
+  }
+
+  get positionBook(): PositionBook {
+    return this.history.ledgerOrders.fills.positionBook;
+  }
+
+  /** A position as the ledger has told of it last. */
+  toldPosition(nerithId: string): Position | undefined {
+    return this.history.ledgerOrders.fills.positions.get(nerithId);
   }
 
   /** Every position that the ledger has told of, as it was last. */
@@ -137,8 +151,8 @@ export class LedgerReader {
     return this.history.commits.find(({ hash, operations }) => hash === hashOrClientOrderId || operations.some(isNamed)) ?? null;
   }
 
-  /** What the broker did not take within a day, or since the last commit that was to go out. Newest first. */
-  protected refusals(formats?: NumberFormats): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
+  /** What the broker did not take within a day, or since the last commit that was to go out, newest first. */
+  #refusals(formats?: NumberFormats): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
     const { lastApproved, commitsWithRefusals } = this.history;
     const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
     const since = lastApproved && lastApproved.timestamp < dayAgo ? lastApproved.timestamp : dayAgo;
@@ -160,6 +174,28 @@ export class LedgerReader {
       });
     }
     return refused.length > 0 ? { refused } : {};
+  }
+
+  /** What has gone otherwise than the owner wanted. Newest first. */
+  protected news(formats?: NumberFormats): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
+    const { refused = [], refusedBefore } = this.#refusals(formats);
+    const all = [...refused, ...this.#positionChanges()].toSorted((a, b) => (a.timestamp < b.timestamp ? 1 : -1));
+    return { ...(all.length > 0 && { refused: all }), ...(refusedBefore && { refusedBefore }) };
+  }
+
+  /** What has changed without an order, unless the broker has told of its order since. */
+  #positionChanges(): RefusedCommit[] {
+    const since = new Date(this.clock.now() - changesToldMs).toISOString();
+    return newestFirst(this.history.changesElsewhere, maxChanges)
+      .filter((commit) => commit.timestamp >= since && this.history.ledgerOrders.fills.hasDifferenceOf(commit))
+      .map(({ hash, message, timestamp }) => ({
+        hash,
+        message,
+        timestamp,
+        operations: [message],
+        outcomes: ['positionChanged'],
+        isNews: true,
+      }));
   }
 
   /**

@@ -1,17 +1,40 @@
 // Commits that need no decision: the ledger tells in them what it has found out at the broker.
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
-import type { OrderLeg } from '@corvask/uta-protocol/broker.ts';
+import type { OrderLeg, Position } from '@corvask/uta-protocol/broker.ts';
 import type { GitCommit, OrderStatusUpdate, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import { projectOperation, withdrawnPrefix } from './commit-record.ts';
 
-export type CommitContent = Pick<GitCommit<WireOrder>, 'message' | 'operations' | 'results' | 'resultsMeanwhile' | 'resultsSinceSeen'>;
+export type CommitContent = Pick<
+  GitCommit<WireOrder>,
+  'message' | 'operations' | 'results' | 'resultsMeanwhile' | 'resultsSinceSeen' | 'changedElsewhere'
+>;
 
 /** Whether the owner has decided on the commit: it is neither what the broker has told since, nor withdrawn by its agent. */
 export const isDecision = ({ message, operations }: CommitContent): boolean =>
   !message.startsWith(withdrawnPrefix) &&
   operations.some(({ action }) => !['syncOrders', 'observeExternalOrder', 'reconcileBalance'].includes(action));
+
+/** Tells no more than what is held. From then on the ledger counts what changes without an order. */
+export const openingCommit = (positions: readonly Position[]): CommitContent => ({
+  message: `[observed] ${positions.length} position(s) that are compared with their orders from now on`,
+  operations: [],
+  results: [],
+});
+export const isOpening = ({ operations, results }: Pick<GitCommit<WireOrder>, 'operations' | 'results'>): boolean =>
+  operations.length === 0 && results.length === 0;
+
+/** Positions that have changed without an order of the ledger. `words` tell the owner of it. */
+export function positionChangesCommit(words: string, changes: readonly BalanceDifference[]): CommitContent {
+  const commits = changes.map(balanceDifferenceCommit);
+  return {
+    message: words,
+    operations: commits.flatMap(({ operations }) => operations),
+    results: commits.flatMap(({ results }) => results),
+    changedElsewhere: true,
+  };
+}
 
 export interface ObservedOrder {
   contract: Contract;
@@ -38,8 +61,14 @@ export function orderUpdatesCommit(updates: OrderStatusUpdate[]): CommitContent 
   };
 }
 
+interface BalanceDifference {
+  nerithId: string;
+  quantityDelta: Decimal;
+  markPrice: Decimal;
+}
+
 /** A difference between what the broker holds and what the ledger tells, at an observed price. */
-export function balanceDifferenceCommit(difference: { nerithId: string; quantityDelta: Decimal; markPrice: Decimal }): CommitContent {
+export function balanceDifferenceCommit(difference: BalanceDifference): CommitContent {
   const { nerithId, quantityDelta } = difference;
   const markPrice = difference.markPrice.toFixed();
   const size = quantityDelta.abs().toFixed();

@@ -41,8 +41,8 @@ function tradeRow({ timestamp, commit, order, contract, side, quantity, price, i
     contract: toHistoryContract(contract),
     side,
     quantity: quantity.toFixed(),
-    price,
-    ...(value && { value: value.toFixed() }),
+    // Nobody knows at which price a position was liquidated, and an option that has expired had none.
+    ...(!commit.changedElsewhere && { price, ...(value && { value: value.toFixed() }) }),
     source: order ? sourceOf(order) : 'reconcile',
     commitHash: commit.hash,
     ...(isFirstReading && { isFirstReading }),

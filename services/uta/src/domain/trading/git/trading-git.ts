@@ -309,7 +309,7 @@ export class TradingGit extends LedgerReader {
       commitCount: this.history.commits.length,
       ...(this.#sending && { sending: this.#sending }),
       ...this.#stoppedCommits,
-      ...this.refusals(formats),
+      ...this.news(formats),
     };
   }
 

@@ -1,0 +1,50 @@
+import { Contract } from '@corvask/ibkr/contract.ts';
+import { Decimal } from 'decimal.js';
+import { expect, test } from 'vitest';
+import { positionChangeWords } from './position-change-words.ts';
+
+const share = { symbol: 'AAPL', secType: 'STK' };
+const option = { symbol: 'AAPL', secType: 'OPT', multiplier: '100', lastTradeDateOrContractMonth: '20300118' };
+const [put, call] = [
+  { ...option, right: 'P', strike: 90 },
+  { ...option, right: 'C', strike: 110 },
+];
+const perpetual = { symbol: 'BTC', localSymbol: 'BTC-PERP', secType: 'CRYPTO_PERP' };
+type Row = [contract: Partial<Contract>, before: number, after: number, costBefore?: number, costAfter?: number];
+
+test.for<[Row[], string]>([
+  [
+    [
+      [put, -1, 0],
+      [call, -1, 0],
+      [share, 0, 100, 0, 90],
+    ],
+    'Your 1 short AAPL put 90 2030-01-18 is gone, your 1 short AAPL call 110 2030-01-18 is gone, and 100 AAPL have come → Probably assigned by the broker. Probably expired, or settled in money: the last day is over',
+  ],
+  [
+    [
+      [{ ...call, strike: 120 }, -2, 0],
+      [call, -1, 0],
+      [share, 500, 200, 80, 80],
+    ],
+    'Your 2 short AAPL call 120 2030-01-18 are gone, your 1 short AAPL call 110 2030-01-18 is gone, and your 300 AAPL are gone → Probably assigned by the broker',
+  ],
+  [[[perpetual, -3, -1]], 'Your 2 short BTC-PERP perpetual are gone → Probably liquidated by the exchange, or closed elsewhere'],
+  [[[share, 10, -5, 80, 90]], 'Your 10 AAPL are gone, and 5 short AAPL have come → No order from here has done that'],
+  [
+    [
+      [share, 1000, 0, 2],
+      [{ symbol: 'AAPX', secType: 'STK' }, 0, 100, 0, 20],
+    ],
+    'Your 1,000 AAPL are gone, and 100 AAPX have come → Probably split, merged or renamed',
+  ],
+])('%j', ([rows, words]) => {
+  const changes = rows.map(([contract, before, after, costBefore = 0, costAfter = 0]) => ({
+    contract: Object.assign(new Contract(), contract),
+    before: new Decimal(before),
+    after: new Decimal(after),
+    costBefore: new Decimal(costBefore),
+    costAfter: new Decimal(costAfter),
+  }));
+  expect(positionChangeWords(changes, '20300119')).toBe(words);
+});

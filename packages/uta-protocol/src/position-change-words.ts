@@ -1,0 +1,83 @@
+// What has changed in an account without an order, in words for the owner: what is known, and then what it probably was.
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { Decimal } from 'decimal.js';
+import { instrumentWords } from './instrument-words.ts';
+import { capitalize } from './one-line.ts';
+import { formatsOf } from './number-formats.ts';
+
+/** The sizes are below zero for short positions. */
+export interface PositionChange {
+  contract: Contract;
+  before: Decimal;
+  after: Decimal;
+  /** What each had cost on average, and has cost now. */
+  costBefore: Decimal;
+  costAfter: Decimal;
+}
+
+const { number } = formatsOf('en');
+const zero = new Decimal(0);
+const isOne = (size: Decimal): boolean => size.abs().eq(1);
+/** So many are named. */
+const maxNamed = 6;
+
+/** `today` as in the expiry of a contract, such as "20300118". */
+export function positionChangeWords(changes: readonly PositionChange[], today: string): string {
+  const parts = changes.flatMap(partsOf);
+  const named = parts.slice(0, maxNamed);
+  if (parts.length > maxNamed) named.push(`${parts.length - maxNamed} other positions have changed`);
+  const last = named.pop() ?? '';
+  const sentence = named.length === 0 ? last : `${named.join(', ')}, and ${last}`;
+  const reasons = new Set(changes.flatMap((change) => reasonOf(change, changes, today) ?? []));
+  return `${capitalize(sentence)} → ${[...reasons].join('. ') || 'No order from here has done that'}`;
+}
+
+/** What has gone, and what has come: a position that has become one of the other side has both. */
+function partsOf({ contract, before, after }: PositionChange): string[] {
+  const { name } = instrumentWords(contract);
+  const sizeWords = (size: Decimal) => `${number(size.abs().toFixed())} ${size.lt(0) ? 'short ' : ''}${name}`;
+  const turns = before.mul(after).lt(0);
+  const change = after.sub(before);
+  const gone = turns ? before : after.abs().lt(before.abs()) ? change.neg() : zero;
+  const come = turns ? after : after.abs().gt(before.abs()) ? change : zero;
+  return [
+    ...(gone.isZero() ? [] : [`your ${sizeWords(gone)} ${isOne(gone) ? 'is' : 'are'} gone`]),
+    ...(come.isZero() ? [] : [`${sizeWords(come)} ${isOne(come) ? 'has' : 'have'} come`]),
+  ];
+}
+
+const isShare = ({ contract }: PositionChange): boolean => contract.secType === 'STK';
+const isOption = ({ contract }: PositionChange): boolean => contract.secType === 'OPT';
+const hasShrunk = ({ before, after }: PositionChange): boolean => after.abs().lt(before.abs());
+
+/** How many shares come when the options that are gone were exercised, by their owner or by whoever has bought them. */
+const sharesFor = ({ contract, before, after }: PositionChange): Decimal =>
+  before
+    .sub(after)
+    .mul(contract.multiplier || 100)
+    .mul(/^P/i.test(contract.right) ? -1 : 1);
+
+function reasonOf(change: PositionChange, changes: readonly PositionChange[], today: string): string | undefined {
+  const { contract, before } = change;
+  const date = contract.lastTradeDateOrContractMonth;
+  if (isOption(change) && hasShrunk(change)) {
+    const shares = changes.find((one) => isShare(one) && one.contract.symbol === contract.symbol);
+    const sameWay = changes.filter(
+      (one) => isOption(one) && hasShrunk(one) && one.contract.symbol === contract.symbol && sharesFor(one).mul(sharesFor(change)).gt(0),
+    );
+    const isExercise = shares && Decimal.sum(...sameWay.map(sharesFor)).eq(shares.after.sub(shares.before));
+    if (isExercise) return before.lt(0) ? 'Probably assigned by the broker' : 'Probably exercised';
+  }
+  if (date && date <= today && hasShrunk(change)) return 'Probably expired, or settled in money: the last day is over';
+  if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change)) return 'Probably liquidated by the exchange, or closed elsewhere';
+  if (isShare(change) && costAllTheSame(changes.filter(isShare))) return 'Probably split, merged or renamed';
+  if (isShare(change) && changes.some((one) => isOption(one) && hasShrunk(one))) return undefined; // told with the options
+  return 'No order from here has done that';
+}
+
+/** A split changes how many there are and not what they have cost together. */
+function costAllTheSame(changes: readonly PositionChange[]): boolean {
+  const before = Decimal.sum(...changes.map((one) => one.before.mul(one.costBefore)));
+  const after = Decimal.sum(...changes.map((one) => one.after.mul(one.costAfter)));
+  return !before.isZero() && after.sub(before).abs().lte(before.abs().mul('0.005'));
+}

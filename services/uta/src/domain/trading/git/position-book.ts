@@ -1,0 +1,58 @@
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import type { Position } from '@corvask/uta-protocol/broker.ts';
+import { signedSize } from '@corvask/uta-protocol/holding.ts';
+import { Decimal } from 'decimal.js';
+
+/** Coins have fees and interest: `CostBook` and `WalletPositions` see to them. */
+export const isCounted = ({ contract }: { contract: Partial<Contract> }): boolean =>
+  contract.secType !== 'CRYPTO' && Boolean(contract.nerithId);
+
+const zero = new Decimal(0);
+
+/**
+ * How much the ledger can account for of each position: what was held when it began to count, what its orders have filled since, and what it
+ * has heard of all else. Below zero for short positions.
+ */
+export class PositionBook {
+  #sizes: Map<string, Decimal> | undefined;
+  /** Whether a commit tells with what it began. */
+  isStored = false;
+
+  get isOpen(): boolean {
+    return this.#sizes !== undefined;
+  }
+
+  /** Counts from these positions on. */
+  open(positions: readonly Position[], isStored: boolean): void {
+    this.isStored = isStored;
+    this.#sizes = new Map(positions.filter(isCounted).map((position) => [position.contract.nerithId ?? '', signedSize(position)]));
+  }
+
+  close(): void {
+    this.#sizes = undefined;
+    this.isStored = false;
+  }
+
+  add(contract: Partial<Contract>, change: Decimal): void {
+    const { nerithId = '' } = contract;
+    if (!this.#sizes || !isCounted({ contract })) return;
+    const size = this.sizeOf(nerithId).add(change);
+    if (size.isZero()) this.#sizes.delete(nerithId);
+    else this.#sizes.set(nerithId, size);
+  }
+
+  sizeOf(nerithId: string): Decimal {
+    return this.#sizes?.get(nerithId) ?? zero;
+  }
+
+  /** How much more is held than the ledger can account for; less is below 0. Nothing while it doesn't count. */
+  driftOf({ nerithId = '' }: Partial<Contract>, positions: readonly Position[]): Decimal | undefined {
+    const held = positions.find(({ contract }) => contract.nerithId === nerithId);
+    return this.isOpen ? signedSize(held).sub(this.sizeOf(nerithId)) : undefined;
+  }
+
+  /** The instruments that are held as far as the ledger knows. */
+  get nerithIds(): string[] {
+    return [...(this.#sizes?.keys() ?? [])];
+  }
+}

@@ -1,0 +1,127 @@
+// Positions that change without an order of the ledger: liquidated, assigned, exercised, expired, split, or traded elsewhere.
+import type { Clock } from '@corvask/base/clock.ts';
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { Absences } from '@corvask/uta-protocol/absences.ts';
+import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import { isWorking, signedSize } from '@corvask/uta-protocol/holding.ts';
+import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
+import { positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
+import { Decimal } from 'decimal.js';
+import { partialState } from './git/commit-record.ts';
+import { openingCommit, positionChangesCommit } from './git/observation-commits.ts';
+import { isCounted } from './git/position-book.ts';
+import type { TradingGit } from './git/trading-git.ts';
+import { toDecimal } from './position.ts';
+
+export interface PositionChangesOptions {
+  git: TradingGit;
+  clock: Clock;
+  /** The whole account, as a commit records it. */
+  getState: () => Promise<GitState>;
+  /** Instruments of which the ledger will hear of a fill in a moment. */
+  unheardInstruments: () => { symbol: string }[];
+  /** Orders that wait and have filled a part. */
+  partlyFilledOrders: () => OpenOrder[];
+  /** Orders that the ledger follows, as the broker tells them now. */
+  readPendingOrders: (pending: PendingOrderRef[]) => Promise<OpenOrder[]>;
+}
+
+/** Names what is held of an instrument. */
+const sizeName = ({ nerithId }: Partial<Contract>, size: Decimal): string => `${nerithId} ${size.toFixed()}`;
+/** Names all that is held. */
+const sizesName = (positions: readonly Position[]): string =>
+  positions
+    .filter(isCounted)
+    .map((position) => sizeName(position.contract, signedSize(position)))
+    .toSorted()
+    .join();
+
+export class PositionChanges {
+  readonly #options: PositionChangesOptions;
+  /** A broker may leave something out of its answers, and tell of a position before it tells of the order. */
+  readonly #absences: Absences;
+  /** What the last look has found, each change with its size. */
+  #found = new Set<string>();
+
+  constructor(options: PositionChangesOptions) {
+    this.#options = options;
+    this.#absences = new Absences(options.clock);
+  }
+
+  /** Whether something has changed, and more looks have to tell the same before it is booked. */
+  get isUndecided(): boolean {
+    return this.#found.size > 0;
+  }
+
+  /** Books what has changed, as long as `isCurrent`: these are all positions, and no order or commit has outdated them. */
+  async compare(all: readonly Position[], isCurrent: () => boolean): Promise<void> {
+    if (!isCurrent()) return;
+    const { positionBook, commitCount } = this.#options.git;
+    const positions = all.filter(isCounted);
+    if (!positionBook.isOpen && positions.length === 0 && commitCount === 0) positionBook.open([], false);
+    const changes = positionBook.isOpen ? this.#changesIn(positions) : [];
+    if (changes.length === 0 && positions.length > 0 && !positionBook.isStored) {
+      if (this.#lastingOf([{ name: sizesName(positions) }]).length > 0) await this.#beginWith(positions, isCurrent);
+      return;
+    }
+    const lasting = this.#lastingOf(changes.map((change) => ({ name: sizeName(change.contract, change.after), ...change })));
+    if (lasting.length > 0 && !(await this.#mayBeFills(lasting)) && isCurrent()) await this.#book(lasting, all);
+  }
+
+  /** What is held at the first look hasn't come. */
+  async #beginWith(positions: readonly Position[], isCurrent: () => boolean): Promise<void> {
+    const { git, getState, partlyFilledOrders } = this.#options;
+    const state = await getState();
+    const isSettled = sizesName(state.positions) === sizesName(positions) && !partlyFilledOrders().some(isCounted);
+    if (isSettled && isCurrent()) await git.record(openingCommit(positions), state);
+  }
+
+  /** Whether an order has ended, or may have, that the ledger still has as waiting. */
+  async #mayBeFills(changes: readonly PositionChange[]): Promise<boolean> {
+    const { git, readPendingOrders } = this.#options;
+    const symbols = new Set(changes.map(({ contract }) => contract.symbol));
+    const waiting = git.orders.waitingOrders().flatMap(({ ref }) => (symbols.has(ref.symbol) ? [ref] : []));
+    if (waiting.length === 0) return false;
+    const orders = await readPendingOrders(waiting).catch((): OpenOrder[] => []);
+    return orders.length < waiting.length || !orders.every(isWorking);
+  }
+
+  async #book(changes: readonly PositionChange[], positions: readonly Position[]): Promise<void> {
+    const { git, clock } = this.#options;
+    const words = positionChangeWords(changes, new Date(clock.now()).toISOString().slice(0, 10).replaceAll('-', ''));
+    const differences = changes.map(({ contract: { nerithId = '' }, before, after }) => {
+      const position = positions.find(({ contract }) => contract.nerithId === nerithId) ?? git.toldPosition(nerithId);
+      return { nerithId, quantityDelta: after.sub(before), markPrice: toDecimal(position?.marketPrice) };
+    });
+    await git.record(positionChangesCommit(words, differences), partialState([...positions]));
+    this.#lastingOf([]);
+  }
+
+  #changesIn(positions: readonly Position[]): PositionChange[] {
+    const { git, unheardInstruments, partlyFilledOrders } = this.#options;
+    const held = new Map(positions.map((position) => [position.contract.nerithId ?? '', position]));
+    const unheardSymbols = new Set(unheardInstruments().map(({ symbol }) => symbol));
+    const uncounted = Map.groupBy(partlyFilledOrders(), ({ contract }) => contract.nerithId);
+    return [...new Set([...git.positionBook.nerithIds, ...held.keys()])].flatMap((nerithId) => {
+      const position = held.get(nerithId);
+      const told = git.toldPosition(nerithId);
+      const contract = position?.contract ?? told?.contract;
+      const filled = (uncounted.get(nerithId) ?? []).map((open) => {
+        const { quantity } = git.orders.uncountedFill(open);
+        return open.order.action === 'SELL' ? quantity.neg() : quantity;
+      });
+      const before = Decimal.sum(git.positionBook.sizeOf(nerithId), ...filled);
+      const after = signedSize(position);
+      if (!contract || unheardSymbols.has(contract.symbol) || before.eq(after)) return [];
+      return [{ contract, before, after, costBefore: toDecimal(told?.avgCost), costAfter: toDecimal(position?.avgCost) }];
+    });
+  }
+
+  /** Of what a look has found, what the looks before have told alike for long enough. All else is forgotten. */
+  #lastingOf<T extends { name: string }>(found: readonly T[]): T[] {
+    const names = new Set(found.map(({ name }) => name));
+    for (const name of this.#found) if (!names.has(name)) this.#absences.forget(name);
+    this.#found = names;
+    return found.filter(({ name }) => this.#absences.noteMissing(name));
+  }
+}
