@@ -10,6 +10,8 @@
 //   outliving-orders, git/lost-stops  what the owner is warned of: orders without their position, and positions without a stop
 //   order-sync, order-updates         what becomes of the order later
 //   git/ledger-orders                 its one record, from which histories, costs and lost stops are told
+//
+// What has come, gone or changed without an order is booked by `WalletPositions` for coins and by `PositionChanges` for all else.
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';

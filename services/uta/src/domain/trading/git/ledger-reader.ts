@@ -142,7 +142,7 @@ export class LedgerReader {
   }
 
   log(options: LogOptions = {}, commits = this.history.commits): CommitLogEntry[] {
-    return commitLog(commits, { ...options, orders: this.orders });
+    return commitLog(commits, { ...options, orders: this.history.ledgerOrders });
   }
 
   /** The commit of this hash, or the one that an order of this name was sent in. */

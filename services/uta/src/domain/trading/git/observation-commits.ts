@@ -18,7 +18,7 @@ export const isDecision = ({ message, operations }: CommitContent): boolean =>
 
 /** Tells no more than what is held. From then on the ledger counts what changes without an order. */
 export const openingCommit = (positions: readonly Position[]): CommitContent => ({
-  message: `[observed] ${positions.length} position(s) that are compared with their orders from now on`,
+  message: `[observed] ${positions.length} position(s) in all`,
   operations: [],
   results: [],
 });
