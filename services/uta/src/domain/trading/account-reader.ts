@@ -68,6 +68,7 @@ export class AccountReader {
     this.#changes = new PositionChanges({
       ...options,
       readPendingOrders,
+      isInWallet: (contract) => this.wallet.has(contract),
       getState: () => this.getState(),
       unheardInstruments: () => [...options.git.getUnpricedOrders(), ...unansweredInstruments(options)],
       partlyFilledOrders: () => this.wallet.partlyFilledOrders,

@@ -16,6 +16,8 @@ import { toDecimal } from './position.ts';
 export interface PositionChangesOptions {
   git: TradingGit;
   clock: Clock;
+  /** Whether it lies in a wallet, where `WalletPositions` sees to it. */
+  isInWallet: (contract: Partial<Contract>) => boolean;
   /** The whole account, as a commit records it. */
   getState: () => Promise<GitState>;
   /** Instruments of which the ledger will hear of a fill in a moment. */
@@ -31,7 +33,6 @@ const sizeName = ({ nerithId }: Partial<Contract>, size: Decimal): string => `${
 /** Names all that is held. */
 const sizesName = (positions: readonly Position[]): string =>
   positions
-    .filter(isCounted)
     .map((position) => sizeName(position.contract, signedSize(position)))
     .toSorted()
     .join();
@@ -57,7 +58,7 @@ export class PositionChanges {
   async compare(all: readonly Position[], isCurrent: () => boolean): Promise<void> {
     if (!isCurrent()) return;
     const { positionBook, commitCount } = this.#options.git;
-    const positions = all.filter(isCounted);
+    const positions = this.#countedOf(all);
     if (!positionBook.isOpen && positions.length === 0 && commitCount === 0) positionBook.open([], false);
     const changes = positionBook.isOpen ? this.#changesIn(positions) : [];
     if (changes.length === 0 && positions.length > 0 && !positionBook.isStored) {
@@ -68,11 +69,16 @@ export class PositionChanges {
     if (lasting.length > 0 && !(await this.#mayBeFills(lasting)) && isCurrent()) await this.#book(lasting, all);
   }
 
+  #countedOf(positions: readonly Position[]): Position[] {
+    return positions.filter((position) => isCounted(position) && !this.#options.isInWallet(position.contract));
+  }
+
   /** What is held at the first look hasn't come. */
   async #beginWith(positions: readonly Position[], isCurrent: () => boolean): Promise<void> {
     const { git, getState, partlyFilledOrders } = this.#options;
-    const state = await getState();
-    const isSettled = sizesName(state.positions) === sizesName(positions) && !partlyFilledOrders().some(isCounted);
+    const state = await getState().catch(() => undefined); // asked again with the next look
+    const isSettled =
+      state && sizesName(this.#countedOf(state.positions)) === sizesName(positions) && !partlyFilledOrders().some(isCounted);
     if (isSettled && isCurrent()) await git.record(openingCommit(positions), state);
   }
 
@@ -98,7 +104,7 @@ export class PositionChanges {
   }
 
   #changesIn(positions: readonly Position[]): PositionChange[] {
-    const { git, unheardInstruments, partlyFilledOrders } = this.#options;
+    const { git, isInWallet, unheardInstruments, partlyFilledOrders } = this.#options;
     const held = new Map(positions.map((position) => [position.contract.nerithId ?? '', position]));
     const unheardSymbols = new Set(unheardInstruments().map(({ symbol }) => symbol));
     const uncounted = Map.groupBy(partlyFilledOrders(), ({ contract }) => contract.nerithId);
@@ -112,7 +118,7 @@ export class PositionChanges {
       });
       const before = Decimal.sum(git.positionBook.sizeOf(nerithId), ...filled);
       const after = signedSize(position);
-      if (!contract || unheardSymbols.has(contract.symbol) || before.eq(after)) return [];
+      if (!contract || isInWallet(contract) || unheardSymbols.has(contract.symbol) || before.eq(after)) return [];
       return [{ contract, before, after, costBefore: toDecimal(told?.avgCost), costAfter: toDecimal(position?.avgCost) }];
     });
   }

@@ -86,6 +86,11 @@ export class WalletPositions {
     return [...this.#partlyFilledOrders.values()];
   }
 
+  /** Whether it's a holding that this sees to. */
+  has({ nerithId = '' }: Partial<Contract>): boolean {
+    return this.#listedPositions.has(nerithId);
+  }
+
   /** Whether coins are missing, and more looks have to tell the same before they count as gone. */
   get isUndecided(): boolean {
     return !this.#absences.isEmpty;
