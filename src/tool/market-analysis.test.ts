@@ -225,7 +225,8 @@ test('an answer names what it is about, and what else is called so', async () =>
     error: expect.stringMatching(/^No bar source found/),
   });
   expect(await call('marketSnapshot', { query: 'coi' })).toMatchObject({
-    error: '"coi" may mean: v|BTC (Coin Trust, equity); v|BTC-USD (Bitcoin USD, crypto). Pass the barId of the one that is meant.',
+    error:
+      '"coi" may mean: v|BTC (Coin Trust, equity); v|BTC-USD (Bitcoin USD, crypto). Pass asset, or the barId of the one that is meant.',
   });
 });
 

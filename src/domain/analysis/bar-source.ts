@@ -41,7 +41,10 @@ export async function resolveBarSources(
   const { meant, isGuess, others } = chooseInstrument(query, candidates);
   const left = others.length - maxChoices;
   const list = others.slice(0, maxChoices).map(describe).join('; ') + (left > 0 ? `; and ${left} more` : '');
-  if (meant === undefined && list) return { error: `"${query}" may mean: ${list}. Pass the barId of the one that is meant.` };
+  if (meant === undefined && list) {
+    const kinds = new Set(others.map(({ assetClass }) => assetClass));
+    return { error: `"${query}" may mean: ${list}. Pass ${kinds.size > 1 ? 'asset, or ' : ''}the barId of the one that is meant.` };
+  }
   if (meant === undefined) {
     return {
       error:
