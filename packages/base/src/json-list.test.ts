@@ -14,6 +14,7 @@ test('the text of a list is that of the whole, made anew only for what may have 
   ];
   expect(text([]).toString()).toBe(whole());
   expect(text(rows).toString()).toBe(whole({ id: 1, note: 'a\nb' }, { id: 2 }));
+  expect(text([], { version: 1, seconds: 60 }).toString()).toBe(JSON.stringify({ version: 1, seconds: 60, records: [] }, null, 2));
   for (const row of rows) row.note = 'new';
   expect(text(rows).toString()).toBe(whole({ id: 1, note: 'a\nb' }, { id: 2, note: 'new' }));
 });
