@@ -2,6 +2,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
+import type { TakeoverRequest } from '../sessions/session-takeovers.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
 import { reportIssueTroubles, type ScheduledWork } from './trouble-reports.ts';
 
@@ -12,6 +13,7 @@ const lost = 'Claude Code no longer has what was said in this Session. Open its 
 async function reporting() {
   const home = await tempHome();
   const { logger: log } = recordedLogger();
+  const requests: TakeoverRequest[] = [];
   const look = async (...states: [state: IssueAutomationHealth['state'], message?: string, more?: Partial<ScheduledWork['issue']>][]) => {
     const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), latestRun: () => undefined, log });
     const told: string[] = [];
@@ -21,6 +23,7 @@ async function reporting() {
     });
     await reportIssueTroubles({
       schedules: async () => works,
+      takeovers: () => requests,
       markers,
       headlessTasks: { get: (taskId) => (taskId === 'by hand' ? ({ interruptionReason: 'user-interrupted' } as never) : null) },
       tellOwner: async (_, text) => void told.push(text),
@@ -28,7 +31,7 @@ async function reporting() {
     await markers.setFired('w', 'i0', Date.now());
     return told;
   };
-  return { look, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  return { look, requests, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
 test('an Issue in trouble is told of once, until it has run well, and again when it waits for the owner', async () => {
@@ -59,4 +62,18 @@ test('what is found together comes as one report, without what the owner knows, 
     '“Purchase 0” has failed. Its page in Brivora shows what the agent said last.',
     expect.stringMatching(/^“Chat' is over” cannot run\./),
   ]);
+});
+
+test('an Issue whose conversation its owner has left open in a terminal waits for him, and says so after an hour', async () => {
+  await using home = await reporting();
+  const origin = { kind: 'schedule', workspaceId: 'w', issueId: 'i0' };
+  const requestedAgo = (minutes: number) =>
+    ({ origin, state: 'waiting-idle', blocker: 'terminal', requestedAt: Date.now() - minutes * 60_000 }) as TakeoverRequest;
+  home.requests.push(requestedAgo(10));
+  expect(await home.look(['due'])).toEqual([]);
+  home.requests.push(requestedAgo(61));
+  expect(await home.look(['due'])).toEqual([
+    '“Purchase 0” cannot run. Its conversation is open in a terminal. Say on the Overview whether the agent may go on with it.',
+  ]);
+  expect(await home.look(['due'])).toEqual([]);
 });

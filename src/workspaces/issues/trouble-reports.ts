@@ -6,6 +6,7 @@ import { longTime } from '#src/core/local-time.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
+import type { TakeoverRequest } from '../sessions/session-takeovers.ts';
 import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
 
 export interface ScheduledWork {
@@ -20,9 +21,13 @@ export interface TroubleReportOptions {
   schedules: () => Promise<ScheduledWork[]>;
   markers: Pick<ScheduleMarkerStore, 'marks' | 'setTold'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
+  takeovers: () => readonly TakeoverRequest[];
   /** Leaves a report for the owner in the name of a workspace. */
   tellOwner: (wsId: string, text: string) => Promise<unknown>;
 }
+
+/** After so long, the owner is not at the terminal in which he has an Issue's conversation open. */
+const AWAY_MS = 3_600_000;
 
 const troubleWords: Partial<Record<IssueAutomationHealth['state'], string>> = {
   failed: 'has failed',
@@ -30,13 +35,24 @@ const troubleWords: Partial<Record<IssueAutomationHealth['state'], string>> = {
   blocked: 'cannot run',
 };
 
+const heldByTerminal: IssueAutomationHealth = {
+  state: 'blocked',
+  message: 'Its conversation is open in a terminal. Say on the Overview whether the agent may go on with it.',
+};
+
 /**
  * To be called now and then. Each Issue is told of once until it has run well again, and once more when it is blocked after that: from then
  * on it waits for the owner.
  */
-export async function reportIssueTroubles({ schedules, markers, headlessTasks, tellOwner }: TroubleReportOptions): Promise<void> {
+export async function reportIssueTroubles(options: TroubleReportOptions): Promise<void> {
+  const { schedules, markers, headlessTasks, takeovers, tellOwner } = options;
   const news: (ScheduledWork & { words: string })[] = [];
-  for (const work of await schedules()) {
+  const unanswered = takeovers().filter(
+    ({ state, blocker, requestedAt }) => state === 'waiting-idle' && blocker === 'terminal' && Date.now() - requestedAt > AWAY_MS,
+  );
+  for (const scheduled of await schedules()) {
+    const isUnanswered = unanswered.some(({ origin }) => origin.workspaceId === scheduled.wsId && origin.issueId === scheduled.issue.id);
+    const work = isUnanswered ? { ...scheduled, automationHealth: heldByTerminal } : scheduled;
     const { wsId, issue, automationHealth: health } = work;
     const { told } = markers.marks(wsId, issue.id);
     const words = troubleWords[health.state];
@@ -58,5 +74,6 @@ export async function reportIssueTroubles({ schedules, markers, headlessTasks, t
 function troubleText({ issue, words, automationHealth: health, nextDueAtMs }: ScheduledWork & { words: string }): string {
   const reason = plainWords(health.message, { ...remediesInChat, again: 'ask an agent to run it again' });
   const next = health.state === 'blocked' || nextDueAtMs === null ? '' : ` It runs next on ${longTime(nextDueAtMs)}.`;
-  return `${quoted(truncate(issue.title, 100))} ${words}. ${reason ?? 'Its page in Brivora shows what the agent said last.'}${next}`;
+  const otherwise = health === heldByTerminal ? health.message : 'Its page in Brivora shows what the agent said last.';
+  return `${quoted(truncate(issue.title, 100))} ${words}. ${reason ?? otherwise}${next}`;
 }

@@ -326,7 +326,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const troubleReports = createPump({
     name: 'issue-troubles',
     every: '5m',
-    onTick: () => reportIssueTroubles({ schedules: scheduledWork, markers, headlessTasks, tellOwner }),
+    onTick: () =>
+      reportIssueTroubles({ schedules: scheduledWork, takeovers: () => executions.takeovers.list(), markers, headlessTasks, tellOwner }),
     clock,
   });
   troubleReports.start();
