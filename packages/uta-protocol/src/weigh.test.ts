@@ -434,6 +434,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   ],
   ['bonds', [placing('BUY', 10, limit(98), instrument('IBM', { secType: 'BOND' }))], {}, /^Buy 10 IBM bond \(USD\) at 98 % or less/],
   [
+    'their size, for a limit',
+    [placing('BUY', 10, limit(98), instrument('IBM', { secType: 'BOND' }))],
+    { percent: 25 },
+    /limit will refuse it: Position for IBM would be 98.0%/,
+  ],
+  [
     'their sum, which nobody knows',
     [placing('BUY', 10, limit(98), instrument('IBM', { secType: 'BOND' }))],
     {},

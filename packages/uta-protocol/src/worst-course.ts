@@ -65,6 +65,8 @@ class UnknownSize extends Error {}
 const unreadWorth = new UnknownSize('The worth of the account could not be read');
 
 const zero = new Decimal(0);
+/** Bonds are quoted in percent, of 1,000 for each one, from memory. No more is known of their sums. */
+const bondPercentWorth = new Decimal(10);
 
 interface Amount {
   units: Decimal;
@@ -420,7 +422,7 @@ export class WorstCourse {
     const isStop = order.orderType.startsWith('STP');
     const stop = isStop ? decimalIfSet(order.auxPrice) : undefined;
     const profit = isStop ? decimalIfSet(tpsl?.takeProfit?.price) : undefined; // some keep both exits as one order
-    const units = multiplierOf(contract.multiplier);
+    const units = contract.secType === 'BOND' ? bondPercentWorth : multiplierOf(contract.multiplier);
     const worthOf = (price: Decimal) => price.mul(this.#rateOf(contract.currency)).mul(units);
     if (limit && order.action === 'BUY') return worthOf(limit);
     const [position] = contract.right ? [] : this.#holdingOf(contract).positions;

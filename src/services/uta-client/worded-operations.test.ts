@@ -34,12 +34,12 @@ test('a large commit beside thousands of orders leaves the process to others in 
     last = now;
   };
   const others = setInterval(noteTurn, 1);
-  const operations = Array.from({ length: 100 }, () => ({ action: 'placeOrder', contract, order }));
+  const operations = Array.from({ length: 1500 }, () => ({ action: 'placeOrder', contract, order }));
   const began = worked();
   const { operations: weighed } = await weighOperations(account, operations as never);
   const took = worked() - began;
   clearInterval(others);
   noteTurn();
-  expect(weighed).toHaveLength(100);
+  expect(weighed).toHaveLength(1500);
   expect(longest).toBeLessThan(took / 3);
 });
