@@ -49,7 +49,7 @@ export const createSimulateTools = ({ barService, clock }: { barService: BarServ
       if ('error' in simulation) return simulation;
       const { result, facts, notes } = simulation;
       const note = [...notes, 'note' in result && result.note].filter(Boolean).join(' ');
-      return { ...result, ...(note && { note }), ...facts };
+      return { ...facts, ...result, ...(note && { note }) };
     },
   }),
 });

@@ -69,9 +69,9 @@ export const createSnapshotTools = ({ barService, clock }: { barService: BarServ
         `changePct, dayHigh, dayLow and dayAmplitudePct are those of the last ${snapshot.interval} bar, not of the day: for that, leave the interval out.`;
       const note = [...notes, missing || closed, ofOneBar].filter(Boolean).join(' ');
       return {
-        ...snapshot,
-        ...(note && { note }),
         ...facts,
+        ...(note && { note }),
+        ...snapshot,
       };
     },
   }),
