@@ -3,8 +3,9 @@ import { once } from 'node:events';
 import { systemClock } from '@corvask/base/clock.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 
-/** True until the child has reported an exit code or a signal; a signal sent is no exit. */
-export const childIsRunning = (child: ChildProcess): boolean => child.exitCode === null && child.signalCode === null;
+/** True until the child has reported an exit code or a signal; a signal sent is no exit. One that could not be started never ran. */
+export const childIsRunning = ({ pid, exitCode, signalCode }: ChildProcess): boolean =>
+  pid !== undefined && exitCode === null && signalCode === null;
 
 /** Signals one child, or ends its whole process tree on Windows, where grandchildren would keep their ports. */
 function killTree(child: ChildProcess, signal: NodeJS.Signals): void {

@@ -162,7 +162,7 @@ export function localSystem(options: LocalSystemOptions) {
   const revival = new ServiceRevival({
     title: 'Brivora',
     loss: 'What agents were doing then was cut off.',
-    start: () => void reviveRuntime().catch((error: unknown) => note(`[guardian] the runtime was not started: ${errorDetails(error)}`)),
+    start: () => void reviveRuntime(),
     log: note,
     tellOwner,
     limit: { deaths: MAX_DEATHS, onReached: () => options.onRuntimeExit(true) },
@@ -197,7 +197,7 @@ export function localSystem(options: LocalSystemOptions) {
     }
     state = 'running';
     revival.onReady();
-    await servers.watchNerith();
+    void servers.watchNerith();
   };
 
   /** Comes back once the runtime answers. */

@@ -128,10 +128,9 @@ async function openPage(
 
 /** Takes the page's port again when the runtime, which had it, has died. */
 export async function reopenPage(ports: SelectedPorts, env: Env, options: Omit<PagePortOptions, 'host'>): Promise<void> {
-  if (ports.webPort === undefined) return;
-  const page = await awaitPagePort(ports.webPort, { ...options, host: bindHost(env) });
-  if (page === undefined) options.log(`Another program has taken port ${ports.webPort}.`);
-  else ports.page = page;
+  delete ports.page;
+  const page = ports.webPort && (await awaitPagePort(ports.webPort, { ...options, host: bindHost(env) }));
+  if (page) ports.page = page; // else the runtime says that another program has taken the port
 }
 
 const bindHost = (env: Env): string => env['BRIVORA_BIND_HOST']?.trim() || '127.0.0.1';

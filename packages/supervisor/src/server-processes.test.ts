@@ -13,13 +13,13 @@ import { ServerProcesses } from './server-processes.ts';
 
 const healthy = `require('node:http').createServer((q, r) => r.end('{"project":"own"}')).listen(+process.argv[1], '127.0.0.1')`;
 
-async function servers(program = healthy) {
+async function servers(program = healthy, node = process.execPath) {
   const [port] = await freePorts(1);
   const lines: string[] = [];
   const pids: number[] = [];
   const onRuntimeExit = vi.fn<(message: string) => void>();
   const start = () => {
-    const child = spawn(process.execPath, ['-e', program, String(port)], { stdio: 'ignore' });
+    const child = spawn(node, ['-e', program, String(port)], { stdio: 'ignore' });
     pids.push(child.pid ?? 0);
     return child;
   };
@@ -118,6 +118,12 @@ test('a service that has died is started again as the owner wants it, also when 
   await eventually(() => expect(it.clock.waiting()).toEqual([10_000]));
   await it.processes.reconcileUTA('lite');
   expect(it.clock.waiting()).toEqual([]);
+});
+
+test('a service that cannot even be started is tried again', async () => {
+  await using it = await servers(healthy, '/nowhere/node');
+  it.processes.start('uta');
+  await eventually(() => expect(it.clock.waiting()).toEqual([5000]));
 });
 
 test('a service that was ended cleanly stays away', async () => {

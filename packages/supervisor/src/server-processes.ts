@@ -141,7 +141,11 @@ export class ServerProcesses {
     const child = this.#options.spawn[name]();
     this.#children[name] = child;
     child.once('exit', (code, signal) => this.#handleExit(name, child, { code, signal }));
-    child.once('error', (error) => this.#log(`[guardian] ${name} could not be started: ${error.message}`));
+    child.once('error', (error) => {
+      if (child.pid !== undefined) return;
+      this.#log(`[guardian] ${name} could not be started: ${error.message}`);
+      this.#handleExit(name, child, { code: null, signal: null }); // there comes no other word of its end
+    });
     return child;
   }
 
