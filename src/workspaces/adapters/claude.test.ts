@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { describe, expect, test } from 'vitest';
@@ -227,6 +227,19 @@ test('transcripts lie in the directory that the program makes of the workspaceâ€
 
 const ai = (aiTitle: string) => ({ type: 'ai-title', aiTitle });
 const custom = (customTitle: string) => ({ type: 'custom-title', customTitle });
+test('a conversation that goes on only once a month is not deleted for its age, and does not become the latest', async () => {
+  const day = 86_400_000;
+  await using home = await tempHome({ '.claude/projects/desk/old.jsonl': '', '.claude/projects/desk/fresh.jsonl': '' });
+  const adapter = create(home.root);
+  const ageAfter = async (name: string, days: number) => {
+    const path = home.path(`.claude/projects/desk/${name}.jsonl`);
+    await utimes(path, new Date(), new Date(Date.now() - days * day));
+    adapter.keepConversation?.(name);
+    return Math.round((Date.now() - (await stat(path)).mtimeMs) / day);
+  };
+  expect([await ageAfter('old', 25), await ageAfter('fresh', 15)]).toEqual([10, 15]);
+});
+
 test('follows the user to the directory that he has chosen', async () => {
   await using home = await tempHome({ 'chosen/.claude.json': { hasCompletedOnboarding: true } });
   const own = createClaudeAdapter({ env: { HOME: home.root, CLAUDE_CONFIG_DIR: home.path('chosen') }, appHome: '/app' });

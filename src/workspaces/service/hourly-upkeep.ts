@@ -28,8 +28,14 @@ const UNUSED_MS = 86_400_000;
 
 export function startHourlyUpkeep(options: HourlyUpkeepOptions): Pump {
   const { scheduledWork, resumeRegistry, adapters, webHost, sessionRegistry, log, clock } = options;
+  let lastLooked = -Infinity;
   const jobs = {
-    oldLogs: () => removeOldLogs(options.headlessLogsDir, clock.now()),
+    /** Once a day, since it looks at each of them. */
+    async oldLogs() {
+      if (clock.now() - lastLooked < 86_400_000) return;
+      lastLooked = clock.now();
+      await removeOldLogs(options.headlessLogsDir, lastLooked);
+    },
     async unusedConversations() {
       for (const recordId of webHost.unused(UNUSED_MS)) {
         const record = sessionRegistry.findById(recordId);

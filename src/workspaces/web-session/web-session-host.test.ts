@@ -96,6 +96,24 @@ test('a typed answer reaches only a question that takes one', async () => {
     ]);
 });
 
+test('a conversation is unused when it has rested for a day without its owner, and not while it waits for him', async () => {
+  const clock = manualClock(0);
+  const open = (steps: CliStep[]) => webConversation(steps, { ...options, clock });
+  await using resting = open([ready]);
+  await using asking = open([ready, { answer: { ask: 'question' } }]);
+  await resting.start();
+  await asking.start();
+  await asking.until(({ requests }) => requests.length === 1);
+  const unusedAfter = async (hours: number) => {
+    await clock.advance(hours * 3_600_000);
+    return [resting, asking].map(({ host }) => host.unused(86_400_000).length);
+  };
+  expect(await unusedAfter(20)).toEqual([0, 0]);
+  resting.host.noteUse('row');
+  expect(await unusedAfter(20)).toEqual([0, 0]);
+  expect(await unusedAfter(5)).toEqual([1, 0]);
+});
+
 test('a row stays taken until the end of its process is known, and the next conversation counts on', async () => {
   const clock = manualClock(0);
   const { logger, taken } = recordedLogger();
