@@ -44,6 +44,8 @@ test('an Issue in trouble is told of once, until it has run well, and again when
   const blocked = /^“Purchase 0” cannot run\. Claude Code no longer has .* Open it in Brivora and press “Allow it again” there/;
   expect(await home.look(['blocked', lost])).toEqual([expect.stringMatching(blocked)]);
   expect(await home.look(['blocked', lost])).toEqual([]);
+  expect(await home.look(['running'])).toEqual([]); // he has allowed it again
+  expect(await home.look(['blocked', lost])).toHaveLength(1);
   expect(await home.look(['healthy'])).toEqual([]);
   expect(await home.look(['failed', usedUp])).toEqual([failed]);
 });

@@ -56,13 +56,14 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
     const { wsId, issue, automationHealth: health } = work;
     const { told } = markers.marks(wsId, issue.id);
     const words = troubleWords[health.state];
-    const isOver = ['healthy', 'not_started', 'inactive'].includes(health.state);
-    if (isOver) await markers.setTold(wsId, issue.id, undefined);
-    if (words === undefined || told === 'blocked' || (told !== undefined && health.state !== 'blocked')) continue;
-    // What its own run has met, a desk has told in its chat.
-    if (isConnectorDeskIssue(issue) && health.state !== 'blocked') continue;
+    const isBlocked = health.state === 'blocked';
+    const isNew = words !== undefined && (told === undefined || (isBlocked && told === 'failed'));
     const isStoppedByOwner = headlessTasks.get(health.latestTaskId ?? '')?.interruptionReason?.startsWith('user-');
-    if (health.state !== 'interrupted' || !isStoppedByOwner) news.push({ ...work, words });
+    // What the run of a desk has met, its chat was told at once.
+    const isKnown = !isBlocked && (isConnectorDeskIssue(issue) || (health.state === 'interrupted' && isStoppedByOwner));
+    if (isNew && !isKnown) news.push({ ...work, words });
+    else if (['healthy', 'not_started', 'inactive'].includes(health.state)) await markers.setTold(wsId, issue.id, undefined);
+    else if (told === 'blocked' && !isBlocked) await markers.setTold(wsId, issue.id, 'failed'); // he has allowed it again
   }
   for (const [wsId, works] of Map.groupBy(news, (work) => work.wsId)) {
     await tellOwner(wsId, works.map(troubleText).join('\n\n'));
