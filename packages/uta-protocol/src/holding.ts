@@ -89,12 +89,16 @@ export class ExitGroups<Row> {
   readonly #byTie = new Map<string, Row[]>();
 
   /** The group to which an order belongs. Its row is yet to be put in. */
-  groupOf(one: GroupedOrder): Row[] {
-    const { ocaGroup, parentId } = one.order;
-    const ties = ocaGroup ? [`group ${ocaGroup}`] : [];
+  groupOf({ order: { ocaGroup, parentId }, orderId, attachedTo, cancelledWith = [] }: GroupedOrder): Row[] {
+    const ties: string[] = [];
+    if (ocaGroup) ties.push(`group ${ocaGroup}`);
     if (parentId) ties.push(`number ${parentId}`);
-    for (const id of [one.orderId, one.attachedTo, ...(one.cancelledWith ?? [])]) if (id) ties.push(`order ${id}`);
-    const group = ties.map((tie) => this.#byTie.get(tie)).find((tied) => tied !== undefined) ?? [];
+    if (orderId) ties.push(orderId);
+    if (attachedTo) ties.push(attachedTo);
+    ties.push(...cancelledWith);
+    let group: Row[] | undefined;
+    for (const tie of ties) group ??= this.#byTie.get(tie);
+    group ??= [];
     for (const tie of ties) this.#byTie.set(tie, group);
     return group;
   }

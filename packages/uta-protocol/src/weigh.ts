@@ -116,6 +116,11 @@ export class Weighing {
     this.#cooldownSecondsBySymbol = new Map(readings.cooldownSecondsBySymbol);
   }
 
+  /** Does a part of the work that comes before the first operation. False once it is done; `weighNext` does what is left of it. */
+  prepareMore(): boolean {
+    return this.#course.countWaiting(500);
+  }
+
   weighNext(): void {
     const operation = this.#operations[this.#weighed.length];
     if (operation === undefined) return;

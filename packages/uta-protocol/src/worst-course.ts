@@ -104,7 +104,12 @@ class WaitingSum {
     const group = this.#ties.groupOf(order);
     const counted = { units, value: value instanceof UnknownSize ? zero : value, group };
     this.#counted.set(order, counted);
-    this.#change(group, () => group.push(counted));
+    if (group.length > 0) this.#change(group, () => group.push(counted));
+    else {
+      group.push(counted);
+      this.units = this.units.add(units);
+      this.#value = this.#value.add(counted.value);
+    }
   }
 
   remove(order: WaitingOrder): void {
@@ -198,6 +203,9 @@ export class WorstCourse {
   readonly #measures: Measures | undefined;
   #situation: Situation = { positions: [], orders: [] };
   readonly #holdings = new Map<string, Holding>();
+  readonly #worthsAtPriceOne = new Map<string, Decimal>();
+  /** Orders that wait, and had not to be counted yet. */
+  readonly #uncounted = new Set<WaitingOrder>();
   /** Those of one symbol count together; money is by itself. */
   readonly #bySymbol = new Map<string, Holding[]>();
 
@@ -212,6 +220,7 @@ export class WorstCourse {
     const before = this.#situation;
     this.#situation = { positions, orders };
     if (positions !== before.positions) {
+      this.#worthsAtPriceOne.clear(); // a coin that pays for others may have a price now
       for (const { contract } of before.positions ?? []) this.#holdingOf(contract).positions = [];
       for (const position of positions ?? []) {
         const holding = this.#holdingOf(position.contract);
@@ -219,8 +228,20 @@ export class WorstCourse {
       }
     }
     const [removed, added] = differenceOf(before.orders ?? [], orders ?? []);
-    for (const order of removed) this.#remove(order);
-    for (const order of added) this.#add(order);
+    for (const order of removed) if (!this.#uncounted.delete(order)) this.#remove(order);
+    for (const order of added) this.#uncounted.add(order);
+  }
+
+  /** Counts some of the orders that wait, or all that are left. False once there are none. */
+  countWaiting(most = Infinity): boolean {
+    let count = 0;
+    for (const order of this.#uncounted) {
+      if (count === most) break;
+      count += 1;
+      this.#uncounted.delete(order);
+      this.#add(order);
+    }
+    return this.#uncounted.size > 0;
   }
 
   /** Of what the account may hold or owe more once the operation has gone out. Nothing for what only ends or protects a position. */
@@ -241,6 +262,7 @@ export class WorstCourse {
         ...(order.order.action === 'SELL' && mayCover(order.contract) ? [{ ...uncovering, isCertain: false }] : []),
       ];
     }
+    this.countWaiting();
     const replaced = order.orderId ? orders.find(({ orderId }) => orderId === order.orderId) : undefined;
     const sizesAndWorths = () => legs.map((leg) => [this.#holdingOf(leg.contract).most(sideOf(leg)), this.#worstWorthOf(leg)] as const);
     const before = sizesAndWorths();
@@ -419,23 +441,30 @@ export class WorstCourse {
   /** The most that one unit can come to: a purchase costs its limit at most, a sale may bring more than that. */
   #unitWorth({ contract, order, tpsl }: WaitingOrder): Decimal {
     const limit = decimalIfSet(order.lmtPrice);
+    if (limit && order.action === 'BUY') return limit.mul(this.#worthAtPriceOne(contract));
     const isStop = order.orderType.startsWith('STP');
     const stop = isStop ? decimalIfSet(order.auxPrice) : undefined;
     const profit = isStop ? decimalIfSet(tpsl?.takeProfit?.price) : undefined; // some keep both exits as one order
-    const units = contract.secType === 'BOND' ? bondPercentWorth : multiplierOf(contract.multiplier);
-    const worthOf = (price: Decimal) => price.mul(this.#rateOf(contract.currency)).mul(units);
-    if (limit && order.action === 'BUY') return worthOf(limit);
     const [position] = contract.right ? [] : this.#holdingOf(contract).positions;
     const heldAt = decimalIfSet(position?.marketPrice);
     const named = largestOf([limit ?? zero, stop ?? zero, profit ?? zero]);
     if (position && heldAt?.gt(0)) {
-      const worth = heldAt.mul(this.#rateOf(position.currency)).mul(units);
+      const worth = heldAt.mul(this.#worthAtPriceOne({ ...contract, currency: position.currency }));
       const isPaidWithCoin = contract.secType === 'CRYPTO' && !isMoney(contract.currency);
-      return named.isZero() || isPaidWithCoin ? worth : Decimal.max(worth, worthOf(named));
+      return named.isZero() || isPaidWithCoin ? worth : Decimal.max(worth, named.mul(this.#worthAtPriceOne(contract)));
     }
     const price = this.#measures?.prices.get(contract.nerithId ?? '');
     if (price === undefined) throw new UnknownSize(`Nobody tells a price of ${contract.symbol}`);
-    return worthOf(Decimal.max(price, named));
+    return Decimal.max(price, named).mul(this.#worthAtPriceOne(contract));
+  }
+
+  #worthAtPriceOne({ currency, multiplier, secType }: HeldPosition['contract']): Decimal {
+    const key = `${secType} ${currency} ${multiplier}`;
+    const known = this.#worthsAtPriceOne.get(key);
+    if (known) return known;
+    const worth = this.#rateOf(currency).mul(secType === 'BOND' ? bondPercentWorth : multiplierOf(multiplier));
+    this.#worthsAtPriceOne.set(key, worth);
+    return worth;
   }
 
   /** What one unit of a currency is worth in the account's. A coin that pays for others counts at its own price. */

@@ -25,6 +25,7 @@ export async function weighOperations(
   const readings = await account.getOperationReadings(operations, weighedBefore).catch(() => unreadAccount(operations, failedReading));
   const own = { limits: account.guards, isPaper: account.simulated, now: systemClock.now(), formats };
   const weighing = new Weighing(operations, { ...readings, ...own });
+  while (weighing.prepareMore()) await turn();
   for (const _ of operations) {
     weighing.weighNext();
     await turn();
