@@ -20,6 +20,8 @@ export interface OrderTotal {
   /** Where the offers lie so far apart that it may come to anything between both. */
   amountAtBest?: Decimal | undefined;
   currency: string;
+  /** Reckoned with prices from a while ago. */
+  isDelayed: boolean;
 }
 
 /**
@@ -51,6 +53,7 @@ export function totalOf(weighed: readonly Trade[]): OrderTotal | undefined {
       amountAtBest: Decimal.sum(...counted.map(({ amount, amountAtBest }) => amountAtBest ?? amount ?? 0)),
     }),
     currency: first.currency,
+    isDelayed: counted.some(({ bound, market }) => bound === 'about' && market?.isDelayed),
   };
 }
 

@@ -53,7 +53,7 @@ interface Account {
   orders?: BrokerOrder[];
   worth?: object;
   last?: string;
-  offers?: { bid?: string; ask?: string };
+  offers?: { bid?: string; ask?: string; isDelayed?: true };
   rates?: [string, number][];
   percent?: number;
 }
@@ -336,6 +336,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [heldOption(10, put)], last: '5', offers: { ask: '0.05' } },
     '0.00 to 50.00 USD',
   ],
+  [
+    'a purchase by a price of yesterday',
+    [placing('BUY', 10)],
+    { offers: { isDelayed: true } },
+    'About 1000.00 USD, by prices of a while ago',
+  ],
   ['a share for which no offer is told', [placing('SELL', 10)], { held: [holding(10)], offers: { ask: '101' } }, 'About 1000.00 USD'],
   ['offers of which one is old', [placing('BUY', 10)], { offers: { bid: '102', ask: '99' } }, 'About 1020.00 USD'],
   [
@@ -493,11 +499,12 @@ test('no text of a broker keeps the owner from his order', async () => {
     terms: fc.record({ totalQuantity: text, lmtPrice: text, auxPrice: text, cashQty: text, filledQuantity: text, orderType: text }),
     worth: fc.record({ baseCurrency: text, netLiquidation: text, totalCashValue: text }),
     last: text,
+    offers: fc.record({ bid: text, ask: text }),
   });
   await fc.assert(
-    fc.property(made, ({ position, terms, worth, last }) => {
+    fc.property(made, ({ position, terms, worth, last, offers }) => {
       const orders = [waitingOrder('1', 'SELL', 10, terms)];
-      const account = readingsOf({ held: [{ ...holding(10), ...position }], orders, worth, last, percent: 25 });
+      const account = readingsOf({ held: [{ ...holding(10), ...position }], orders, worth, last, offers, percent: 25 });
       const change = { action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '20' } };
       const foreign = instrument('AAPL', { multiplier: last, currency: 'XXX' });
       linesOf(

@@ -53,7 +53,7 @@ export function marketPriceWords({ now, BUY, SELL, isWide }: MarketPrices, unit:
 export function moneyWords({ total, cash, share }: Weighed, formats: NumberFormats = plainFormats): string[] {
   const { money, share: part } = formats;
   const lines = [
-    total && capitalize(totalWords(total, formats)),
+    total && capitalize(totalWords(total, formats)) + (total.isDelayed ? ', by prices of a while ago' : ''),
     cash && `Cash after it ${money(cash.after.toFixed())} ${cash.currency}, now ${money(cash.now.toFixed())}`,
     share &&
       `Share of this account ${share.before.gt(0.0005) ? `${part(share.before.toNumber())} → ` : ''}${part(share.after.toNumber())}${share.limit ? `, your limit ${part(share.limit.toNumber())}` : ''}`,
