@@ -16,8 +16,10 @@ let readTo = 0;
 function readMoves() {
   const { size } = fstatSync(file);
   if (size === readTo) return;
-  const lines = Buffer.alloc(size - readTo);
-  readTo += readSync(file, lines, 0, lines.length, readTo);
+  const added = Buffer.alloc(size - readTo);
+  readSync(file, added, 0, added.length, readTo);
+  const lines = added.subarray(0, added.lastIndexOf('\n') + 1); // the last one may be half written
+  readTo += lines.length;
   for (const line of lines.toString().split('\n').filter(Boolean)) {
     const [from, ahead] = line.split(' ').map(Number);
     moves.push({ from, ahead });
