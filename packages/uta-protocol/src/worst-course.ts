@@ -9,18 +9,17 @@ import {
   cannotOpenPosition,
   decimalIfSet,
   endingSide,
-  ExitGroups,
   holdingKey,
   largestOf,
   mayBe,
   positionOf,
-  signedSize,
   unfilledQuantity,
   type HeldPosition,
   type ResultingOrder,
   type Situation,
   type WaitingOrder,
 } from './holding.ts';
+import { Holding, UnknownSize, unreadWorth, type Amount, type Side } from './holding-course.ts';
 import { multiplierOf } from './order-money.ts';
 import { obligationOf, type Obligation } from './written-options.ts';
 
@@ -59,111 +58,9 @@ export interface Growth {
 /** For a change of an order that could not be read. */
 export const unreadGrowth: Growth = { symbol: '', by: 'order', isCertain: false, share: 'The order could not be read' };
 
-/** What is missing, in words that a refusal can end with. */
-class UnknownSize extends Error {}
-
-const unreadWorth = new UnknownSize('The worth of the account could not be read');
-
 const zero = new Decimal(0);
 /** Bonds are quoted in percent, of 1,000 for each one, from memory. No more is known of their sums. */
 const bondPercentWorth = new Decimal(10);
-
-interface Amount {
-  units: Decimal;
-  /** In the account's money. */
-  value: Decimal | UnknownSize;
-}
-
-interface CountedOrder {
-  units: Decimal;
-  value: Decimal;
-  /** Those of which one ends the others. */
-  group: CountedOrder[];
-}
-
-/** What waits on one side of a holding. To count one order more or less costs the same, whatever else waits. */
-class WaitingSum {
-  units = zero;
-  #value = zero;
-  readonly #counted = new Map<WaitingOrder, CountedOrder>();
-  readonly #unknown = new Map<WaitingOrder, UnknownSize>();
-  readonly #ties = new ExitGroups<CountedOrder>();
-
-  /** Throws where only a guess could be given. */
-  get value(): Decimal {
-    for (const missing of this.#unknown.values()) throw missing;
-    return this.#value;
-  }
-
-  get count(): number {
-    return this.#counted.size;
-  }
-
-  add(order: WaitingOrder, { units, value }: Amount): void {
-    if (value instanceof UnknownSize) this.#unknown.set(order, value);
-    const group = this.#ties.groupOf(order);
-    const counted = { units, value: value instanceof UnknownSize ? zero : value, group };
-    this.#counted.set(order, counted);
-    if (group.length > 0) this.#change(group, () => group.push(counted));
-    else {
-      group.push(counted);
-      this.units = this.units.add(units);
-      this.#value = this.#value.add(counted.value);
-    }
-  }
-
-  remove(order: WaitingOrder): void {
-    const counted = this.#counted.get(order);
-    if (counted === undefined) return;
-    this.#change(counted.group, () => counted.group.splice(counted.group.indexOf(counted), 1));
-    this.#counted.delete(order);
-    this.#unknown.delete(order);
-  }
-
-  #change(group: readonly CountedOrder[], act: () => unknown): void {
-    const largest = () => [largestOf(group.map(({ units }) => units)), largestOf(group.map(({ value }) => value))] as const;
-    const [units, value] = largest();
-    act();
-    const [unitsAfter, valueAfter] = largest();
-    this.units = this.units.sub(units).add(unitsAfter);
-    this.#value = this.#value.sub(value).add(valueAfter);
-  }
-}
-
-type Side = 'long' | 'short';
-
-/** An instrument, a coin or money of one currency, with what waits for it. */
-class Holding {
-  readonly contract: HeldPosition['contract'];
-  positions: readonly HeldPosition[] = [];
-  readonly purchases = new WaitingSum();
-  readonly sales = new WaitingSum();
-  /** Money lies among the cash, not among the positions. */
-  readonly #money: Decimal;
-
-  constructor(contract: HeldPosition['contract'], money: Decimal) {
-    this.contract = contract;
-    this.#money = money;
-  }
-
-  /** Below zero where it is owed. */
-  get size(): Decimal {
-    return this.positions.reduce((sum, position) => sum.add(signedSize(position)), this.#money);
-  }
-
-  /** Its size once all that waits on one side has filled, and nothing else. Coins are never short. */
-  sizeAfter(side: Side): Decimal {
-    if (side === 'long') return this.size.add(this.purchases.units);
-    const rest = this.size.sub(this.sales.units);
-    return this.contract.secType === 'CRYPTO' ? Decimal.max(0, rest) : rest;
-  }
-
-  /** How much of it may be held, or owed. */
-  most(side: Side): Decimal {
-    const size = this.sizeAfter(side);
-    return Decimal.max(0, side === 'long' ? size : size.neg());
-  }
-}
 
 /** What a trade changes: also the coin that is paid, and the other currency where money is changed. */
 interface Leg {
