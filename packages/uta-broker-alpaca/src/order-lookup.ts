@@ -94,15 +94,18 @@ export class OrderLookup {
         if (page.flatMap(orderAndExits).some(({ id }) => id === orderId)) return;
   }
 
-  /** Several are looked for among the newest 500, and then among those that wait. */
+  /** Several are looked for among the newest ones, and then among those that wait. */
   async #findAll(orderIds: string[]): Promise<Map<string, trading.Order>> {
     const orders = new Map<string, trading.Order>();
     const missing = () => orderIds.filter((orderId) => !orders.has(orderId));
     const note = (page: trading.Order[]) => page.flatMap(orderAndExits).forEach((order) => orders.set(order.id ?? '', order));
-    if (orderIds.length > 1) {
+    // Among the newest ones are all that have just ended together.
+    let pagesLeft = orderIds.length === 1 ? 0 : Math.ceil(orderIds.length / ordersPerPage);
+    if (pagesLeft > 0) {
       for await (const page of this.pages({ status: 'all' })) {
         note(page);
-        break;
+        pagesLeft -= 1;
+        if (pagesLeft === 0 || missing().length === 0) break;
       }
     }
     if (missing().length > 1) for await (const page of this.pages({ status: 'open' })) note(page);

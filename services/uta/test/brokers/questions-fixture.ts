@@ -147,11 +147,12 @@ export async function countQuestions(open: (past: Past) => Promise<Venue>, past:
   await account.market.learnInstrument(nerithId);
   const contract = account.identity.resolve(nerithId);
 
+  const state = await reader.getState();
   /** Has the ledger know of all that waits. */
   const record = async () => {
     const openOrders = (await account.broker.getOpenOrders?.(contract)) ?? [];
     const unknown = openOrders.filter(({ orderId }) => !git.orders.orderIds.has(orderId));
-    if (unknown.length > 0) await git.record(observedOrdersCommit('Seen', unknown), await reader.getState());
+    if (unknown.length > 0) await git.record(observedOrdersCommit('Seen', unknown), state);
     return unknown;
   };
   const endedSales = times(past.ended ?? 0, placeSale);
@@ -159,7 +160,7 @@ export async function countQuestions(open: (past: Past) => Promise<Venue>, past:
   for (const sale of endedSales) sale.cancel();
   const endOf = ({ orderId }: { orderId: string }) =>
     ({ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'cancelled' }) as const;
-  if (ended.length > 0) await git.sync(ended.map(endOf), await reader.getState());
+  if (ended.length > 0) await git.sync(ended.map(endOf), state);
   const moveStop = past.moved === undefined ? undefined : placeStop?.();
   const sales = times(1 + (past.waiting ?? 0), placeSale);
   await record();

@@ -20,9 +20,21 @@ test.runIf(process.env['QUESTIONS']).for(venues)('%s', async ([name, open]) => {
   const lines = [];
   for (const column of [{}, ...columns]) {
     if ('moved' in column && name !== 'Alpaca') continue; // elsewhere a moved order is the same one
-    const counts = await countQuestions(open, { ...few, ...column }).catch((error: unknown) => ({ failed: String(error).slice(0, 200) }));
+    const counts = await countQuestions(open, { ...few, ...column });
     lines.push([name, JSON.stringify(column), ...Object.entries(counts).map((entry) => entry.join(' '))].join('\t'));
   }
   process.stdout.write(`${lines.join('\n')}\n`);
-  expect(lines.join('\n')).not.toContain('failed');
+});
+
+/** Lists have pages, and a list tells of many orders where a few are asked for one by one. */
+const maxMore = { look: 2, sync: 4, news: 6, commit: 2, sale: 8 };
+const tried = venues.filter(([name]) => ['Alpaca', 'Interactive Brokers', 'binance', 'kraken', 'coinbase'].includes(name));
+
+test.for(tried)('%s is asked as little beside fifty orders, a hundred former ones and fifty positions', async ([, open]) => {
+  const [usual, much] = [
+    await countQuestions(open, few),
+    await countQuestions(open, { waiting: 50, ended: 100, moved: 100, positions: 50 }),
+  ];
+  for (const [name, more] of Object.entries(maxMore) as [keyof typeof usual, number][])
+    expect({ name, questions: much[name] }).toEqual({ name, questions: expect.toSatisfy((count: number) => count <= usual[name] + more) });
 });

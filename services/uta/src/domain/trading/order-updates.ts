@@ -27,7 +27,7 @@ const maxPauseAfterFirstLookMs = 60 * minute;
 /** When the next look would come later than this, the order was asked for over a day: the broker has told all. It tells of some fills hours late. */
 const maxPauseMs = 24 * 60 * minute;
 /** So many orders that have ended are asked for at once. */
-const maxEndedLooks = 10;
+const maxEndedLooks = 3;
 
 /** Finds in the broker's answers what the ledger doesn't have yet of its orders, but for states that will not last. */
 export class OrderUpdateFinder {
