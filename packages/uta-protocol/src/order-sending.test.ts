@@ -3,7 +3,16 @@ import { Order } from '@corvask/ibkr/order.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import type { OpenOrder } from './broker.ts';
-import { changeOrder, noteChange, orderIdOf, orderProblem, parseOrderId, sendAfterQuestions, sendOrder } from './order-sending.ts';
+import {
+  cancelOrder,
+  changeOrder,
+  noteChange,
+  orderIdOf,
+  orderProblem,
+  parseOrderId,
+  sendAfterQuestions,
+  sendOrder,
+} from './order-sending.ts';
 import { floorToStep } from './order-steps.ts';
 
 const open = (status: string): OpenOrder => ({ orderId: '1', orderState: { status }, order: new Order(), contract: {} as never });
@@ -78,6 +87,19 @@ test.for([
     isDone: ({ orderState }) => orderState.status === 'Cancelled',
   });
   expect(await advanceUntilAnswered(clock, result)).toMatchObject(expected);
+});
+
+test('a cancellation whose first request is lost counts as done, whatever is said to the second one', async () => {
+  const clock = manualClock();
+  const answers = ['timed out', 'too late'];
+  const statuses = ['PendingCancel', 'PendingCancel', 'Cancelled'];
+  const result = cancelOrder({
+    clock,
+    isRefused: (error) => String(error).includes('too late'),
+    send: () => throwIfText(answers.shift()),
+    read: async () => open(statuses.length > 1 ? statuses.shift()! : statuses[0]!),
+  });
+  expect(await advanceUntilAnswered(clock, result)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
 });
 
 const sendWithoutQuestion = async () => (noteChange(), placedResult);

@@ -881,6 +881,17 @@ describe('orders that were placed', () => {
     expect(account.git.getPendingOrderIds()).toMatchObject([{ orderId }]);
   });
 
+  test('elsewhere are shown and not recorded once the owner has switched that off', async () => {
+    const { account, broker, clock } = await open({}, { recordsOrdersElsewhere: false });
+    const { orderId = '' } = await broker.placeOrder(broker.resolveNativeKey('AAPL'), limit);
+    for (let minute = 0; minute < 3; minute += 1) {
+      expect(await account.reader.getWaitingOrders()).toMatchObject([{ orderId }]);
+      await account.orderSync.sync();
+      await clock.advance(60_000);
+    }
+    expect(account.git.commitCount).toBe(0);
+  });
+
   test('elsewhere a moment ago, and are cancelled here, are told in words', async () => {
     const { account, broker } = await open();
     const { orderId = '' } = await broker.placeOrder(broker.resolveNativeKey('AAPL'), limit);

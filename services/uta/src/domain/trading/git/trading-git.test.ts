@@ -343,6 +343,48 @@ test('a sale that waits for its broker is over once the owner has sold the same 
   expect(await push).toMatchObject({ rejected: [{ action: 'closePosition' }] });
 });
 
+test.for<[name: string, answers: unknown[], expected: object[]]>([
+  [
+    'turned away, and can’t be read',
+    Array(9).fill(refusedResult('Busy', 0)),
+    [{ error: 'Busy' }, { error: expect.stringMatching(/^Not sent: an order that was to be cancelled first still waits/) }],
+  ],
+  [
+    'lost, and refused the second time',
+    [refusedResult('timed out (outcome unknown)'), refusedResult('No such order')],
+    [{ status: 'unknown' }, { status: 'submitted' }],
+  ],
+])('a cancellation before a sale that is %s', async ([, answers, expected]) => {
+  const git = ledger({
+    clock: eagerClock(),
+    executeOperation: async ({ action }) => (action === 'cancelOrder' ? answers.shift() : { success: true, orderId: 'sale' }),
+  });
+  const { hash } = await pushAll(git, { action: 'cancelOrder', orderId: 'stop' }, { action: 'closePosition', contract: stock('AAPL') });
+  expect(git.show(hash)?.results).toMatchObject(expected);
+});
+
+test.for([
+  ['is recorded first', '0', 'MSFT', true],
+  ['stays out of the ledger when a part has filled, which may be booked already', '1', 'MSFT', false],
+  ['stays out of the ledger while an own order for the same has no answer', '0', 'AAPL', false],
+] as const)('an order from elsewhere that is cancelled here %s', async ([, filledQuantity, unansweredSymbol, isRecorded]) => {
+  const { contract, order } = placeOperation('BUY', 2);
+  const found = {
+    contract,
+    order: { ...order, filledQuantity: new Decimal(filledQuantity) },
+    orderId: 'app',
+    orderState: { status: 'Submitted' },
+  };
+  const git = ledger({
+    clock: eagerClock(),
+    executeOperation: async ({ action }) => (action === 'cancelOrder' ? { success: true } : refusedResult('timed out (outcome unknown)')),
+    orderElsewhere: () => found,
+  });
+  await pushAll(git, placeOperation('BUY', 1, unansweredSymbol));
+  await git.sendBesidePush({ action: 'cancelOrder', orderId: 'app' }, 'Not now', 0);
+  expect(git.log().some(({ message }) => message.startsWith('[observed]'))).toBe(isRecorded);
+});
+
 test('what the owner has traded since an agent’s commit was made goes out with his approval only', async () => {
   const git = ledger();
   for (const by of ['@agent', undefined]) {
