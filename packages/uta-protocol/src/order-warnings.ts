@@ -41,6 +41,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
   const { operation, words, position, ordersInTheWay, verdict, resultingOrder, filledMeanwhile, quote, quantityStep, obligations } = warned;
   const closesAll = operation.action === 'closePosition' && operation.quantity === undefined;
   return [
+    operation.action === 'closePosition' && position === null && 'You hold none any more: there is nothing left to close.',
     filledMeanwhile &&
       `This will not be sent: the order that is to be replaced has filled ${formats.number(filledMeanwhile.toFixed())} meanwhile.`,
     resultingOrder && priceWarning(resultingOrder, quote ? pricesNow(quote, now) : []),

@@ -61,6 +61,8 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   /** Asked for again under this name, the order does not go out twice. */
   const [name] = useState(newKey);
   const { sending, first } = usePlacementState(account, operation, name);
+  /** Such as when its stop has sold it while he read. */
+  const isOver = operation.action === 'closePosition' && weighed.operations[0]?.position === null;
   /** Of others the warning says where to cancel them. */
   const cancellable = weighed.operations.flatMap((one) => one.ordersInTheWay).filter((one) => !one.notCancellableHere);
   const order = useAction(
@@ -120,14 +122,16 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
           <button type="button" class="right" onClick={() => close(false)}>
             Not now
           </button>
-          <DecisionButton
-            about={decisionFingerprint(weighed)}
-            main
-            disabled={weighed.isLoading || !maySend || first !== undefined}
-            onClick={() => order.mutate(weighed)}
-          >
-            {sendLabel(account, weighed)}
-          </DecisionButton>
+          {!isOver && (
+            <DecisionButton
+              about={decisionFingerprint(weighed)}
+              main
+              disabled={weighed.isLoading || !maySend || first !== undefined}
+              onClick={() => order.mutate(weighed)}
+            >
+              {sendLabel(account, weighed)}
+            </DecisionButton>
+          )}
         </footer>
       </MoneyCard>
     </Dialog>
