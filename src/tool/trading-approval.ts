@@ -46,13 +46,19 @@ const pendingCommit = ({ pendingMessage, pendingHash, pendingBy, pendingSince }:
 const refusals = ({ refused, refusedBefore }: AccountStatus) =>
   refused && { refused, ...(refusedBefore && { refusedBefore: 'There are more: `nerith-uta order history` has them all.' }) };
 
+const onItsWay = ({ message, hash, waitsUntil }: NonNullable<AccountStatus['sending']>) => ({
+  message,
+  hash,
+  ...(waitsUntil && { brokerTakesNoRequestsUntil: waitsUntil }),
+});
+
 const statusAnswer = async ({ account, status }: { account: UTAAccountSDK; status: AccountStatus }, by: string | undefined) => ({
   source: account.id,
   ...compactStatus(status),
   ...refusals(status),
   ...(status.stagedBy && { stagedBy: status.stagedBy.map((author) => authorName(author, by)) }),
   ...(status.pendingHash && { awaitingApproval: awaitsDecision(status) ? pendingCommit(status, by) : null }),
-  ...(status.sending && { onItsWayToTheBroker: { message: status.sending.message, hash: status.sending.hash } }),
+  ...(status.sending && { onItsWayToTheBroker: onItsWay(status.sending) }),
   ...(status.asideBy && { draftsThatComeBackAfterIt: status.asideBy.map((author) => authorName(author, by)) }),
   ...(status.staged.length > 0 && (await previewForAgent(account, status.staged))),
 });

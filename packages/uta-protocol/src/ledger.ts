@@ -124,6 +124,8 @@ export interface SendingCommit {
   since: string;
   /** The agent that prepared it; null is the owner. */
   by: string | null;
+  /** The broker has said that it takes no requests until then. */
+  waitsUntil?: string;
 }
 
 export interface WalletStatus {

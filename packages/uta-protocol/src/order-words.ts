@@ -130,7 +130,7 @@ export function operationWords(
       const held = position ? formats.number(String(position.quantity)) : undefined;
       const amount = size === undefined ? (held === undefined ? 'all of' : `all ${held}`) : !side ? `${size} of` : size;
       const terms = size !== undefined && held !== undefined ? [{ name: 'of', text: `${held} held` }] : [];
-      const isIncomplete = !position;
+      const isIncomplete = position === undefined;
       return { ...bare, deed: `${verb} ${amount} ${name}`, price: 'at the market', instrument: detail, terms, isIncomplete };
     }
     case 'cancelOrder': {

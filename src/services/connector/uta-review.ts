@@ -147,7 +147,7 @@ async function accountReview(status: JsonForm<WalletStatus>, account: ReviewedAc
   // Nor is an order read whole without all that is to be minded.
   if (remarks.includes(moreRemarksText) || allRemarks.some((line) => line.length > maxLine)) readableCount = 0;
   const notes = [
-    sending && `On its way to the broker: ${sending.message}.`,
+    sending && `On its way to the broker${sending.waitsUntil ? ', which takes no requests for the moment' : ''}: ${sending.message}.`,
     lost && `Trading stopped while this was being sent: ${lost.operations.join('; ')}.`,
     dropped && (await droppedText(dropped, account)),
     ...refusalReports(status, plainInChat).map(({ title, reason }) => `${title}. ${reason}.`),

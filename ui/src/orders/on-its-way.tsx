@@ -1,7 +1,7 @@
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
 import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
-import { wordFormats } from '../format.ts';
+import { clock, wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import type { Account } from '../trading-queries.ts';
 import { MoneyCard } from './money-card.tsx';
@@ -16,10 +16,11 @@ interface OnItsWayProps {
   operations: readonly JsonOperation[];
   /** What the owner has read of them: by now the position that they end may be gone. */
   weighed?: Weighed | undefined;
+  waitsUntil?: string | undefined;
 }
 
 /** A commit that the broker is about to answer: there is nothing to decide about. */
-export function OnItsWay({ account, hash, title, operations, weighed }: OnItsWayProps) {
+export function OnItsWay({ account, hash, title, operations, weighed, waitsUntil }: OnItsWayProps) {
   const orderOf = useOrderOf(account.id, operations);
   const id = `sending-${hash}`;
   return (
@@ -43,6 +44,9 @@ export function OnItsWay({ account, hash, title, operations, weighed }: OnItsWay
                 </p>
               );
             })}
+            {waitsUntil && (
+              <p>The broker has had too many requests and takes no more for now. This goes on at {clock(Date.parse(waitsUntil))}.</p>
+            )}
           </div>
         </div>
       </div>

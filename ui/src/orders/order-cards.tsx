@@ -183,7 +183,8 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   const id = `commit-${hash}`;
   if (hash !== null && (sending?.hash === hash || (decision.isPending && decided?.verb === 'push'))) {
     const title = sending?.hash === hash && sending.by === null ? ownOnItsWayNote : quotedText(pendingMessage ?? '');
-    return <OnItsWay account={account} hash={hash} title={title} operations={staged} weighed={decided?.weighed} />;
+    const { waitsUntil } = sending ?? {};
+    return <OnItsWay account={account} hash={hash} title={title} operations={staged} weighed={decided?.weighed} waitsUntil={waitsUntil} />;
   }
   return (
     <MoneyCard account={account} labelledBy={id} note={sentNote(decision.error)}>

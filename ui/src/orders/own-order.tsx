@@ -60,7 +60,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const [cancelsFirst, setCancelsFirst] = useState(true);
   /** Asked for again under this name, the order does not go out twice. */
   const [name] = useState(newKey);
-  const { sending, first } = usePlacementState(account, operation, name);
+  const { sending, waitsUntil, first } = usePlacementState(account, operation, name);
   /** Such as when its stop has sold it while he read. */
   const isOver = operation.action === 'closePosition' && weighed.operations[0]?.position === null;
   /** Of others the warning says where to cancel them. */
@@ -96,7 +96,14 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
     // What the order would mean for the account may count it already, and would count it twice.
     return (
       <Dialog title="Your order" onClose={() => close(true)} isWide>
-        <OnItsWay account={account} hash={name} title={ownOnItsWayNote} operations={[toWeigh]} weighed={order.variables} />
+        <OnItsWay
+          account={account}
+          hash={name}
+          title={ownOnItsWayNote}
+          operations={[toWeigh]}
+          weighed={order.variables}
+          waitsUntil={waitsUntil}
+        />
       </Dialog>
     );
   }
@@ -143,10 +150,11 @@ function usePlacementState(account: Account, { action }: OwnOperation, name: str
   const wallet = useWallets().data?.find((one) => one.account.id === account.id)?.wallet;
   const isNamed = (one: JsonOperation) => 'clientOrderId' in one && one.clientOrderId === name;
   const sending = wallet?.sending?.operations.some(isNamed) === true;
-  if (action !== 'placeOrder' || wallet === undefined || !awaitsDecision(wallet)) return { sending };
+  const waitsUntil = sending ? wallet?.sending?.waitsUntil : undefined;
+  if (action !== 'placeOrder' || wallet === undefined || !awaitsDecision(wallet)) return { sending, waitsUntil };
   // One that could not be sent waits under its name, and goes out with the next click.
-  if (wallet.staged.some(isNamed)) return { sending };
+  if (wallet.staged.some(isNamed)) return { sending, waitsUntil };
   const deeds = wallet.staged.map((one) => shortOperationName(operationWords(one, { formats: wordFormats(), isPaper: account.simulated })));
   const deed = deeds.length > 1 ? `${deeds[0]} and ${deeds.length - 1} more` : deeds[0];
-  return { sending, first: { deed, by: wallet.pendingBy } };
+  return { sending, waitsUntil, first: { deed, by: wallet.pendingBy } };
 }

@@ -56,6 +56,8 @@ export interface ApprovedOperations {
   lateProblem: () => Promise<string | undefined>;
   /** Whether the owner has traded the same himself since the commit was made or approved. What is left of it was decided without that. */
   wasTradedByOwner: (holding: string) => boolean;
+  /** Hears until when the broker takes no requests, and of the end of that. */
+  noteWait: (until: number | undefined) => void;
   /** Runs between two operations, and the next one waits for it. */
   betweenOperations: () => Promise<void>;
 }
@@ -207,11 +209,13 @@ class CommitSending {
 
   /** Until the broker takes requests again, as far as it has said. */
   async #waitForBroker(index: number): Promise<void> {
-    const { clock } = this.#approved;
+    const { clock, noteWait } = this.#approved;
+    if (clock.elapsed() < this.#busyUntil) noteWait(clock.now() + this.#busyUntil - clock.elapsed());
     while (clock.elapsed() < this.#busyUntil) {
       await pause(Math.min(this.#busyUntil - clock.elapsed(), 1000), clock);
       await this.#letOwnerGoFirst(index);
     }
+    noteWait(undefined);
   }
 
   /** Not before a stop comes back: he may end its position in another window. */

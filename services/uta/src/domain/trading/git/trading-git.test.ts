@@ -339,6 +339,7 @@ test('a sale that waits for its broker is over once the owner has sold the same 
   });
   const push = pushAll(git, { action: 'cancelOrder', orderId: 'exit' }, { action: 'closePosition', contract: stock('AAPL') });
   await pause(500, clock);
+  expect(Date.parse(git.status().sending?.waitsUntil ?? '')).toBeGreaterThan(clock.now());
   await git.sendAheadOfPending([placeOperation('SELL', 1)], 'own', Infinity);
   expect(await push).toMatchObject({ rejected: [{ action: 'closePosition' }] });
 });

@@ -122,6 +122,8 @@ export class TradingGit extends LedgerReader {
   #stoppedCommits: Pick<WalletStatus, 'dropped' | 'cutOff'> = {};
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
+  /** The broker has said that it takes no requests until then. */
+  #waitsUntil: number | undefined;
   #closed = false;
   /** The file may belong to another ledger by now. */
   #hasGivenUpFile = false;
@@ -307,7 +309,9 @@ export class TradingGit extends LedgerReader {
       pendingHash: pending?.hash ?? null,
       head: this.head,
       commitCount: this.history.commits.length,
-      ...(this.#sending && { sending: this.#sending }),
+      ...(this.#sending && {
+        sending: { ...this.#sending, ...(this.#waitsUntil && { waitsUntil: new Date(this.#waitsUntil).toISOString() }) },
+      }),
       ...this.#stoppedCommits,
       ...this.news(formats),
     };
@@ -377,6 +381,7 @@ export class TradingGit extends LedgerReader {
       unasked: unasked === true,
       operations: sent,
       betweenOperations: () => this.#turns.runWaitingWrites(),
+      noteWait: (until) => void (this.#waitsUntil = until),
       replacements: replacementsIn(sent, termsOf, before.positions),
       termsOf,
       clock: this.clock,
