@@ -33,6 +33,8 @@ async function open(members: Partial<IBroker> = {}, options: UnifiedTradingAccou
   return { account, broker, clock, warnings, push, buy, buyAt };
 }
 
+const refuse = () => Promise.reject(new Error('Not now'));
+
 /** An engine that knows its contracts by number, and what they are once it has asked: 2 is an option, 3 has no symbol. */
 function byNumber(): Partial<IBroker> {
   const described = new Map<number, Contract>();
@@ -1000,12 +1002,10 @@ describe('holdings without a known cost', () => {
     buyAt(90, 10, 'SOL');
     await push();
     broker.fillOrder('mock-ord-1', { price: 90 });
-    const untold = () => Promise.reject(new Error('Not now'));
-    const { getOrder, getOrders } = broker;
-    Object.assign(broker, { getOrder: untold, getOrders: untold });
+    Object.assign(broker, { getOrder: refuse, getOrders: refuse });
     await readForMinutes(account, clock);
     expect(account.git.tradeHistory()).toEqual([]);
-    Object.assign(broker, { getOrder, getOrders });
+    for (const name of ['getOrder', 'getOrders']) Reflect.deleteProperty(broker, name); // as its class has them
     await account.orderSync.sync();
     expect(account.git.tradeHistory()).toMatchObject([{ quantity: '10', price: '90', source: 'order' }]);
   });

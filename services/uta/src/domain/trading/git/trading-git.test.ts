@@ -369,17 +369,11 @@ test.for([
   ['stays out of the ledger when a part has filled, which may be booked already', '1', 'MSFT', false],
   ['stays out of the ledger while an own order for the same has no answer', '0', 'AAPL', false],
 ] as const)('an order from elsewhere that is cancelled here %s', async ([, filledQuantity, unansweredSymbol, isRecorded]) => {
-  const { contract, order } = placeOperation('BUY', 2);
-  const found = {
-    contract,
-    order: { ...order, filledQuantity: new Decimal(filledQuantity) },
-    orderId: 'app',
-    orderState: { status: 'Submitted' },
-  };
+  const { contract, order } = placeOperation('BUY', 2, 'AAPL', { filledQuantity: new Decimal(filledQuantity) });
   const git = ledger({
     clock: eagerClock(),
     executeOperation: async ({ action }) => (action === 'cancelOrder' ? { success: true } : refusedResult('timed out (outcome unknown)')),
-    orderElsewhere: () => found,
+    orderElsewhere: () => ({ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }),
   });
   await pushAll(git, placeOperation('BUY', 1, unansweredSymbol));
   await git.sendBesidePush({ action: 'cancelOrder', orderId: 'app' }, 'Not now', 0);
