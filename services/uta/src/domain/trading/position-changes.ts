@@ -66,7 +66,9 @@ export class PositionChanges {
       return;
     }
     const lasting = this.#lastingOf(changes.map((change) => ({ name: sizeName(change.contract, change.after), ...change })));
-    if (lasting.length > 0 && !(await this.#mayBeFills(lasting)) && isCurrent()) await this.#book(lasting, all);
+    if (lasting.length === 0) return;
+    if (await this.#mayBeFills(lasting)) this.#lastingOf([]);
+    else if (isCurrent()) await this.#book(lasting, all);
   }
 
   #countedOf(positions: readonly Position[]): Position[] {
@@ -75,11 +77,11 @@ export class PositionChanges {
 
   /** What is held at the first look hasn't come. */
   async #beginWith(positions: readonly Position[], isCurrent: () => boolean): Promise<void> {
-    const { git, getState, partlyFilledOrders } = this.#options;
-    const state = await getState().catch(() => undefined); // asked again with the next look
-    const isSettled =
-      state && sizesName(this.#countedOf(state.positions)) === sizesName(positions) && !partlyFilledOrders().some(isCounted);
-    if (isSettled && isCurrent()) await git.record(openingCommit(positions), state);
+    const { git, getState } = this.#options;
+    this.#lastingOf([]);
+    const state = await getState().catch(() => undefined);
+    const isSame = state && sizesName(this.#countedOf(state.positions)) === sizesName(positions);
+    if (isSame && isCurrent()) await git.record(openingCommit(positions), state);
   }
 
   /** Whether an order has ended, or may have, that the ledger still has as waiting. */
@@ -106,8 +108,12 @@ export class PositionChanges {
   #changesIn(positions: readonly Position[]): PositionChange[] {
     const { git, isInWallet, unheardInstruments, partlyFilledOrders } = this.#options;
     const held = new Map(positions.map((position) => [position.contract.nerithId ?? '', position]));
-    const unheardSymbols = new Set(unheardInstruments().map(({ symbol }) => symbol));
-    const uncounted = Map.groupBy(partlyFilledOrders(), ({ contract }) => contract.nerithId);
+    const { own = [], foreign = [] } = Object.groupBy(partlyFilledOrders(), ({ orderId }) =>
+      git.orders.find(orderId) ? 'own' : 'foreign',
+    );
+    // Of an order from elsewhere it isn't known how much of its fills was there before.
+    const unheardSymbols = new Set([...unheardInstruments(), ...foreign.map(({ contract }) => contract)].map(({ symbol }) => symbol));
+    const uncounted = Map.groupBy(own, ({ contract }) => contract.nerithId);
     return [...new Set([...git.positionBook.nerithIds, ...held.keys()])].flatMap((nerithId) => {
       const position = held.get(nerithId);
       const told = git.toldPosition(nerithId);
@@ -123,7 +129,7 @@ export class PositionChanges {
     });
   }
 
-  /** Of what a look has found, what the looks before have told alike for long enough. All else is forgotten. */
+  /** Of what a look has found, what the looks before have told alike for long enough. All else is forgotten, and tried again in some minutes. */
   #lastingOf<T extends { name: string }>(found: readonly T[]): T[] {
     const names = new Set(found.map(({ name }) => name));
     for (const name of this.#found) if (!names.has(name)) this.#absences.forget(name);
