@@ -713,6 +713,15 @@ test('accounts that do not answer are told apart from those that hold nothing', 
   expect(await agent.call('getMarketClock')).toMatchObject({ code: 'CONNECTING' });
 });
 
+test('a second key for one account is told as such: what it shows is there once', async () => {
+  const key = { brokerEngine: 'alpaca', accountNumber: () => '7' };
+  await using agent = await tradingAgent({ accounts: { first: key, second: key } });
+  expect(await agent.call('getAccount')).toEqual([
+    expect.not.objectContaining({ sameAccountAs: expect.anything() }),
+    expect.objectContaining({ source: 'second', sameAccountAs: 'first' }),
+  ]);
+});
+
 test('a fall of shares in yen is told in the money of the account', async () => {
   const held = { ...holding('SONY', 'JPY', '10000'), avgCost: '10000', unrealizedPnL: '0' };
   await using agent = await tradingAgent({ accounts: { paper: { getPositions: async () => [held] } } });

@@ -30,6 +30,8 @@ export interface UTASummary {
   simulated?: true;
   /** Its orders move real money. */
   isReal: boolean;
+  /** The id of another one here whose key leads to the same account at the broker: what they have is there once. */
+  sameAs?: string;
   /** The limits that its orders have. */
   guards: readonly LimitSetting[];
   capabilities: BrokerCapabilities;

@@ -61,6 +61,7 @@ export class UTAAccountSDK {
   /** A paper account. */
   readonly simulated: boolean;
   readonly isReal: boolean;
+  readonly sameAs: string | undefined;
   readonly guards: readonly LimitSetting[];
   /** The true ones are in the account's summary. */
   readonly health = 'healthy';
@@ -69,13 +70,14 @@ export class UTAAccountSDK {
   readonly #readonlyMutationReason: (() => Promise<string | undefined>) | undefined;
 
   constructor(
-    { id, label, simulated, isReal, guards }: Pick<UTASummary, 'id'> & Partial<UTASummary>,
+    { id, label, simulated, isReal, sameAs, guards }: Pick<UTASummary, 'id'> & Partial<UTASummary>,
     { client, readonlyMutationReason }: { client: UTAClient; readonlyMutationReason?: () => Promise<string | undefined> },
   ) {
     this.id = id;
     this.label = label ?? id;
     this.simulated = simulated ?? false;
     this.isReal = isReal ?? !this.simulated;
+    this.sameAs = sameAs;
     this.guards = guards ?? [];
     this.#client = client;
     this.#readonlyMutationReason = readonlyMutationReason;

@@ -36,5 +36,7 @@ test('when nobody answers, what was known last is told as old', () => {
   const real = worthOf(true, { accounts, equity: { accounts: [row('long', '0', 'offline')] }, curve });
   expect(real).toMatchObject({ total: 98, isOld: true, cash: 0 });
   expect(real && changeSince(real, since)).toBeUndefined();
+  const secondKey = { accounts: [row('long', '0', 'offline'), { ...row('coins', '0', 'offline'), sameAs: 'long' }] };
+  expect(worthOf(true, { accounts, equity: secondKey, curve })).toMatchObject({ total: 98, isOld: true });
   expect(worthOf(true, { accounts, equity: { accounts: [] }, curve })).toBeUndefined();
 });

@@ -48,13 +48,13 @@ export function worthOf(
   const labelOf = (id?: string) => rows.find((row) => row.id === id)?.label ?? '';
   /** Why an account is in no sum. */
   const whyMissing = ({ health, account, ownWorth, sameAs, baseCurrency }: (typeof rows)[number]): string | undefined => {
-    if (health !== 'healthy' || accountState(account).dot === 'wrong') return accountClause(account);
     if (sameAs !== undefined) return `is the same account as ${labelOf(sameAs)}`;
+    if (health !== 'healthy' || accountState(account).dot === 'wrong') return accountClause(account);
     return ownWorth === undefined ? undefined : `has ${money(ownWorth, baseCurrency)}: nobody tells now what that is in dollars`;
   };
   const answering = rows.filter((row) => whyMissing(row) === undefined);
   const isOld = answering.length === 0;
-  const countedRows = isOld ? rows : answering;
+  const countedRows = isOld ? rows.filter(({ sameAs }) => sameAs === undefined) : answering;
   const last = (id: string) => {
     const value = curve.at(-1)?.accounts[id];
     return value === undefined ? undefined : Number(value);

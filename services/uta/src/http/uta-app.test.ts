@@ -255,9 +255,9 @@ test('a damaged history costs an account its own part of the curve only', async 
 const timeBefore = (hoursAgo: number) => new Date(Date.now() - hoursAgo * 60 * 60_000).toISOString();
 
 /** Each is worth as many dollars as it is hours old. */
-async function saveSnapshots(directory: string, hoursAgo: number[]) {
+async function saveSnapshots(directory: string, hoursAgo: number[], kindAt: (hoursAgo: number) => { isReal?: boolean } = () => ({})) {
   const lines = hoursAgo.map((hours) =>
-    JSON.stringify({ timestamp: timeBefore(hours), account: { baseCurrency: 'USD', netLiquidation: String(hours) } }),
+    JSON.stringify({ timestamp: timeBefore(hours), account: { baseCurrency: 'USD', netLiquidation: String(hours) }, ...kindAt(hours) }),
   );
   await mkdir(directory, { recursive: true });
   await writeFile(join(directory, 'chunk-0001.jsonl'), `${lines.join('\n')}\n`);
@@ -292,6 +292,13 @@ test('after a restart no paper account stands in the curve with what it was wort
   for (const id of ['one', 'other', 'real']) await saveSnapshots(home.path(`data/trading/${id}/snapshots`), [2]);
   await snapshotService.takeSnapshot('one', 'scheduled');
   expect((await curveOfDay(opened)).map(({ accounts }) => accounts)).toEqual([{ real: '2' }, { one: '7', real: '2' }]);
+});
+
+test('an account that was led from paper to real money has no paper money in its past, also of a release that did not note it', async () => {
+  await using opened = await openApp([lastingBroker('led')]);
+  const directory = opened.home.path('data/trading/led/snapshots');
+  await saveSnapshots(directory, [30, 20, 8, 4, 2], (hoursAgo) => (hoursAgo > 10 ? {} : { isReal: hoursAgo < 5 }));
+  expect((await curveOfDay(opened)).map(({ equity }) => equity)).toEqual(['4', '2']);
 });
 
 test('an account that is tried out leaves nothing behind', async () => {

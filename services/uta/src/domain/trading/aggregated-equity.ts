@@ -63,22 +63,32 @@ export async function aggregateEquity(
   };
 }
 
-/** Two keys may lead to one account at a broker. Most brokers tell its number; without one, two accounts with the same cash are told. */
+/** Whether two keys lead to one account at a broker. Undefined where it has told no number of one of them. */
+export function areOneAccount(...accounts: [UnifiedTradingAccount, UnifiedTradingAccount]): boolean | undefined {
+  const [one, other] = accounts;
+  const { brokerEngine } = one.broker;
+  if (one.isReal !== other.isReal || brokerEngine !== other.broker.brokerEngine || brokerEngine === 'mock') return false;
+  const [number, otherNumber] = accounts.map(({ broker }) => broker.accountNumber?.());
+  return number && otherNumber ? number === otherNumber : undefined;
+}
+
+/** The money of one account counts where it can be read. Two without a number that have the same cash are told. */
 function twinsAmong(rows: readonly { account: UnifiedTradingAccount; sums: AccountUsdSums }[]) {
   const twins = new Map<UnifiedTradingAccount, Pick<AccountEquity, 'sameAs' | 'maybeSameAs'>>();
-  const readRows = rows.filter(({ account, sums }) => sums !== noSums && account.broker.brokerEngine !== 'mock');
-  for (const [index, { account, sums }] of readRows.entries()) {
-    const number = account.broker.accountNumber?.();
-    const twin = readRows.slice(0, index).find((other) => {
-      if (other.account.isReal !== account.isReal || other.account.broker.brokerEngine !== account.broker.brokerEngine) return false;
-      const otherNumber = other.account.broker.accountNumber?.();
-      if (number && otherNumber) return number === otherNumber;
-      return Number(sums.cash) !== 0 && Number(sums.cash).toFixed(2) === Number(other.sums.cash).toFixed(2);
-    });
-    if (twin) twins.set(account, number ? { sameAs: twin.account.id } : { maybeSameAs: twin.account.id });
+  const inOrder = [...rows.filter(({ sums }) => sums !== noSums), ...rows.filter(({ sums }) => sums === noSums)];
+  for (const [index, { account, sums }] of inOrder.entries()) {
+    const earlier = inOrder.slice(0, index).map((other) => ({ ...other, isSame: areOneAccount(account, other.account) }));
+    const same = earlier.find(({ isSame }) => isSame);
+    const similar = earlier.find(
+      ({ isSame, sums: { cash } }) => isSame === undefined && Number(cash) !== 0 && cents(cash) === cents(sums.cash),
+    );
+    if (same) twins.set(account, { sameAs: same.account.id });
+    else if (similar) twins.set(account, { maybeSameAs: similar.account.id });
   }
   return twins;
 }
+
+const cents = (amount: string): string => Number(amount).toFixed(2);
 
 /** Asks once more after a failure, as long as the broker answers: one lost answer takes no account out of the sum. */
 async function readSums(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<AccountUsdSums> {

@@ -1,5 +1,6 @@
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { AccountEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
@@ -281,27 +282,29 @@ test('the equity counts every funded account that can be read, in USD', async ()
   expect([Number(equity.totalEquity), equity.fxWarnings?.length]).toEqual([100_000 + 200 * rate, 1]);
 });
 
+const twinOf = ({ sameAs, maybeSameAs }: AccountEquity) => sameAs ?? (maybeSameAs && `maybe ${maybeSameAs}`);
 const withNumber = (accountNumber?: string): Partial<IBroker> => ({ brokerEngine: 'alpaca', accountNumber: () => accountNumber });
 
-test('no sum has money whose rate nobody tells, or one account at a broker twice', async () => {
+test.for([
+  ['all answer', {}, [undefined, 'maybe untold', 'first', 'maybe untold']],
+  [
+    'its first key is refused',
+    { getPositions: () => Promise.reject(new Error('no')) },
+    [undefined, 'second', 'maybe untold', 'maybe untold'],
+  ],
+] as const)('no sum has money whose rate nobody tells, or one account at a broker twice: %s', async ([, fault, twins]) => {
   await using opened = await open({
-    first: withNumber('7'),
+    untold: withNumber(),
+    first: { ...withNumber('7'), ...fault },
     second: withNumber('7'),
     other: withNumber('8'),
-    untold: withNumber(),
   });
   const { manager, start, brokers } = opened;
-  await start('pesos', 'first', 'second', 'other', 'untold');
+  await start('pesos', 'untold', 'first', 'second', 'other');
   brokers[0]?.setAccountInfo({ baseCurrency: 'COP', netLiquidation: '20000000' });
   const { totalEquity, accounts } = await manager.getAggregatedEquity();
-  expect(accounts.map(({ id, ownWorth, sameAs, maybeSameAs }) => [id, ownWorth ?? sameAs ?? maybeSameAs])).toEqual([
-    ['pesos', '20000000'],
-    ['first', undefined],
-    ['second', 'first'],
-    ['other', undefined],
-    ['untold', 'first'],
-  ]);
-  expect([totalEquity, accounts[4]?.maybeSameAs]).toEqual(['300000', 'first']);
+  expect([totalEquity, accounts[0]?.ownWorth, accounts.slice(1).map(twinOf)]).toEqual(['300000', '20000000', twins]);
+  expect(manager.listUTAs().map(({ sameAs }) => sameAs)).toEqual([undefined, undefined, undefined, 'first', undefined]);
 });
 
 test('a broker that does not answer hides no other account', async () => {

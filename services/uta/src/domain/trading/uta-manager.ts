@@ -11,7 +11,7 @@ import { isRealMoney } from '@corvask/uta-protocol/real-money.ts';
 import { notStartedText } from '@corvask/uta-protocol/uta-service.ts';
 import { readUTAsConfig, type UTAConfig } from '#src/core/accounts.ts';
 import type { EventLog } from '#src/core/event-log.ts';
-import { aggregateEquity } from './aggregated-equity.ts';
+import { aggregateEquity, areOneAccount } from './aggregated-equity.ts';
 import { createBroker } from './brokers/create-broker.ts';
 import type { LoadBrokerEngine } from './brokers/engine-loader.ts';
 import { LedgerHistory } from './git/ledger-history.ts';
@@ -185,16 +185,20 @@ export class UTAManager {
   }
 
   listUTAs(): UTASummary[] {
-    return this.resolve().map((account) => ({
-      id: account.id,
-      label: account.label,
-      asVendor: account.asVendor,
-      ...(account.broker.brokerEngine === 'mock' && { simulated: true }),
-      isReal: account.isReal,
-      guards: account.guards,
-      capabilities: account.broker.getCapabilities(),
-      health: account.connection.getHealthInfo(),
-    }));
+    return this.resolve().map((account, index, accounts) => {
+      const twin = accounts.slice(0, index).find((other) => areOneAccount(account, other));
+      return {
+        id: account.id,
+        label: account.label,
+        asVendor: account.asVendor,
+        ...(account.broker.brokerEngine === 'mock' && { simulated: true }),
+        isReal: account.isReal,
+        ...(twin && { sameAs: twin.id }),
+        guards: account.guards,
+        capabilities: account.broker.getCapabilities(),
+        health: account.connection.getHealthInfo(),
+      };
+    });
   }
 
   /** The account with exactly this id; without one every account. */
