@@ -267,3 +267,26 @@ test('a sale that is refused while its stop is still being cancelled says that t
   const closed = await closeAtOnce(account, 'Out', { nerithId: buy.nerithId, cancelFirst }, Date.now() + 1e12);
   expect(closed).toMatchObject({ result: { rejected: [{ error: expect.stringContaining('may guard the position no more') }] } });
 });
+
+test('a stop for a part of a position is missed until as much is guarded as before', async () => {
+  await using opened = await accountWithShares();
+  const { account, alpaca, clock, push, stop } = opened;
+  const placeStop = async (totalQuantity: string) => {
+    account.stagePlaceOrder({ ...stop, totalQuantity });
+    await push();
+    await clock.advance(1000);
+    return alpaca.orders.at(-1)!;
+  };
+  const first = await placeStop('4');
+  const second = await placeStop('2');
+  for (const order of [first, second]) {
+    alpaca.cancel(order.id);
+    await account.orderSync.sync();
+  }
+  const missing = () => account.git.status().refused?.length ?? 0;
+  expect(missing()).toBe(2);
+  await placeStop('4');
+  expect(missing()).toBe(2);
+  await placeStop('2');
+  expect(missing()).toBe(0);
+});

@@ -39,10 +39,13 @@ const endsOrGuards = ({ operations, results }: GitCommit<WireOrder>, stop: Order
 
 export class LostStops {
   readonly #orders: LedgerOrders;
-  /** Stops that have ended, until their position is guarded again or gone. */
-  readonly #lost = new Set<OrderRecord>();
-  /** How much of a position no stop guards after the newest commit, once it was asked for. */
-  readonly #unguarded = new WeakMap<Position, Decimal | undefined>();
+  /**
+   * Stops that have ended, until their position is gone, or guarded as it was: each with how much of it was guarded before. That isn't known
+   * until the account is read.
+   */
+  readonly #lost = new Map<OrderRecord, Decimal | undefined>();
+  /** How much of a position stops guard after the newest commit, once it was asked for. */
+  readonly #guarded = new WeakMap<Position, Decimal>();
   /** The newest commit that tells the whole account. */
   #last: GitCommit<WireOrder> | undefined;
   /** By holding, what it has become: a split or a merger gives shares another number or name. */
@@ -69,16 +72,21 @@ export class LostStops {
       const order = this.#orders.orderNamedBy(commit, index);
       const hasEnded = order?.endedIn === commit && order.commit !== commit && statusOf(order) !== 'filled';
       if (!hasEnded || order.replacedBy || !this.#positionGuardedBy(order) || this.#hasEndedWithTwin(order)) continue;
-      if (isWhole || !endsOrGuards(commit, order)) this.#lost.add(order);
+      if (isWhole || !endsOrGuards(commit, order)) this.#lost.set(order, undefined);
     }
     if (!isWhole) return;
     // Many brokers end the exits of a position together, and a cancellation names only one.
     for (const { contract } of this.#cancellationsIn(commit)) {
       for (const order of this.#orders.waitingOrders()) {
-        if (isFor(order, contract) && this.#positionGuardedBy(order) && !this.#orders.waitsNow(order)) this.#lost.add(order);
+        if (isFor(order, contract) && this.#positionGuardedBy(order) && !this.#orders.waitsNow(order)) this.#lost.set(order, undefined);
       }
     }
-    for (const order of this.#lost) if (this.#lost.size > maxLostStops || !this.#unguardedBy(order)) this.#lost.delete(order);
+    for (const [order, guardedBefore] of this.#lost) this.#lost.set(order, guardedBefore ?? this.#guardedBefore(order, commit));
+    for (const [order, guardedBefore] of this.#lost) {
+      const position = this.#positionGuardedBy(order);
+      const isSettled = !position || !this.#unguardedBy(order) || (guardedBefore && this.#guardedNow(position).gte(guardedBefore));
+      if (this.#lost.size > maxLostStops || isSettled) this.#lost.delete(order);
+    }
   }
 
   /** What to tell whoever has sent the newest commit, by the place of the cancellation that it belongs to. */
@@ -86,11 +94,11 @@ export class LostStops {
     return this.#cancellationsIn(commit).flatMap(({ index, contract }) => {
       const { name } = instrumentWords(contract);
       if (tellsAccount(commit)) {
-        const lost = [...this.#lost].find((order) => isFor(order, contract));
+        const lost = [...this.#lost.keys()].find((order) => isFor(order, contract));
         const unguarded = lost && this.#unguardedBy(lost);
         return unguarded ? [{ index, text: `Held without a stop now: ${unguarded.toFixed()} ${name}` }] : [];
       }
-      const stop = [...this.#lost, ...this.#orders.waitingOrders()].find((order) => isFor(order, contract) && isGuard(order));
+      const stop = [...this.#lost.keys(), ...this.#orders.waitingOrders()].find((order) => isFor(order, contract) && isGuard(order));
       return stop && !endsOrGuards(commit, stop)
         ? [{ index, text: `The account can't be read now: see later whether ${name} still has a stop` }]
         : [];
@@ -112,13 +120,38 @@ export class LostStops {
   /** How much of the position that a stop has guarded none guards now. Nothing when all of it is guarded, or gone. */
   #unguardedBy(stop: OrderRecord): Decimal | undefined {
     const position = this.#positionGuardedBy(stop);
-    if (position && !this.#unguarded.has(position)) this.#unguarded.set(position, this.#unguardedPartOf(position, this.#last!));
-    return position && this.#unguarded.get(position);
+    const unguarded = position && toDecimal(position.quantity).abs().sub(this.#guardedNow(position));
+    return unguarded?.gt(0) ? unguarded : undefined;
   }
 
-  #unguardedPartOf(position: Position, { operations, results, stateAfter }: GitCommit<WireOrder>): Decimal | undefined {
+  #guardedNow(position: Position): Decimal {
+    const guarded = this.#guarded.get(position) ?? this.#guardedPartOf(position, this.#last!);
+    this.#guarded.set(position, guarded);
+    return guarded;
+  }
+
+  /** With all stops of the position that are lost, and without those that this commit has placed. */
+  #guardedBefore(stop: OrderRecord, commit: GitCommit<WireOrder>): Decimal | undefined {
+    const position = this.#positionGuardedBy(stop);
+    if (!position) return undefined;
+    const lost = [...this.#lost.keys()].filter((order) => this.#positionGuardedBy(order) === position);
+    const sizes = lost.map(({ terms }) => {
+      const size = terms && unfilledQuantity(terms.order);
+      return size?.gt(0) ? size : toDecimal(position.quantity).abs(); // it ends with its position
+    });
+    return Decimal.sum(
+      this.#guardedPartOf(position, commit, ({ timestamp }) => timestamp < commit.timestamp),
+      ...sizes,
+    );
+  }
+
+  #guardedPartOf(
+    position: Position,
+    { operations, results, stateAfter }: GitCommit<WireOrder>,
+    isCounted: (order: OrderRecord) => boolean = () => true,
+  ): Decimal {
     const guarded = this.#orders.waitingOrders().flatMap((order) => {
-      if (!order.terms || !this.#orders.waitsNow(order) || this.#positionGuardedBy(order) !== position) return [];
+      if (!order.terms || !isCounted(order) || !this.#orders.waitsNow(order) || this.#positionGuardedBy(order) !== position) return [];
       const open = stateAfter.pendingOrders.find(({ orderId }) => orderId === order.ref.orderId);
       return open?.endsWithPosition ? toDecimal(position.quantity) : unfilledQuantity(open?.order ?? order.terms.order);
     });
@@ -128,10 +161,7 @@ export class LostStops {
       const isGuarded = one.action === 'placeOrder' && one.tpsl?.stopLoss && holdingKey(one.contract) === holdingKey(position.contract);
       return isGuarded && result && isAccepted(result) && !result.legs ? toDecimal(result.filledQty) : [];
     });
-    const unguarded = toDecimal(position.quantity)
-      .abs()
-      .sub(Decimal.sum(0, ...guarded, ...guardedUnnamed));
-    return unguarded.gt(0) ? unguarded : undefined;
+    return Decimal.sum(0, ...guarded, ...guardedUnnamed);
   }
 
   /** The position that an order would end. What it was placed for may have become something else since. */
