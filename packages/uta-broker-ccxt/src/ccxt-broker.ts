@@ -72,11 +72,12 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     modifyOrder: orders.modify,
     cancelOrder: orders.cancel,
     closePosition: orders.close,
-    getOrders: orders.readAll,
-    getOrder: orders.read,
+    getOrders: (orderIds) => client.whileInHurry(() => orders.readAll(orderIds)),
+    getOrder: (orderId) => client.whileInHurry(() => orders.read(orderId)),
     requestProblem: orders.requestProblem,
     findSentOrder: orders.findSentOrder,
-    getOpenOrders: orders.listOpen,
+    // Whoever asks for one market is about to trade there.
+    getOpenOrders: (contract) => (contract ? client.hurry(() => orders.listOpen(contract)) : orders.listOpen()),
 
     getAccount: async (walletId) => accountOf(await readHoldings(client, prices, walletId)),
     getPositions: async (walletId) => positionsOf(await readHoldings(client, prices, walletId), exchange.id),

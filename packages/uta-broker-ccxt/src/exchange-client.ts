@@ -32,8 +32,6 @@ import { requestTurns } from './request-turns.ts';
 type Fetch = typeof globalThis.fetch;
 
 const dayMs = 24 * 60 * 60_000;
-/** For so long after an order has begun its questions wait for no others: the stop of a position may just have been cancelled for its sale. */
-const urgentForMs = 10_000;
 /** What other questions leave to orders, of the requests that an exchange takes. */
 const shareForOrders = 0.4;
 /** Some exchanges refuse what is a second ahead of them. */
@@ -52,7 +50,6 @@ export class ExchangeClient {
   readonly #pace: ReturnType<typeof requestPace>;
   /** For what is asked without a key. */
   readonly #publicPace: ReturnType<typeof requestPace>;
-  #isUrgentUntil = -Infinity;
   /** By the account's permissions. */
   #isPermitted: (market: MarketInterface) => boolean = () => true;
   /** By their symbols, until when they count as closed: the exchange may let the account in one day. */
@@ -60,6 +57,8 @@ export class ExchangeClient {
   readonly #clock: Clock;
   /** As `#clockStart` was when the exchange's time was last compared with ours. */
   #measuredClockStart = NaN;
+  /** Set while something is asked for an order. */
+  readonly #orderContext = new AsyncLocalStorage<true>();
   /** Set while an order is sent, also for what the library does on the way. */
   readonly #changeContext = new AsyncLocalStorage<{ requestCount: number }>();
 
@@ -178,7 +177,8 @@ export class ExchangeClient {
 
   /** Asks something. Equal questions, by their name, share one answer. */
   read<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
-    return this.#runningReads.share(name, () => this.#ask(() => ask(this.exchange)));
+    // What an order needs to know waits for no other question.
+    return this.#runningReads.share(`${this.#orderContext.getStore()} ${name}`, () => this.#ask(() => ask(this.exchange)));
   }
 
   /** The same for what only the owner's key may read: the answer shows that the key is good. */
@@ -188,10 +188,31 @@ export class ExchangeClient {
     return answer;
   }
 
-  /** An order is about to go out: what is asked from now on waits for no question from before. */
-  hurry(): void {
-    this.#isUrgentUntil = this.#clock.elapsed() + urgentForMs;
+  /** For an order that is about to go out: what `act` asks waits for no question from before. */
+  startOrder<T>(act: () => Promise<T>): Promise<T> {
     this.#runningReads.forget();
+    return this.hurry(act);
+  }
+
+  /** What `act` asks goes before all that pages and agents want to know: the stop of a position may just have been cancelled for its sale. */
+  hurry<T>(act: () => Promise<T>): Promise<T> {
+    this.#pace.hurry();
+    return this.#orderContext.run(true, act);
+  }
+
+  /** Goes before all else as well while an order is under way. */
+  whileInHurry<T>(act: () => Promise<T>): Promise<T> {
+    return this.#pace.isInHurry() ? this.#orderContext.run(true, act) : act();
+  }
+
+  /** The order has gone out: what others ask has to leave nothing for it any more. */
+  endHurry(): void {
+    this.#pace.endHurry();
+  }
+
+  /** Settles once a sale can follow a cancellation at once, as far as the exchange takes questions. */
+  saveForSale(): Promise<void> {
+    return this.#pace.saveForSale();
   }
 
   /** Sends a change. Answers from before it say nothing about the time after it. */
@@ -222,10 +243,10 @@ export class ExchangeClient {
     exchange.fetch2 = async (path, api = ['public'], method, params, config) => {
       const sending = this.#changeContext.getStore();
       const cost = Number(exchange.calculateRateLimiterCost(api, method, path, params, config));
-      const isForOrder = clock.elapsed() < this.#isUrgentUntil;
+      const question = this.#orderContext.getStore() ? 'question for an order' : 'question';
       const isSigned = api.some((name) => /private/i.test(name));
       const takeTurn = isSigned ? this.#pace : this.#publicPace;
-      await takeTurn(cost, false, sending ? 'change' : isForOrder ? 'question for an order' : 'question');
+      await takeTurn(cost, false, sending ? 'change' : question);
       const sendRequest = () => {
         if (sending) {
           noteChange();
@@ -252,14 +273,15 @@ export class ExchangeClient {
 
   /**
    * Asks, and once more after a clock error: a computer that has slept has another time than the exchange. Also where the exchange has had too
-   * many requests, such as from another program of the owner: the second one waits until it takes some again.
+   * many requests, such as from another program of the owner: the second one waits until it takes some again. What is asked for an order is
+   * repeated with all that belongs to it.
    */
   async #ask<T>(ask: () => Promise<T>): Promise<T> {
     try {
       return await ask().catch(async (error: unknown) => {
+        if (isTooManyRequests(error)) this.#pace.noteTooMany();
         if (isClockError(error)) await this.measureClock();
-        else if (isTooManyRequests(error)) this.#pace.noteTooMany();
-        else throw error;
+        else if (!isTooManyRequests(error) || this.#orderContext.getStore()) throw error;
         return ask();
       });
     } catch (error) {

@@ -57,7 +57,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     isTurnedAway,
     isRefused: (error: unknown) => error instanceof OrderRefused || isRefused(error),
   };
-  const { findByClientId, readCurrentRecord, findRecord, read, readAll, listedWithOthers, listOpen, markSeen } = orderReader(client, clock);
+  const { findByClientId, readCurrentRecord, findRecord, read, readAll, justListed, listedWithOthers, listOpen, markSeen } = orderReader(
+    client,
+    clock,
+  );
 
   const readMarket = async (symbol: string): Promise<MarketInterface> => {
     const market = await client.readMarket(symbol);
@@ -165,6 +168,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
         return sent && { ...acceptedResult(sent), ...legsOf(sentId, symbol, tpsl) };
       },
     });
+    client.endHurry();
     if (restrictedMarketPattern.test(result.error ?? '')) client.noteRefusedMarket(market.symbol);
     return resultWithOutcome(result, order, clock, async (orderId) => {
       const now = await read(orderId);
@@ -227,7 +231,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
-    const record = await findRecord(orderId, await listedWithOthers(orderId));
+    const record = await findRecord(orderId, justListed(orderId) ?? (await listedWithOthers(orderId)));
     // An exchange that lags may cancel what it can't read yet.
     const current = record?.currentId ?? parseOrderId(orderId);
     if (current === undefined || exchange.markets?.[current.key] === undefined) return refusedResult(`${name} knows no order ${orderId}`);
@@ -238,6 +242,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     }
     let cancelled: OpenOrder | undefined;
     if (record && canReturn(record.openOrder.order)) cancelledStops.set(stopNameOf(key, record.openOrder.order), record.libraryOrder);
+    if (record?.openOrder.order.action === 'SELL') await client.saveForSale();
     const params = kind === undefined ? {} : { [kind]: true, ...(record && family.cancellationParams?.(record.libraryOrder)) };
     return cancelOrder({
       ...answerRules,
@@ -300,20 +305,19 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   /** Nothing is known before the markets are. */
   const requestProblem = async (request: TradingRequest): Promise<string | undefined> => {
-    if (request.action === 'closePosition') client.hurry(); // the owner may want out
-    return exchange.markets && refusalOf(() => assertPossible(request));
+    const find = () => refusalOf(() => assertPossible(request));
+    if (exchange.markets === undefined) return undefined;
+    return request.action === 'closePosition' ? client.startOrder(find) : find(); // the owner may want out
   };
 
-  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> => {
-    client.hurry();
-    return sendAfterQuestions({
+  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
+    sendAfterQuestions({
       clock,
       broker: name,
-      act,
+      act: () => client.startOrder(act),
       // The library's own words for a lost question are an address, or the page of a proxy.
       reasonOf: (error) => (BrokerError.from(error).code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error)),
     });
-  };
 
   /**
    * The exchange may have changed the steps of its quantities since the markets were read. A stop may just have been cancelled for the sale,
@@ -343,9 +347,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
       withRefusalAsResult(() => place(symbolOf(contract), order, { tpsl, clientId })),
     findSentOrder: async (clientId: string, contract: Contract, order?: Order): Promise<string[]> => {
-      client.hurry(); // the order may have to go out once more
       const symbol = symbolOf(contract);
-      const sent = await findSent(clientId, symbol, order ?? copyOrder({ orderType: 'MKT' }));
+      // It may have to go out once more.
+      const sent = await client.startOrder(() => findSent(clientId, symbol, order ?? copyOrder({ orderType: 'MKT' })));
       const { legs = [] } = legsOf(clientId, symbol, sent?.tpsl);
       return sent === undefined ? [] : [sent.orderId, ...legs.map(({ orderId }) => orderId)];
     },

@@ -34,6 +34,9 @@ interface ListedOrder {
 export const conditionalKind = 'trigger';
 export const exitsKind = 'exits';
 
+/** How long an order is cancelled as it was listed. */
+const listCountsMs = 5000;
+
 /** It may take a moment until the exits of a filled order are there, and until every machine of the exchange knows them. */
 const exitsDueMs = 60_000;
 
@@ -43,11 +46,16 @@ function nothingUnlessLost(error: unknown): ListedOrder[] {
   return [];
 }
 
+const byId = (listed: ListedOrder[]): Map<string, ExchangeOrder> =>
+  new Map(listed.map(({ order, kind }) => [orderIdOf({ id: order.id, key: order.symbol, kind }), order]));
+
 export function orderReader(client: ExchangeClient, clock: Clock) {
   const { exchange, family } = client;
   const name = exchange.name ?? exchange.id;
   /** When the exchange last had an order, by its id. */
   const lastSeen = new Map<string, number>();
+  /** The open orders that were listed last, and when. */
+  let lastList: { orders: ReadonlyMap<string, ExchangeOrder>; at: number } | undefined;
   /** Counts the looks at which the exchange didn't know an order that it had before. */
   const absences = new Absences(clock);
   /** Since when exits are missing whose order is filled. */
@@ -222,8 +230,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const listed = new Map<string, ExchangeOrder>();
     for (const { questionCount, ask } of listsWith(orderIds, markets)) {
       if (orderIds.filter((orderId) => !listed.has(orderId)).length <= questionCount) continue;
-      for (const { order, kind } of await ask().catch(nothingUnlessLost))
-        listed.set(orderIdOf({ id: order.id, key: order.symbol, kind }), order);
+      for (const [orderId, order] of byId(await ask().catch(nothingUnlessLost))) listed.set(orderId, order);
     }
     const wanted = orderIds.filter((orderId) => listed.has(orderId));
     const priced = await withFillPrices(wanted.map((orderId) => listed.get(orderId)!));
@@ -292,8 +299,13 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     }
     const openOrders = new Map(lists.flatMap((orders = []) => orders.map(openOrderFrom).map((open) => [open.orderId, open])));
     for (const orderId of openOrders.keys()) markSeen(orderId);
+    lastList = { orders: byId(lists.flatMap((orders = []) => orders)), at: clock.elapsed() };
     return [...openOrders.values()];
   }
 
-  return { findByClientId, readCurrentRecord, findRecord, read, readAll, listedWithOthers, listOpen, markSeen };
+  /** The list by which somebody has just decided about an order, for what goes out next. */
+  const justListed = (orderId: string) =>
+    lastList?.orders.has(orderId) && clock.elapsed() - lastList.at < listCountsMs ? lastList.orders : undefined;
+
+  return { findByClientId, readCurrentRecord, findRecord, read, readAll, justListed, listedWithOthers, listOpen, markSeen };
 }

@@ -80,7 +80,7 @@ export function parseOrderId(orderId: string): OrderIdParts | undefined {
 // Questions before an order
 
 /** A silent broker is asked once more, one that breaks off several times. */
-const retryWithinMs = 16_000;
+const retryWithinMs = 20_000;
 const firstPauseMs = 500;
 
 /** The requests for changes of one `sendAfterQuestions`. Others may send theirs beside it. */

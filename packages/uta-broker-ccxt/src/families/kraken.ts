@@ -21,7 +21,7 @@ function trailOf(distance = '', limit: string | undefined) {
 
 export const kraken: ExchangeFamily = {
   ...defaultFamily,
-  savedRequestsMs: 36_000, // it takes 15 questions at once, and then one in three seconds
+  savedRequestsMs: 39_000, // it takes 15 questions at once, and then one in three seconds
   countsPublicApart: true,
   // What earns interest as "BTC.F" can be traded at once. Other endings mean that it is tied up: "ETH.S", "DOT28.S", "USD.HOLD".
   balanceOf(name, isCoin) {

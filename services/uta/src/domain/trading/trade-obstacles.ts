@@ -2,7 +2,7 @@
 // a position must not lose its stop for a sale that will be refused.
 import type { Clock } from '@corvask/base/clock.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
-import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import {
   crossingOrders,
   endingSide,
@@ -34,6 +34,9 @@ const maxAnswerMs = 3000;
 /** For an order that the owner hasn't read of: it may open a new position when his is gone. A broker at its limit takes seconds for each answer. */
 const maxUnreadOrderMs = 20_000;
 
+/** Most brokers have told the positions by then, which often shows that no order is in the way. */
+const maxPositionsMs = 1000;
+
 /** Gives what the broker answers within `maxAnswerMs`, and undefined when it is late or fails. */
 export const timeLimiter =
   (clock: Clock) =>
@@ -54,7 +57,7 @@ export async function tradeProblem(trade: Trade, context: ObstacleContext): Prom
 }
 
 /** Tells of open orders beside which the trade can't go out, and how to be rid of them. */
-async function orderInTheWay(trade: Trade, { broker, before, isRead }: Omit<ObstacleContext, 'clock'>): Promise<string | undefined> {
+async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: ObstacleContext): Promise<string | undefined> {
   const { contract } = trade;
   const isCancelled = (open: OpenOrder) =>
     before.some((one) => one.action === 'cancelOrder' && (one.orderId === open.orderId || isCancelledWith(open, one.orderId)));
@@ -68,13 +71,32 @@ async function orderInTheWay(trade: Trade, { broker, before, isRead }: Omit<Obst
     (one) => isWorking(one) && !isCancelled(one) && (isSuspect(one) || isUnread(one)),
   );
   if (listed.length === 0) return undefined;
-  const [positions, now] = await Promise.all([
-    positionsAhead ?? broker.getPositions(),
-    broker.getOrders(listed.map(({ orderId }) => orderId)), // a list may lag behind a cancellation
-  ]);
-  const openOrders = listed.filter(({ orderId }) => now.some((one) => one.orderId === orderId && isWorking(one)));
-  const [suspects, unread] = [openOrders.filter(isSuspect), openOrders.filter(isUnread)];
-  const position = positionOf(positions, contract);
+  const obstacleAmong = (openOrders: OpenOrder[], held: readonly Position[]) => {
+    const [suspects, unread] = [openOrders.filter(isSuspect), openOrders.filter(isUnread)];
+    return findObstacle(trade, { position: positionOf(held, contract), suspects, unread });
+  };
+  const asked = positionsAhead ?? broker.getPositions();
+  const soon = await resultIfWithin(asked, maxPositionsMs, clock);
+  if (soon && obstacleAmong(listed, soon) === undefined) return undefined;
+  // A list may lag behind a cancellation.
+  const [positions, now] = await Promise.all([asked, broker.getOrders(listed.map(({ orderId }) => orderId))]);
+  const [reason, orders = []] =
+    obstacleAmong(
+      listed.filter(({ orderId }) => now.some((one) => one.orderId === orderId && isWorking(one))),
+      positions,
+    ) ?? [];
+  return reason && `${reason} ${cancelAdvice(orders)}`;
+}
+
+interface OrdersBeside {
+  position: Position | undefined;
+  suspects: OpenOrder[];
+  unread: OpenOrder[];
+}
+
+/** Why the trade can't go out, and the orders to blame. */
+function findObstacle(trade: Trade, { position, suspects, unread }: OrdersBeside): [reason: string, orders: OpenOrder[]] | undefined {
+  const { contract } = trade;
   const size = (trade.action === 'closePosition' && trade.quantity) || (position?.quantity ?? '0');
   const closing = { action: endingSide(position), totalQuantity: size };
   const isClose = trade.action === 'closePosition';
@@ -100,8 +122,7 @@ async function orderInTheWay(trade: Trade, { broker, before, isRead }: Omit<Obst
     ],
     ['Another order is there by now.', isClose ? ordersInTheWayOfClose(unread, trade, position) : []],
   ];
-  const [reason, orders = []] = obstacles.find(([, inTheWay]) => inTheWay.length > 0) ?? [];
-  return reason && `${reason} ${cancelAdvice(orders)}`;
+  return obstacles.find(([, inTheWay]) => inTheWay.length > 0);
 }
 
 const cancelAdvice = (orders: readonly OpenOrder[]): string =>

@@ -44,7 +44,14 @@ async function open(
 }
 
 /** The others are tried with seven seconds for each answer. Here one question is several requests. */
-const answerMsByExchange: Record<string, number> = { bitvavo: 5000, bitstamp: 3000, kucoin: 5000 };
+const answerMsByExchange: Record<string, number> = {
+  bitvavo: 5000,
+  bitstamp: 3000,
+  kucoin: 5000,
+  bybit: 6000,
+  bybiteu: 6000,
+  bitget: 6000,
+};
 
 test.for(exchangeRows.filter(({ exchange }) => exchange !== 'hyperliquid'))(
   'whoever places a stop at $exchange itself is out at his click, or reads of it and is out at the next one',
