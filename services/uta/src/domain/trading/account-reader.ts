@@ -32,6 +32,8 @@ const ordersSharedForMs = 10_000;
 /** So many times as long as it has taken. */
 const slowAnswersCountFor = 3;
 const maxAnswers = 100;
+/** As many as one commit may cancel. */
+const maxCancelled = 200;
 /** Two such pauses decide whether something is gone: see `Absences`. */
 const lookAgainAfterMs = 150_000;
 /** A program at the same account may move its orders every few seconds. One that was seen for so long is there to stay. */
@@ -58,6 +60,7 @@ export class AccountReader {
   #lookedAt = -Infinity;
   readonly #options: AccountReaderOptions;
   readonly #answers = new Map<string, SharedAnswer>();
+  readonly #cancelledAt = new Map<string, number>();
   readonly #endedOrders = new Map<string, { order: OpenOrder; toldAt: number }>();
   readonly #ordersElsewhere = new Map<string, { order: OpenOrder; firstSeenAt: number }>();
 
@@ -207,6 +210,12 @@ export class AccountReader {
     return Math.abs(clock.now() - endedAt) < listLagMs;
   }
 
+  /** An order was cancelled here a moment ago: the commit that tells of it asks for it no more. */
+  noteCancelled(orderId: string): void {
+    this.#cancelledAt.set(orderId, this.#options.clock.elapsed());
+    forgetOldest(this.#cancelledAt, maxCancelled);
+  }
+
   /** The broker has told of an order. */
   noteOrder(order: OpenOrder): void {
     const { orderId } = order;
@@ -243,11 +252,12 @@ export class AccountReader {
 
   /** The account as a commit records it. `told` are orders that the broker has told for this commit: they aren't asked for again. */
   async getState(told: readonly OpenOrder[] = []): Promise<GitState> {
-    const { broker, connection, git } = this.#options;
+    const { broker, connection, git, clock } = this.#options;
     const pending = git.getPendingOrderIds();
     const pendingIds = new Set(pending.map(({ orderId }) => orderId));
     const toldIds = new Set(told.map(({ orderId }) => orderId));
-    const untold = pending.filter(({ orderId }) => !toldIds.has(orderId));
+    const isCancelled = (orderId: string) => clock.elapsed() - (this.#cancelledAt.get(orderId) ?? -Infinity) < lastingAfterMs;
+    const untold = pending.filter(({ orderId }) => !toldIds.has(orderId) && !isCancelled(orderId));
     const [account, positions, others] = await connection.call(() =>
       Promise.all([broker.getAccount(), broker.getPositions(), this.#readPendingOrders(untold)]),
     );

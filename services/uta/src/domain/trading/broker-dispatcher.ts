@@ -30,6 +30,8 @@ export interface BrokerDispatcherOptions {
   isExit: (orderId: string) => boolean;
   /** Whether the ledger knows orders for the instrument that waited when the push began. */
   mayHaveOrders: (contract: Contract) => boolean;
+  /** Hears of orders that are cancelled for sure. */
+  noteCancelled?: (orderId: string) => void;
   /** The last check before an operation goes out. Throws when the account may not send it, or was closed while it waited. */
   assertMaySend: (operation: Operation) => void;
 }
@@ -63,6 +65,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   ): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
     const isDone = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
+    if (success && isDone && operation.action === 'cancelOrder') options.noteCancelled?.(operation.orderId);
     const contract = 'contract' in operation && operation.contract;
     if (success !== true || !orderId || !(isDone || contract)) return answer;
     // One that waits is what was sent.

@@ -154,6 +154,7 @@ export class UnifiedTradingAccount {
         [...this.git.getPendingOrderIds(), ...this.reader.ordersElsewhere.map(({ contract }) => contract)].some(
           (order) => order.nerithId === nerithId,
         ),
+      noteCancelled: (orderId) => this.reader.noteCancelled(orderId),
       assertMaySend: ({ action }) => {
         this.#assertMayMutate(action);
         if (this.git.hasGivenUpFile) throw new Error('Not sent: the account was closed before its turn.');
