@@ -122,36 +122,29 @@ type ReadAccountPart = (
 ) => Promise<Partial<AccountReadings>>;
 
 /** Only those in what the operation trades, and in the coin that pays for it. */
-const readPositionsAndOrders: ReadAccountPart = async (context, operation) => {
-  const { broker } = context;
-  const named: Reading<BrokerOrder[]> =
-    'orderId' in operation
-      ? await readingOf(broker.getOrder(operation.orderId).then((order) => (order ? [toBrokerOrder(context, order)] : [])))
-      : readingWith([]);
-  const contract = 'contract' in context.operation ? context.operation.contract : valueOf(named)?.[0]?.contract;
+const readPositionsAndOrders: ReadAccountPart = async ({ broker, operation, pendingEntryOrderId }) => {
+  const named: Reading<OpenOrder[]> =
+    'orderId' in operation ? await readingOf(broker.getOrder(operation.orderId).then((order) => (order ? [order] : []))) : readingWith([]);
+  const contract = 'contract' in operation ? operation.contract : valueOf(named)?.[0]?.contract;
   const isRelevant = relevanceTo(contract ? [contract] : []);
   /** Also other coins, which may be sold for this one. */
   const mayMatter = (one: Position) => isRelevant(one) || (contract?.secType === 'CRYPTO' && one.contract.secType === 'CRYPTO');
-  const [positions, openOrders] = await Promise.all([
+  const [positions, open] = await Promise.all([
     readingOf(broker.getPositions().then((held) => held.filter(mayMatter).map((one) => jsonFormOf(one)))),
-    broker.getOpenOrders
-      ? readingOf(
-          broker.getOpenOrders(contract as Contract).then((open) => open?.filter(isRelevant).map((one) => toBrokerOrder(context, one))),
-        )
-      : readingWith([]),
+    broker.getOpenOrders ? readingOf(broker.getOpenOrders(contract as Contract)) : undefined,
   ]);
-  return { namedOrders: named, positions, openOrders };
+  const openIds = valueOf(open) && new Set(valueOf(open)?.map(({ orderId }) => orderId));
+  /** An order as the limits read it, with the entry that it waits for. The ledger may not have heard yet that this one has ended. */
+  const toBrokerOrder = (order: OpenOrder): BrokerOrder => {
+    const entryId = pendingEntryOrderId?.(order.orderId);
+    const isAttached = entryId !== undefined && openIds?.has(entryId) !== false;
+    return jsonFormOf({ ...order, order: wireOrderOf(order.order), ...(isAttached && { attachedTo: entryId }) }) as BrokerOrder;
+  };
+  const brokerOrdersIn = (reading: Reading<OpenOrder[]>): Reading<BrokerOrder[]> =>
+    reading.state === 'there' ? readingWith(reading.value.map(toBrokerOrder)) : reading;
+  const relevant: Reading<OpenOrder[]> = open?.state === 'there' ? readingWith(open.value.filter(isRelevant)) : (open ?? readingWith([]));
+  return { namedOrders: brokerOrdersIn(named), positions, openOrders: brokerOrdersIn(relevant) };
 };
-
-/** An order as the limits read it, with the entry that it waits for. */
-function toBrokerOrder(context: GuardContext, open: OpenOrder): BrokerOrder {
-  const attachedTo = context.pendingEntryOrderId?.(open.orderId);
-  return jsonFormOf({
-    ...open,
-    order: wireOrderOf(open.order),
-    ...(attachedTo !== undefined && { attachedTo }),
-  }) as BrokerOrder;
-}
 
 const readAccountInfo: ReadAccountPart = async ({ broker, fx }, operation, readings) => {
   const accountInfo = await readingOf(broker.getAccount());
