@@ -100,6 +100,7 @@ export class WorstCourse {
   readonly #measures: Measures | undefined;
   #situation: Situation = { positions: [], orders: [] };
   readonly #holdings = new Map<string, Holding>();
+  readonly #ordersById = new Map<string, WaitingOrder>();
   readonly #worthsAtPriceOne = new Map<string, Decimal>();
   /** Orders that wait, and had not to be counted yet. */
   readonly #uncounted = new Set<WaitingOrder>();
@@ -126,7 +127,11 @@ export class WorstCourse {
     }
     const [removed, added] = differenceOf(before.orders ?? [], orders ?? []);
     for (const order of removed) if (!this.#uncounted.delete(order)) this.#remove(order);
-    for (const order of added) this.#uncounted.add(order);
+    for (const { orderId } of removed) this.#ordersById.delete(orderId);
+    for (const order of added) {
+      this.#uncounted.add(order);
+      this.#ordersById.set(order.orderId, order);
+    }
   }
 
   /** Counts some of the orders that wait, or all that are left. False once there are none. */
@@ -146,7 +151,7 @@ export class WorstCourse {
     const { positions, orders } = this.#situation;
     const isClose = operation.action === 'closePosition';
     const order = isClose ? closingOrder(operation, positions) : resultingOrder;
-    if (order === undefined || (!order.addsQuantity && cannotOpenPosition(order))) return []; // an exit, whose position may be yet to come
+    if (order === undefined || (!order.addsQuantity && this.#isOnlyExit(order))) return []; // an exit, whose position may be yet to come
     const isOwnMoney = (one: Leg['contract']) => one.secType === 'CASH' && one.symbol === this.#baseCurrency;
     const legs = legsOf(order).filter(({ by, contract }) => (isClose ? by === 'sale' : !isOwnMoney(contract)));
     const symbol = order.contract.symbol;
@@ -181,8 +186,21 @@ export class WorstCourse {
     ];
   }
 
+  #isOnlyExit(order: ResultingOrder): boolean {
+    return cannotOpenPosition(order) && (!this.#situation.orders || this.#openingQuantity(order as WaitingOrder).isZero());
+  }
+
+  /** Of an exit whose entry still waits, only what is for more than that. It is none where its entry is for something else. */
+  #openingQuantity(one: WaitingOrder): Decimal {
+    const quantity = unfilledQuantity(one.order);
+    if (one.attachedTo === undefined) return one.endsWithPosition ? zero : quantity;
+    const entry = this.#ordersById.get(one.attachedTo);
+    const isExit = entry && holdingKey(entry.contract) === holdingKey(one.contract) && entry.order.action !== one.order.action;
+    return isExit ? Decimal.max(0, quantity.sub(decimalIfSet(entry.order.totalQuantity) ?? quantity)) : quantity;
+  }
+
   #add(order: WaitingOrder): void {
-    if (cannotOpenPosition(order)) return;
+    if (cannotOpenPosition(order) && this.#openingQuantity(order).isZero()) return;
     const amount = this.#amountOf(order);
     for (const leg of legsOf(order)) {
       const holding = this.#holdingOf(leg.contract);
@@ -317,10 +335,10 @@ export class WorstCourse {
 
   #amountOf(one: WaitingOrder): Amount {
     const { contract, order } = one;
-    if (this.#measures === undefined) return { units: unfilledQuantity(order), value: unreadWorth };
+    if (this.#measures === undefined) return { units: decimalIfSet(order.cashQty) ?? this.#openingQuantity(one), value: unreadWorth };
     const cash = decimalIfSet(order.cashQty);
     if (cash === undefined) {
-      const units = unfilledQuantity(order);
+      const units = this.#openingQuantity(one);
       const isTold = decimalIfSet(order.totalQuantity) !== undefined;
       const value = () => {
         if (!isTold) throw new UnknownSize(`Nobody tells how much an order for ${contract.symbol} is for`);

@@ -1,5 +1,6 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import type { AccountInfo, OpenOrder, Position, Quote } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
@@ -62,7 +63,8 @@ function openPipeline(
   return { push, clock, warnings, reads: () => reads };
 }
 
-const cashOrder = (cashQty: number, symbol: string) => placeOperation('BUY', 1, symbol, { cashQty: new Decimal(cashQty) });
+const cashOrder = (cashQty: number, symbol: string) =>
+  placeOperation('BUY', 1, symbol, { cashQty: new Decimal(cashQty), totalQuantity: UNSET_DECIMAL });
 const tooLargeText = (symbol: string, percent: string, limit: number) =>
   `[guard:max-position-size] Position for ${symbol} would be ${percent}% of equity (limit: ${limit}%)`;
 
