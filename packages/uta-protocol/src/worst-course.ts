@@ -153,7 +153,8 @@ export class WorstCourse {
     const order = isClose ? closingOrder(operation, positions) : resultingOrder;
     if (order === undefined || (!order.addsQuantity && this.#isOnlyExit(order))) return []; // an exit, whose position may be yet to come
     const isOwnMoney = (one: Leg['contract']) => one.secType === 'CASH' && one.symbol === this.#baseCurrency;
-    const legs = legsOf(order).filter(({ by, contract }) => (isClose ? by === 'sale' : !isOwnMoney(contract)));
+    // A close leaves what goes on waiting without its position.
+    const legs = legsOf(order).flatMap((leg) => (isOwnMoney(leg.contract) ? [] : [isClose ? { ...leg, by: 'sale' as const } : leg]));
     const symbol = order.contract.symbol;
     const uncovering = { symbol, by: 'uncovering', share: undefined } as const;
     if (positions === undefined || orders === undefined) {
@@ -178,7 +179,7 @@ export class WorstCourse {
       ...legs.flatMap((leg, index): Growth[] => {
         const [[size, otherwise], [sizeAfter, worth]] = [before[index]!, after[index]!];
         if (!sizeAfter.gt(size) && (replaced === undefined || sizeAfter.isZero())) return [];
-        const share = this.#shareOf(leg, { otherwise, after: worth, includesOpenOrders: includesOpenOrders[index]! });
+        const share = this.#shareOf(leg, { isClose, otherwise, after: worth, includesOpenOrders: includesOpenOrders[index]! });
         const isCertain = leg.contract.secType !== 'CASH' || this.#measures !== undefined;
         return [{ symbol: leg.contract.symbol, by: leg.by, isCertain, share }];
       }),
@@ -249,7 +250,7 @@ export class WorstCourse {
     return (['C', 'P'] as const).map((right) => obligationOf(held, symbol, right));
   }
 
-  #shareOf({ contract }: Leg, worth: { otherwise: Answer; after: Answer; includesOpenOrders: boolean }): Growth['share'] {
+  #shareOf({ contract }: Leg, worth: { isClose: boolean; otherwise: Answer; after: Answer; includesOpenOrders: boolean }): Growth['share'] {
     const whole = decimalIfSet(this.#measures?.accountInfo.netLiquidation) ?? zero;
     if (this.#measures && whole.lte(0)) return undefined;
     const now = ifKnown(() => this.#worth(contract, (one) => [one.size]));
@@ -260,7 +261,9 @@ export class WorstCourse {
       Decimal,
       Decimal,
     ];
-    return { before, after, otherwise, includesOpenOrders: worth.includesOpenOrders };
+    // Who closes a position that has grown above the limit, beside its own stop, comes to no more than he has.
+    const atLeast = worth.isClose ? Decimal.max(otherwise, before) : otherwise;
+    return { before, after, otherwise: atLeast, includesOpenOrders: worth.includesOpenOrders };
   }
 
   /**

@@ -430,11 +430,12 @@ class LimitedAgent {
         const at = (percent: number) => String(+(price * (1 + percent / 100)).toPrecision(3));
         const isAbove = (orderType === 'STP') === (action === 'BUY');
         const waitsAt = at(isAbove ? off : -off);
+        const isForMoney = hasExits && action === 'BUY' && orderType === 'MKT' && instrument.kind === 'coin' && !instrument.paidWith;
         account.stagePlaceOrder({
           nerithId,
           action,
           orderType,
-          totalQuantity: quantityFor(part),
+          ...(isForMoney ? { cashQty: String(Math.floor((part / 100) * venue.worth())) } : { totalQuantity: quantityFor(part) }),
           tif: instrument.kind === 'share' ? 'DAY' : 'GTC',
           ...(orderType === 'LMT' && { lmtPrice: waitsAt }),
           ...(orderType === 'STP' && { auxPrice: waitsAt }),
