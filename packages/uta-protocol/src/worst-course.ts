@@ -94,6 +94,8 @@ export function relevanceTo(traded: readonly Instrument[]): (one: { contract: In
 const keyOf = (contract: HeldPosition['contract']) => (contract.secType === 'CASH' ? `money ${contract.symbol}` : holdingKey(contract));
 const sideOf = ({ buys }: Leg): Side => (buys ? 'long' : 'short');
 const isShare = ({ contract }: Holding) => contract.secType === 'STK';
+/** Exchanges price coins as they are asked. Elsewhere a position is told at its last trade, which may be days old. */
+const isPricedNow = ({ secType }: Pick<Instrument, 'secType'>) => secType.startsWith('CRYPTO');
 const mayCover = ({ secType, right }: HeldPosition['contract']) => secType === 'STK' || Boolean(right);
 
 export class WorstCourse {
@@ -319,11 +321,11 @@ export class WorstCourse {
     return held.isZero() ? turned : Decimal.max(turned, waiting.value.sub(this.#worthOfPositions(holding)));
   }
 
-  /** The last trade of an option may be days old: what it would cost now counts, where that is known. */
+  /** What it would cost now counts, where that is known. */
   #worthOfPositions({ positions }: Holding): Decimal {
     return positions.reduce((sum, { contract, currency, quantity, multiplier, marketValue, priceStatus }) => {
       const value = priceStatus === 'unknown' ? undefined : decimalIfSet(marketValue);
-      const price = value && !contract.right ? undefined : this.#measures!.prices.get(contract.nerithId ?? '');
+      const price = value && isPricedNow(contract) ? undefined : this.#measures!.prices.get(contract.nerithId ?? '');
       if (value === undefined && price === undefined) throw new UnknownSize(`Nobody tells a price of ${contract.symbol}`);
       const atPrice = price?.mul(quantity).mul(multiplierOf(multiplier)).mul(this.#rateOf(contract.currency));
       return sum.add(Decimal.max(atPrice ?? 0, value?.mul(this.#rateOf(currency)) ?? 0));
@@ -363,7 +365,7 @@ export class WorstCourse {
     const isStop = order.orderType.startsWith('STP');
     const stop = isStop ? decimalIfSet(order.auxPrice) : undefined;
     const profit = isStop ? decimalIfSet(tpsl?.takeProfit?.price) : undefined; // some keep both exits as one order
-    const [position] = contract.right ? [] : this.#holdingOf(contract).positions;
+    const [position] = isPricedNow(contract) ? this.#holdingOf(contract).positions : [];
     const heldAt = decimalIfSet(position?.marketPrice);
     const named = largestOf([limit ?? zero, stop ?? zero, profit ?? zero]);
     if (position && heldAt?.gt(0)) {

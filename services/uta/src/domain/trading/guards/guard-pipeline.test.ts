@@ -44,7 +44,7 @@ function openPipeline(
       return { baseCurrency, netLiquidation, totalCashValue: '0', unrealizedPnL: '0' };
     },
   };
-  const quotes: Record<string, string> = { MSFT: '50', FREE: '0' };
+  const quotes: Record<string, string> = { AAPL: '100', MSFT: '50', FREE: '0' };
   const broker = {
     getNativeKey: ({ symbol }: Contract) => symbol,
     getOrder: async (orderId: string): Promise<OpenOrder> => open.find((one) => one.orderId === orderId) ?? { ...waitingOrder, orderId },
