@@ -64,6 +64,17 @@ const isSentAs =
   ({ libraryOrder: { orderRef } }: GatewayOrder): boolean =>
     orderRef === ref;
 
+/** Whether an order waits for another one to fill. */
+const isChildOf = ({ libraryOrder: { parentId, clientId } }: GatewayOrder, { libraryOrder: other }: GatewayOrder): boolean =>
+  Boolean(parentId) && other.orderId === parentId && other.clientId === clientId;
+
+/** A child may as well buy more, or something else: that one opens a position of its own. */
+const isExitFor = (child: GatewayOrder, entry: GatewayOrder): boolean =>
+  isChildOf(child, entry) &&
+  child.contract.conId === entry.contract.conId &&
+  child.libraryOrder.action !== entry.libraryOrder.action &&
+  (child.libraryOrder.totalQuantity ?? 0) <= (entry.libraryOrder.totalQuantity ?? 0);
+
 type LookupAnswer = GatewayOrder | undefined | Promise<GatewayOrder | undefined>;
 
 interface SentOrder {
@@ -288,9 +299,9 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     const { contract, libraryOrder: given } = waitingOrder;
     const instrument = await fetchInstrument(contract);
     const changedTo = changedOrder(toOpenOrder(waitingOrder), changes);
-    const hasExits = (await listOpen()).some((other) => other.isOwn && other.libraryOrder.parentId === given.orderId);
-    if (hasExits && !changedTo.totalQuantity.eq(given.totalQuantity ?? 0)) {
-      throw new OrderRefused('Its exits are for the quantity as it is: cancel the order and place another');
+    const isTied = (other: GatewayOrder) => other.isOwn && (isChildOf(other, waitingOrder) || isChildOf(waitingOrder, other));
+    if (!changedTo.totalQuantity.eq(given.totalQuantity ?? 0) && (await listOpen()).some(isTied)) {
+      throw new OrderRefused('An order and its exits are for the same quantity: cancel the order and place another');
     }
     await assertExact(instrument, changedTo);
     const { conId, exchange } = instrument.contract;
@@ -359,13 +370,11 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
   /** All, or those with these ids: the gateway is asked what each is for. Those that have an entry are told with it. */
   async function listWorking(orderIds?: readonly string[]): Promise<OpenOrder[]> {
     const open = await listOpen();
-    const entryOf = ({ libraryOrder: { parentId, clientId } }: GatewayOrder) =>
-      parentId ? open.find(({ libraryOrder: given }) => given.orderId === parentId && given.clientId === clientId) : undefined;
     // The gateway lists rejected orders for the rest of the day.
     const working = open.filter((order) => order.status !== 'Inactive' && (orderIds?.includes(idOf(order)) ?? true));
     return Promise.all(
       working.map(async (order) => {
-        const entry = entryOf(order);
+        const entry = open.find((other) => isExitFor(order, other));
         const ending = entry && { endsWithPosition: true as const, cancelledWith: [idOf(entry)] };
         return { ...(await instruments.orderInQuotedUnit(toOpenOrder(order))), ...ending };
       }),

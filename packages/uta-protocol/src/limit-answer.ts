@@ -32,7 +32,10 @@ const limitChecks: Record<LimitType, LimitCheck> = {
       if (typeof share === 'string') return { says: 'unknown', reason: share };
       const percent = share.after.mul(100);
       if (percent.lte(maxPercent) || share.after.lte(share.otherwise)) return allowed;
-      const reason = `Position for ${symbol} would be ${percent.toFixed(1)}% of equity (limit: ${maxPercent.toFixed()}%)`;
+      const size = `${percent.toFixed(1)}% of equity (limit: ${maxPercent.toFixed()}%)`;
+      if (by === 'outliving')
+        return { says: 'no', reason: `Orders that wait for ${symbol} would then open a position of ${size}. Cancel them first` };
+      const reason = `Position for ${symbol} would be ${size}`;
       return { says: 'no', reason: share.includesOpenOrders ? `${reason}, with the orders that wait for it` : reason };
     });
     return answers.find(({ says }) => says === 'no') ?? answers.find(({ says }) => says === 'unknown') ?? allowed;
@@ -50,9 +53,8 @@ const limitChecks: Record<LimitType, LimitCheck> = {
   'symbol-whitelist': (options, { operation, growths }) => {
     if (!('contract' in operation)) return allowed;
     const symbols = allowedSymbols(options);
-    const symbolOf = ({ by, symbol }: Growth) => (by === 'order' ? getOperationSymbol(operation) : symbol);
-    const growth = growths.find((one) => one.by !== 'uncovering' && !symbols.has(symbolOf(one)));
-    return growth ? objection(growth, `Symbol ${symbolOf(growth)} is not in the allowed list`) : allowed;
+    const growth = growths.find(({ by, symbol }) => (by === 'order' || by === 'sale') && !symbols.has(symbol));
+    return growth ? objection(growth, `Symbol ${growth.symbol} is not in the allowed list`) : allowed;
   },
 };
 

@@ -102,10 +102,9 @@ export class Weighing {
     this.#quotes = new Map(readings.quotes.flatMap(([id, quote]) => (quote.state === 'there' ? [[id, quote.value]] : [])));
     const accountInfo = valueOf(readings.accountInfo);
     const prices = new Map(
-      [...this.#quotes].flatMap(([id, quote]) => {
-        const price = marketPricesOf(quote, readings)?.BUY;
-        return price ? [[id, price]] : [];
-      }),
+      readings.quotes.flatMap(([id, quote]) =>
+        quote.state === 'coming' ? [] : [[id, quote.state === 'there' ? marketPricesOf(quote.value, readings)?.BUY : undefined] as const],
+      ),
     );
     this.#measures = accountInfo && { accountInfo, rates: valueOf(readings.rates) ?? {}, prices };
     const contracts = [...(positions ?? []), ...operations].flatMap((one) => ('contract' in one ? [one.contract] : []));

@@ -122,6 +122,20 @@ test.for([
     { positions: [{ ...aaplPosition(20), contract: stock('X'), marketPrice: '0', marketValue: '0', priceStatus: 'unknown' as const }] },
     unpricedText('X'),
   ],
+  [
+    'more of something held whose last price is old',
+    placeOperation('BUY', 50, 'MSFT'),
+    {},
+    { positions: [{ ...aaplPosition(1), contract: stock('MSFT'), marketPrice: '10', marketValue: '10' }] },
+    tooLargeText('MSFT', '25.5', 25),
+  ],
+  [
+    'more of something held that nobody quotes',
+    placeOperation('BUY', 6, 'X'),
+    {},
+    { positions: [{ ...aaplPosition(20), contract: stock('X') }] },
+    tooLargeText('X', '26.0', 25),
+  ],
   ['a change that makes an order too large', quantityChange(6), {}, {}, tooLargeText('AAPL', '26.0', 25)],
   ['a change that does not', quantityChange(5), {}, {}, 'sent'],
   [
