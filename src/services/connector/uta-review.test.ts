@@ -51,12 +51,15 @@ test('a way out of all positions is read whole, as far as a message goes', async
   expect((await reviewOf(exits)).hiddenOperationCount).toBeGreaterThan(0);
 });
 
-/** Of so many positions, each of which has a stop that would go on without it. */
-async function reviewOfCloses(count: number) {
-  const contracts = Array.from({ length: count }, (_, index) => ({ ...contract, symbol: `S${index}` }));
+/** Of so many positions, each of which has a stop that would go on without it unless it is cancelled before. */
+async function reviewOfCloses(count: number, { cancelsFirst = false } = {}) {
+  const contracts = Array.from({ length: count }, (_, index) => ({ ...contract, symbol: `S${index}`, nerithId: `paper|S${index}` }));
   const held = contracts.map((one) => ({ contract: one, side: 'long', quantity: '10' }));
   const stops = contracts.map((one, index) => ({ ...stop, contract: one, orderId: String(index) }));
-  const exits = contracts.map((one) => ({ action: 'closePosition', contract: one }));
+  const exits = contracts.flatMap((one, index) => [
+    ...(cancelsFirst ? [{ action: 'cancelOrder', orderId: String(index) }] : []),
+    { action: 'closePosition', contract: one },
+  ]);
   const { hiddenOperationCount, remarks } = await reviewOf(exits, 'Paper', async () => held, stops);
   return [hiddenOperationCount, remarks?.at(-1)?.startsWith('There is more to mind than fits here')];
 }
@@ -64,6 +67,7 @@ async function reviewOfCloses(count: number) {
 test('nobody approves in a chat without all that there is to mind', async () => {
   expect(await reviewOfCloses(2)).toEqual([0, false]);
   expect(await reviewOfCloses(12)).toEqual([12, true]);
+  expect(await reviewOfCloses(12, { cancelsFirst: true })).toEqual([0, false]);
 });
 
 const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
