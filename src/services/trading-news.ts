@@ -46,4 +46,4 @@ export function createTradingNews({ file, accounts, tellOwner, clock }: TradingN
 
 /** With its time: the computer may have slept since. */
 const paragraphOf = ({ title, reason, timestamp }: RefusalReport): string =>
-  `${title}\n\n${reason}. Known since ${new Date(timestamp).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' })}.`;
+  `${title}\n\n${reason && `${reason}. `}Known since ${new Date(timestamp).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' })}.`;

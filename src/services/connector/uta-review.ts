@@ -150,7 +150,7 @@ async function accountReview(status: JsonForm<WalletStatus>, account: ReviewedAc
     sending && `On its way to the broker${sending.waitsUntil ? ', which takes no requests for the moment' : ''}: ${sending.message}.`,
     lost && `Trading stopped while this was being sent: ${lost.operations.join('; ')}.`,
     dropped && (await droppedText(dropped, account)),
-    ...refusalReports(status, plainInChat).map(({ title, reason }) => `${title}. ${reason}.`),
+    ...refusalReports(status, plainInChat).flatMap(({ title, reason }) => [`${title}.`, reason && `${reason}.`]),
     staged.length === 0 && (await workingOrdersText(account)),
     staged.length === 0 && (await tradesText(account)),
   ].filter(Boolean);
