@@ -28,6 +28,7 @@ const isRequestTo = (path: string) => (request: PeerRequest) => request.url.path
 const open = (exchange: string, answer: (request: PeerRequest) => unknown, settings: object = keys) =>
   openExchange({ exchange, keys: settings, answer });
 
+const isForManyTickers = ({ url }: PeerRequest) => url.pathname.endsWith('Ticker') && !/=[^,%]+$/.test(url.search);
 const bookWith = (prices: Record<string, string | undefined>, balances: Record<string, string>) => new ExchangeBook({ prices, balances });
 const wallets = Object.fromEntries(Array.from({ length: 150 }, (_, index) => [`COIN${index}`, '0']));
 const coinbaseBook = bookWith({ 'BTC/USDC': '60000', 'SOL/USDC': '100' }, { ...wallets, USDC: '1000', BTC: '0.5', SOL: '30' });
@@ -206,6 +207,28 @@ test('a clock that is wrong at Gate is measured anew, and no wrong key', async (
   );
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '5' });
   expect(requests.filter(isRequestTo('spot/time'))).toHaveLength(2);
+});
+
+test('prices that only their own markets tell are asked for once in a while, and told as old ones in between', async () => {
+  const coins = Array.from({ length: 40 }, (_, index) => `Q${String.fromCodePoint(65 + (index % 20), 65 + Math.floor(index / 20))}`);
+  const markets = Object.fromEntries(coins.map((coin) => [`${coin}/USD`, '5']));
+  const account = bookWith({ ...inDollars, ...markets }, Object.fromEntries(coins.map((coin) => [coin, '10'])));
+  const answer = krakenAnswers(account);
+  const { broker, requests, clock } = await open('kraken', (request) =>
+    isForManyTickers(request) ? { error: [], result: {} } : answer(request),
+  );
+  const look = async () => {
+    const before = requests.length;
+    const [position] = await broker.getPositions();
+    return [position?.marketPrice, position?.priceStatus, requests.length - before > 9];
+  };
+  expect(await look()).toEqual(['5', undefined, true]);
+  account.account!.prices['QAA/USD'] = '6';
+  expect(await look()).toEqual(['5', undefined, false]);
+  await pause(50_000, clock);
+  expect(await look()).toEqual(['5', 'old', false]);
+  await pause(60_000, clock);
+  expect(await look()).toEqual(['6', undefined, true]);
 });
 
 test('a coin without a price hides nothing else, and says so', async () => {
