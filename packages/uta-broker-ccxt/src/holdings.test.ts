@@ -228,7 +228,9 @@ test('prices that only their own markets tell are asked for once in a while, and
   await pause(50_000, clock);
   expect(await look()).toEqual(['5', 'old', false]);
   await pause(60_000, clock);
-  expect(await look()).toEqual(['6', undefined, true]);
+  expect(await look()).toEqual(['5', 'old', true]); // nobody waits for the new ones
+  await pause(60_000, clock);
+  expect(await look()).toEqual(['6', undefined, false]);
 });
 
 test('a coin without a price hides nothing else, and says so', async () => {
