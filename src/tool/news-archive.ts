@@ -79,6 +79,7 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
       const endTime =
         to === undefined ? new Date(now()) : parseInstant(/^\s*\d{4}-\d{2}-\d{2}\s*$/.test(to) ? `${to.trim()}T23:59:59.999Z` : to);
       if (startTime === undefined || endTime === undefined) return { error: 'from/to must be YYYY-MM-DD or ISO dates.' };
+      if (startTime > endTime) return { error: 'from must not follow to.' };
       const items = (await provider.getNewsV2({ startTime, endTime })).filter((item) => matchesMetadataFilter(item, filter));
       const matches = pattern ? await withSnippets(items, pattern, contextChars) : items.map((item) => [item, ''] as const);
       const results = matches.slice(-limit).map(([{ id, time, title, metadata }, matchedText]) => {

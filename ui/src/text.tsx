@@ -158,7 +158,7 @@ function Table({ token, context }: { token: Tokens.Table; context: Context }): J
           {token.rows.map((row, line) => (
             <tr key={line}>
               {row.map((cell, index) => (
-                <td key={index} class={cell.text.length > 60 ? 'long' : undefined} style={{ textAlign: cell.align }}>
+                <td key={index} class={cellClass(cell)} style={{ textAlign: cell.align }}>
                   {renderTokens(cell.tokens, context)}
                 </td>
               ))}
@@ -168,6 +168,12 @@ function Table({ token, context }: { token: Tokens.Table; context: Context }): J
       </table>
     </div>
   );
+}
+
+/** A figure with its unit, or a single word such as a date, stays in one line. */
+function cellClass({ text, align }: Tokens.TableCell): string | undefined {
+  if (text.length > 60) return 'long';
+  return align === 'right' || /^\S{1,20}$/.test(text) ? 'short' : undefined;
 }
 
 /** Where a link leads. A file has its own name then: Markdown writes "my curve.png" as "./my%20curve.png". */

@@ -182,7 +182,9 @@ function News() {
             {items.toReversed().map(({ time, title, source, link }) => (
               <li key={`${time} ${title}`}>
                 <div>
-                  {link !== null && /^https?:/i.test(link) ? <OutsideLink href={link}>{title}</OutsideLink> : <span>{title}</span>}
+                  <span class="clipped">
+                    {link !== null && /^https?:/i.test(link) ? <OutsideLink href={link}>{title}</OutsideLink> : title}
+                  </span>
                   <span class="small quiet">{[source, moment(Date.parse(time))].filter(Boolean).join(' · ')}</span>
                 </div>
               </li>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { JsonPosition } from '../trading-queries.ts';
-import { sortedPositions, type PositionOrder } from './position-order.ts';
+import { accountShare, sortedPositions, type PositionOrder } from './position-order.ts';
 
 const position = (symbol: string, currency: string, marketValue: string, unrealizedPnL: string, more: Partial<JsonPosition> = {}) =>
   ({
@@ -31,3 +31,12 @@ test.for<[PositionOrder, string]>([
 ])('positions by %o, with no price for one and no rate for another', ([order, expected]) => {
   expect(sortedPositions(positions, order, { EUR: 1.2, JPY: 0.01 }).map(({ contract }) => contract.symbol)).toEqual(expected.split(' '));
 });
+
+test.for([
+  ['EUR', { EUR: 1.25 }, 0.5],
+  ['USD', { EUR: 1.25 }, 0.4],
+  ['USD', {}, undefined],
+  ['EUR', {}, 0.5],
+] as const)('500 %s with the rates %j are a share of 1000 euros', ([currency, rates, share]) =>
+  expect(accountShare('500', currency, { netLiquidation: '1000', baseCurrency: 'EUR' }, rates)).toEqual(share),
+);

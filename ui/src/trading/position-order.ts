@@ -7,6 +7,17 @@ export function gainShare({ side, avgCost, marketValue, unrealizedPnL }: JsonPos
   return paid > 0 && Number(avgCost) > 0 ? Number(unrealizedPnL) / paid : undefined;
 }
 
+/** How much of an account an amount is, as a fraction. Nothing where nobody tells what its currency is worth. */
+export function accountShare(
+  amount: string,
+  currency: string,
+  { netLiquidation, baseCurrency }: { netLiquidation: string; baseCurrency: string },
+  rates: DollarRates,
+): number | undefined {
+  const unit = currencyWorth(currency, baseCurrency, rates);
+  return unit && Number(netLiquidation) > 0 ? (Number(amount) * unit.toNumber()) / Number(netLiquidation) : undefined;
+}
+
 /** What a position is sorted by: a text, or a number, which is money where it is in the position's currency. */
 const columns = {
   name: { of: ({ contract }: JsonPosition) => contract.localSymbol || contract.symbol },
