@@ -117,6 +117,7 @@ test('agents search the archive', async () => {
   });
   expect(await call('windowRss', { from: '2026-12-25', to: '2026-12-25' })).toMatchObject({ total: 5 }); // the day's articles
   expect(await call('windowRss', { from: 'yesterday' })).toEqual({ error: 'from/to must be YYYY-MM-DD or ISO dates.' });
+  expect(await call('windowRss', { from: '2026-02-02', to: '2026-02-01' })).toEqual({ error: 'from must not follow to.' });
   expect(await call('readRss', { id: 9 })).toEqual({ error: 'Article id 9 not found' });
 });
 
