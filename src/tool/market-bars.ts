@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import type { FindCompany } from '../domain/market-data/company-search.ts';
-import { knownInstrument } from '../domain/market-data/symbol-search/known-names.ts';
+import { knownInstrumentOf } from '../domain/market-data/symbol-search/known-names.ts';
 import { defineTool } from '../core/tool-center.ts';
 import {
   barAssetClasses,
@@ -19,12 +19,13 @@ const SHORT_BARS = 30;
 
 type BarArguments = { barId?: string | undefined; symbol?: string | undefined; assetClass?: BarAssetClass | undefined };
 
-/** A company may be called by its name, which is then told. */
+/** What is called by another name than its symbol is told with its own. */
 async function findRef({ barId, symbol, assetClass }: BarArguments, findCompany: FindCompany): Promise<{ ref: BarRef; name?: string }> {
   if (barId !== undefined && symbol !== undefined) throw new Error('Choose barId or symbol, not both');
   if (barId !== undefined) return { ref: { barId, assetClass } };
   if (symbol === undefined || assetClass === undefined) throw new Error('Supply barId, or symbol and assetClass');
-  if (assetClass !== 'equity' || knownInstrument(symbol)?.instrument.assetClass === 'equity') return { ref: { symbol, assetClass } };
+  const known = knownInstrumentOf(symbol, assetClass);
+  if (known !== undefined || assetClass !== 'equity') return { ref: { symbol, assetClass }, ...(known && { name: known.name }) };
   const { symbol: ticker, ...name } = await findCompany(symbol);
   return { ref: { symbol: ticker, assetClass }, ...name };
 }

@@ -110,6 +110,9 @@ describe('a request', () => {
     [{ symbol: 'PEPE24478-USD', assetClass: 'crypto' }, { interval: '1d' }, { symbol: 'PEPE24478-USD' }],
     [{ symbol: 'EUR/USD', assetClass: 'currency' }, { interval: '1d' }, { symbol: 'EURUSD=X' }],
     [{ symbol: 'BTC', assetClass: 'equity' }, { interval: '1d' }, { symbol: 'BTC' }],
+    [{ symbol: 'COKE', assetClass: 'equity' }, { interval: '1d' }, { symbol: 'COKE' }],
+    [{ symbol: 'TRX', assetClass: 'crypto' }, { interval: '1d' }, { symbol: 'TRX-USD' }],
+    [{ symbol: 'Google', assetClass: 'equity' }, { interval: '1d' }, { symbol: 'GOOGL' }],
     [{ barId: 'v|a|b', assetClass: 'currency' }, { interval: '4h' }, { client: 'currency', provider: 'v', symbol: 'a|b' }],
     [{ symbol: 'gold', assetClass: 'commodity' }, { interval: '1d' }, { client: 'commodity', symbol: 'gold' }],
   ])('for %j in %j asks a vendor', async ([ref, window, request]) => {

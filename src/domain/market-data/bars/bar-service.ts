@@ -2,7 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { priceUnitOf } from '@corvask/uta-protocol/instrument-words.ts';
 import { resultWithin } from '@corvask/base/time-limit.ts';
 import type { UTAAccountSDK } from '../../../services/uta-client/uta-account-sdk.ts';
-import { knownInstrument, pairOf } from '../symbol-search/known-names.ts';
+import { knownInstrument, knownInstrumentOf, pairOf } from '../symbol-search/known-names.ts';
 import { shareClass } from '../symbol-search/plain-name.ts';
 import type { SymbolSearchResult } from '../symbol-search/symbol-search.ts';
 import { historyRequestOf, barToOhlcv } from './account-bars.ts';
@@ -130,8 +130,8 @@ export function createBarService(needs: BarServiceNeeds): BarService {
 
 /** As vendors write it: "BTC-USD" for the coin "BTC", "EURUSD=X" for "EUR/USD", and the id of a commodity for "WTI". */
 function vendorSymbol(symbol: string, assetClass: BarAssetClass): string {
-  const { instrument } = knownInstrument(symbol) ?? {};
-  if (instrument?.assetClass === assetClass) return instrument.symbol ?? instrument.id;
+  const instrument = knownInstrumentOf(symbol, assetClass);
+  if (instrument !== undefined) return instrument.symbol ?? instrument.id;
   if (assetClass !== 'crypto') return symbol;
   return (pairOf(symbol) ?? [symbol.toUpperCase(), 'USD']).join('-');
 }

@@ -102,3 +102,9 @@ export function knownInstrument(text: string): { instrument: KnownInstrument; is
   if (!currencies.has(base) || base === quote) return undefined;
   return { instrument: { assetClass: 'currency', symbol: `${base}${quote}=X`, name: `${base}/${quote}` }, isSure: true };
 }
+
+/** The same where the kind of instrument is given. "DOW" and "COKE" are then the shares with that symbol, and not what people call so. */
+export function knownInstrumentOf(text: string, assetClass: BarAssetClass): KnownInstrument | undefined {
+  const { instrument, isSure } = knownInstrument(text) ?? {};
+  return instrument?.assetClass === assetClass && (isSure || assetClass !== 'equity') ? instrument : undefined;
+}
