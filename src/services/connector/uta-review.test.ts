@@ -1,5 +1,6 @@
 import { connectorUtaReviewSchema } from '@corvask/connector-protocol/uta-review.ts';
 import { expect, test } from 'vitest';
+import { formatTelegramUtaConfirmPage } from '../../../services/connector/src/adapters/telegram-uta.ts';
 import { silentAccount } from './silent-account-fixture.ts';
 import { buildConnectorUtaReview } from './uta-review.ts';
 
@@ -51,8 +52,8 @@ test('a way out of all positions is read whole, as far as a message goes', async
   expect((await reviewOf(exits)).hiddenOperationCount).toBeGreaterThan(0);
 });
 
-/** Of so many positions, each of which has a stop that would go on without it unless it is cancelled before. */
-async function reviewOfCloses(count: number, { cancelsFirst = false } = {}) {
+/** Of so many positions, each of which has a stop that would go on without it unless it is cancelled before, and of other orders to cancel. */
+async function reviewOfCloses(count: number, { cancelsFirst = false, others = 0 } = {}) {
   const contracts = Array.from({ length: count }, (_, index) => ({ ...contract, symbol: `S${index}`, nerithId: `paper|S${index}` }));
   const held = contracts.map((one) => ({ contract: one, side: 'long', quantity: '10' }));
   const stops = contracts.map((one, index) => ({ ...stop, contract: one, orderId: String(index) }));
@@ -60,14 +61,23 @@ async function reviewOfCloses(count: number, { cancelsFirst = false } = {}) {
     ...(cancelsFirst ? [{ action: 'cancelOrder', orderId: String(index) }] : []),
     { action: 'closePosition', contract: one },
   ]);
-  const { hiddenOperationCount, remarks } = await reviewOf(exits, 'Paper', async () => held, stops);
-  return [hiddenOperationCount, remarks?.at(-1)?.startsWith('There is more to mind than fits here')];
+  const cancellations = Array.from({ length: others }, () => ({ action: 'cancelOrder', orderId: 'other' }));
+  const other = { ...stop, contract: { ...contract, symbol: 'OTHER' }, orderId: 'other' };
+  return reviewOf([...cancellations, ...exits], 'Paper', async () => held, [...stops, other]);
 }
 
-test('nobody approves in a chat without all that there is to mind', async () => {
-  expect(await reviewOfCloses(2)).toEqual([0, false]);
-  expect(await reviewOfCloses(12)).toEqual([12, true]);
-  expect(await reviewOfCloses(12, { cancelsFirst: true })).toEqual([0, false]);
+test.for([
+  [2, {}, true],
+  [12, {}, false],
+  [12, { cancelsFirst: true }, true],
+  [6, { others: 18 }, false],
+] as const)('%i closes with %o are approved in a chat only with all that there is to mind: %s', async ([count, more, isApproved]) => {
+  const review = await reviewOfCloses(count, more);
+  const isOffered = review.hiddenOperationCount === 0;
+  const { text } = formatTelegramUtaConfirmPage(review, 'push');
+  if (isOffered) expect(text).toMatch(/This sends the committed operations to the broker\.$/);
+  expect(isOffered).toBe(isApproved);
+  expect(review.remarks?.at(-1)?.startsWith('There is more to mind than fits here')).toBe(!isApproved);
 });
 
 const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
