@@ -13,6 +13,8 @@ export interface PositionChange {
   /** What each had cost on average, and has cost now. */
   costBefore: Decimal;
   costAfter: Decimal;
+  /** An order that would have done it has ended, and the broker doesn't tell how. */
+  isByUntoldOrder?: true;
 }
 
 const { number } = formatsOf('en');
@@ -60,6 +62,7 @@ const sharesFor = ({ contract, before, after }: PositionChange): Decimal =>
 function reasonOf(change: PositionChange, changes: readonly PositionChange[], today: string): string | undefined {
   const { contract, before } = change;
   const date = contract.lastTradeDateOrContractMonth;
+  if (change.isByUntoldOrder) return 'Probably the work of your own order, whose outcome the broker does not tell';
   if (isOption(change) && hasShrunk(change)) {
     const shares = changes.find((one) => isShare(one) && one.contract.symbol === contract.symbol);
     const sameWay = changes.filter(

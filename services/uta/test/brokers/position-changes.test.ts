@@ -129,6 +129,56 @@ test('at Alpaca, what was held before, is left out for a while, or was traded by
   await account.close();
 });
 
+test('what is bought elsewhere and closed here before the ledger has seen it is no news, then or later', async () => {
+  await using opened = await openAtAlpaca({ cash: '100000' });
+  const { account, alpaca, clock } = opened;
+  alpaca.positions.set('AAPL', { qty: new Decimal(10), average: new Decimal(90) });
+  await passMinutes(opened);
+  for (const [symbol, qty] of Object.entries({ F: 5, WHOL: -5 })) {
+    const nerithId = `alpaca|${symbol}`;
+    alpaca.positions.set(symbol, { qty: new Decimal(qty), average: new Decimal(10) });
+    await clock.advance(60_000);
+    await account.market.learnInstrument(nerithId);
+    account.stageClosePosition({ nerithId });
+    await opened.push();
+    await passMinutes(opened);
+    account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '5' });
+    await opened.push();
+    await passMinutes(opened);
+  }
+  expect(toldBy(account)).toBeUndefined();
+});
+
+test('a stop that its broker has filled and forgotten is no work of others', async () => {
+  await using opened = await openAtAlpaca({ cash: '100000' });
+  const { account, alpaca, push } = opened;
+  const order = { nerithId: 'alpaca|AAPL', totalQuantity: '10' } as const;
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  await push();
+  await passMinutes(opened);
+  alpaca.setPrice('AAPL', 70);
+  alpaca.orders.length = 0;
+  for (let rounds = 0; rounds < 3; rounds += 1) await passMinutes(opened);
+  const told = 'Your 10 AAPL are gone → Probably the work of your own order, whose outcome the broker does not tell';
+  expect(toldBy(account)?.[0]).toEqual([told, 'positionChanged']);
+});
+
+test('long and short of one perpetual are no change in whichever order the exchange tells them', async () => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, broker, push } = opened;
+  account.stagePlaceOrder({ nerithId: 'okx|BTC/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
+  await push();
+  const [long = expect.unreachable()] = await broker.getPositions();
+  const positions = [long, { ...long, side: 'short' as const, quantity: new Decimal(2) }];
+  broker.getPositions = async () => positions.map((position) => ({ ...position }));
+  await passMinutes(opened);
+  const toldBefore = toldBy(account);
+  positions.reverse();
+  await passMinutes(opened);
+  expect(toldBy(account)).toEqual(toldBefore);
+});
+
 test('a change that turns out to be the work of an order from elsewhere is told no more', async () => {
   const opened = await openAtAlpaca({ cash: '100000' });
   const { account, alpaca } = opened;

@@ -2,14 +2,15 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
-import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, Position, Side } from '@corvask/uta-protocol/broker.ts';
 import { isWorking, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
 import { Decimal } from 'decimal.js';
 import { partialState } from './git/commit-record.ts';
 import { openingCommit, positionChangesCommit } from './git/observation-commits.ts';
-import { isCounted } from './git/position-book.ts';
+import { statusOf, type OrderRecord } from './git/order-record.ts';
+import { isCounted, sizesOf } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { toDecimal } from './position.ts';
 
@@ -26,6 +27,13 @@ export interface PositionChangesOptions {
   partlyFilledOrders: () => OpenOrder[];
   /** Orders that the ledger follows, as the broker tells them now. */
   readPendingOrders: (pending: PendingOrderRef[]) => Promise<OpenOrder[]>;
+}
+
+const zero = new Decimal(0);
+
+interface FoundChange extends PositionChange {
+  /** What the ledger has instead of `before` where more was closed than it had seen. */
+  counted: Decimal;
 }
 
 /** Names what is held of an instrument. */
@@ -94,20 +102,23 @@ export class PositionChanges {
     return orders.length < waiting.length || !orders.every(isWorking);
   }
 
-  async #book(changes: readonly PositionChange[], positions: readonly Position[]): Promise<void> {
+  async #book(changes: readonly FoundChange[], positions: readonly Position[]): Promise<void> {
     const { git, clock } = this.#options;
-    const words = positionChangeWords(changes, new Date(clock.now()).toISOString().slice(0, 10).replaceAll('-', ''));
-    const differences = changes.map(({ contract: { nerithId = '' }, before, after }) => {
+    const news = changes.filter(({ before, after }) => !before.eq(after));
+    const today = new Date(clock.now()).toISOString().slice(0, 10).replaceAll('-', '');
+    const words = news.length > 0 ? positionChangeWords(news, today) : undefined;
+    const differences = changes.map(({ contract: { nerithId = '' }, counted, after }) => {
       const position = positions.find(({ contract }) => contract.nerithId === nerithId) ?? git.toldPosition(nerithId);
-      return { nerithId, quantityDelta: after.sub(before), markPrice: toDecimal(position?.marketPrice) };
+      return { nerithId, quantityDelta: after.sub(counted), markPrice: toDecimal(position?.marketPrice) };
     });
     await git.record(positionChangesCommit(words, differences), partialState([...positions]));
     this.#lastingOf([]);
   }
 
-  #changesIn(positions: readonly Position[]): PositionChange[] {
+  #changesIn(positions: readonly Position[]): FoundChange[] {
     const { git, isInWallet, unheardInstruments, partlyFilledOrders } = this.#options;
     const held = new Map(positions.map((position) => [position.contract.nerithId ?? '', position]));
+    const sizes = sizesOf(positions);
     const { own = [], foreign = [] } = Object.groupBy(partlyFilledOrders(), ({ orderId }) =>
       git.orders.find(orderId) ? 'own' : 'foreign',
     );
@@ -117,16 +128,33 @@ export class PositionChanges {
     return [...new Set([...git.positionBook.nerithIds, ...held.keys()])].flatMap((nerithId) => {
       const position = held.get(nerithId);
       const told = git.toldPosition(nerithId);
-      const contract = position?.contract ?? told?.contract;
       const filled = (uncounted.get(nerithId) ?? []).map((open) => {
         const { quantity } = git.orders.uncountedFill(open);
         return open.order.action === 'SELL' ? quantity.neg() : quantity;
       });
-      const before = Decimal.sum(git.positionBook.sizeOf(nerithId), ...filled);
-      const after = signedSize(position);
-      if (!contract || isInWallet(contract) || unheardSymbols.has(contract.symbol) || before.eq(after)) return [];
-      return [{ contract, before, after, costBefore: toDecimal(told?.avgCost), costAfter: toDecimal(position?.avgCost) }];
+      const counted = Decimal.sum(git.positionBook.sizeOf(nerithId), ...filled);
+      const after = sizes.get(nerithId) ?? zero;
+      if (counted.eq(after)) return [];
+      const lastOrder = git.orders.history.findLast(
+        (one): one is OrderRecord => 'origin' in one && one.origin?.contract.nerithId === nerithId,
+      );
+      const contract = position?.contract ?? told?.contract ?? lastOrder?.origin?.contract;
+      if (!contract || isInWallet(contract) || unheardSymbols.has(contract.symbol)) return [];
+      // What has come without an order and was closed here soon after: its owner knows of it.
+      const wasNeverHeld = lastOrder?.origin?.isClose === true && !signedSize(told).mul(counted).gt(0);
+      const before = wasNeverHeld ? zero : counted;
+      const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
+      const costs = { costBefore: toDecimal(told?.avgCost), costAfter: toDecimal(position?.avgCost) };
+      return [{ contract, counted, before, after, ...costs, ...(isByUntoldOrder && { isByUntoldOrder }) }];
     });
+  }
+
+  /** Whether an order from here has ended, and the broker doesn't tell how. */
+  #mayHaveFilled(nerithId: string, side: Side): boolean {
+    const { endedOrders, unansweredOrders } = this.#options.git.orders;
+    return [...endedOrders, ...unansweredOrders.values()].some(
+      (order) => statusOf(order) === 'unknown' && order.origin?.contract.nerithId === nerithId && order.origin.side === side,
+    );
   }
 
   /** Of what a look has found, what the looks before have told alike for long enough. All else is forgotten, and tried again in some minutes. */

@@ -25,14 +25,14 @@ export const openingCommit = (positions: readonly Position[]): CommitContent => 
 export const isOpening = ({ operations, results }: Pick<GitCommit<WireOrder>, 'operations' | 'results'>): boolean =>
   operations.length === 0 && results.length === 0;
 
-/** Positions that have changed without an order of the ledger. `words` tell the owner of it. */
-export function positionChangesCommit(words: string, changes: readonly BalanceDifference[]): CommitContent {
+/** Positions that have changed without an order of the ledger. `words` tell the owner of it, where he doesn't know it already. */
+export function positionChangesCommit(words: string | undefined, changes: readonly BalanceDifference[]): CommitContent {
   const commits = changes.map(balanceDifferenceCommit);
   return {
-    message: words,
+    message: words ?? commits.map(({ message }) => message).join(', '),
     operations: commits.flatMap(({ operations }) => operations),
     results: commits.flatMap(({ results }) => results),
-    changedElsewhere: true,
+    ...(words !== undefined && { changedElsewhere: true }),
   };
 }
 

@@ -9,6 +9,15 @@ export const isCounted = ({ contract }: { contract: Partial<Contract> }): boolea
 
 const zero = new Decimal(0);
 
+/** By `nerithId`. Some exchanges tell long and short apart, or what stands on a margin of its own. */
+export const sizesOf = (positions: readonly Position[]): Map<string, Decimal> =>
+  new Map(
+    [...Map.groupBy(positions, ({ contract }) => contract.nerithId ?? '')].map(([nerithId, rows]) => [
+      nerithId,
+      Decimal.sum(...rows.map(signedSize)),
+    ]),
+  );
+
 /**
  * How much the ledger can account for of each position: what was held when it began to count, what its orders have filled since, and what it
  * has heard of all else. Below zero for short positions.
@@ -25,7 +34,7 @@ export class PositionBook {
   /** Counts from these positions on. */
   open(positions: readonly Position[], isStored: boolean): void {
     this.isStored = isStored;
-    this.#sizes = new Map(positions.filter(isCounted).map((position) => [position.contract.nerithId ?? '', signedSize(position)]));
+    this.#sizes = sizesOf(positions.filter(isCounted));
   }
 
   close(): void {
@@ -47,8 +56,7 @@ export class PositionBook {
 
   /** How much more is held than the ledger can account for; less is below 0. Nothing while it doesn't count. */
   driftOf({ nerithId = '' }: Partial<Contract>, positions: readonly Position[]): Decimal | undefined {
-    const held = positions.find(({ contract }) => contract.nerithId === nerithId);
-    return this.isOpen ? signedSize(held).sub(this.sizeOf(nerithId)) : undefined;
+    return this.isOpen ? (sizesOf(positions).get(nerithId) ?? zero).sub(this.sizeOf(nerithId)) : undefined;
   }
 
   /** The instruments that are held as far as the ledger knows. */

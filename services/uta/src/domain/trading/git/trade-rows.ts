@@ -42,7 +42,7 @@ function tradeRow({ timestamp, commit, order, contract, side, quantity, price, i
     side,
     quantity: quantity.toFixed(),
     // Nobody knows at which price a position was liquidated, and an option that has expired had none.
-    ...(!commit.changedElsewhere && { price, ...(value && { value: value.toFixed() }) }),
+    ...(!commit.changedElsewhere && Number(price) > 0 && { price, ...(value && { value: value.toFixed() }) }),
     source: order ? sourceOf(order) : 'reconcile',
     commitHash: commit.hash,
     ...(isFirstReading && { isFirstReading }),
