@@ -225,6 +225,16 @@ test('while one sale waits until Alpaca takes requests again, the owner sells so
   expect(await countsAt(venue)).toEqual([3, 3]);
 });
 
+test('of several sales at once, each stop is cancelled right before its own', async () => {
+  await using venue = await venues.Alpaca();
+  const positions = await buyWithStops(venue);
+  const countBefore = venue.requests.length;
+  await Promise.all(positions.map((position) => sell(venue, position)));
+  const sent = venue.requests.slice(countBefore).flatMap((request) => changes.exec(request)?.[0] ?? []);
+  expect(sent).toEqual(positions.flatMap(() => ['DELETE', 'POST']));
+  expect(await countsAt(venue)).toEqual([0, 0]);
+});
+
 test('no position waits without its stop for a broker that takes no requests for ten minutes', async () => {
   await using venue = await venues.Alpaca();
   const { account, clock } = venue;

@@ -58,8 +58,8 @@ export interface ApprovedOperations {
   wasTradedByOwner: (holding: string) => boolean;
   /** Hears until when the broker takes no requests, and of the end of that. */
   noteWait: (until: number | undefined) => void;
-  /** Runs between two operations, and the next one waits for it. */
-  betweenOperations: () => Promise<void>;
+  /** Runs between two operations, and the next one waits for it: what the owner sends meanwhile, or what of it is for this holding. */
+  betweenOperations: (holding?: string) => Promise<void>;
 }
 
 /**
@@ -213,14 +213,18 @@ class CommitSending {
     if (clock.elapsed() < this.#busyUntil) noteWait(clock.now() + this.#busyUntil - clock.elapsed());
     while (clock.elapsed() < this.#busyUntil) {
       await pause(Math.min(this.#busyUntil - clock.elapsed(), 1000), clock);
-      await this.#letOwnerGoFirst(index);
+      // Not before a stop comes back: he may end its position in another window.
+      if (!this.#isReturnedStop(index)) await this.#approved.betweenOperations();
     }
     noteWait(undefined);
   }
 
-  /** Not before a stop comes back: he may end its position in another window. */
+  /** While a position waits without its stop for this operation, only with what is for the same position. */
   async #letOwnerGoFirst(index: number): Promise<void> {
-    if (this.#results.length > 0 && !this.#isReturnedStop(index)) await this.#approved.betweenOperations();
+    if (this.#results.length === 0 || this.#isReturnedStop(index)) return;
+    const operation = this.#operations[index]!;
+    const isUrgent = this.#isHalfDone(index) && 'contract' in operation;
+    await this.#approved.betweenOperations(isUrgent ? holdingKey(operation.contract) : undefined);
   }
 
   async #problemOf(index: number): Promise<string | undefined> {

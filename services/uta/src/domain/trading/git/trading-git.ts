@@ -249,11 +249,13 @@ export class TradingGit extends LedgerReader {
    * that is at the broker goes first, if it ends by the time `until`.
    */
   sendAheadOfPending(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
-    return this.#turns.runNext(async () => {
+    const write = async () => {
       this.#assertOpen();
       const hash = this.#generateCommitHash(message, operations);
       return this.#send({ hash, message, by: undefined, operations: copyRecord(operations) });
-    }, until);
+    };
+    const holdings = operations.flatMap((one) => ('contract' in one ? holdingKey(one.contract) : []));
+    return this.#turns.runNext(write, { until, holdings });
   }
 
   /** What became of the commit that an order was sent in, by the name that the order was given. */
@@ -380,7 +382,7 @@ export class TradingGit extends LedgerReader {
       hash,
       unasked: unasked === true,
       operations: sent,
-      betweenOperations: () => this.#turns.runWaitingWrites(),
+      betweenOperations: (holding) => this.#turns.runWaitingWrites(holding),
       noteWait: (until) => void (this.#waitsUntil = until),
       replacements: replacementsIn(sent, termsOf, before.positions),
       termsOf,

@@ -5,8 +5,8 @@ import { endsWithin } from '@corvask/base/time-limit.ts';
 export class WriteTurns {
   readonly #clock: Clock;
   #running: Promise<unknown> | undefined;
-  /** What the owner sends past a push that runs. */
-  readonly #waitingWrites = new Set<() => Promise<void>>();
+  /** What the owner sends past a push that runs, and the holdings that it trades. */
+  readonly #waitingWrites = new Map<() => Promise<void>, readonly string[]>();
 
   constructor(clock: Clock) {
     this.#clock = clock;
@@ -33,7 +33,7 @@ export class WriteTurns {
   }
 
   /** Runs a write next, if need be between two operations of a push. Fails when its turn would come after the time `until`. */
-  async runNext<T>(write: () => Promise<T>, until: number): Promise<T> {
+  async runNext<T>(write: () => Promise<T>, { until, holdings }: { until: number; holdings: readonly string[] }): Promise<T> {
     const msLeft = () => until - this.#clock.now();
     const turn = Promise.withResolvers<void>();
     let written: Promise<T> | undefined;
@@ -42,7 +42,7 @@ export class WriteTurns {
       turn.resolve();
       await written.catch(() => undefined); // the owner is told
     };
-    this.#waitingWrites.add(takeTurn);
+    this.#waitingWrites.set(takeTurn, holdings);
     while (this.#running !== undefined && this.#waitingWrites.has(takeTurn) && msLeft() > 0) {
       await endsWithin(Promise.race([this.#running, turn.promise]), msLeft(), this.#clock);
     }
@@ -56,9 +56,10 @@ export class WriteTurns {
     return this.runAsBusy(write);
   }
 
-  /** A push waits for this between two of its operations. */
-  async runWaitingWrites(): Promise<void> {
-    for (const takeTurn of this.#waitingWrites) {
+  /** A push waits for this between two of its operations: for all, or for what trades this holding. */
+  async runWaitingWrites(holding?: string): Promise<void> {
+    for (const [takeTurn, holdings] of this.#waitingWrites) {
+      if (holding !== undefined && !holdings.includes(holding)) continue;
       this.#waitingWrites.delete(takeTurn);
       await takeTurn();
     }
