@@ -39,3 +39,19 @@ test('the owner hears once of what has gone wrong since he decided, also after a
   for (const look of [restart(), restart()]) await look();
   expect(reports.slice(1)).toEqual([expect.stringMatching(/^Not carried out: Sell 3 F at the market/)]);
 });
+
+test('what cannot be noted on a full disk is told once all the same', async () => {
+  await using home = await tempHome({ full: '' });
+  const timestamp = new Date(Date.now() - 120_000).toISOString();
+  const refused = [{ hash: 'h', message: '', timestamp, operations: [stop], outcomes: ['stopEnded'], isNews: true }];
+  const reports: string[] = [];
+  const tell = createTradingNews({
+    file: home.path('full/news.json'),
+    accounts: async () => [{ id: 'a', label: 'Alpaca', simulated: false, status: async () => ({ refused }) as never }],
+    tellOwner: async (body) => reports.push(body),
+    clock: Date,
+  });
+  await expect(tell()).rejects.toThrow('full');
+  await tell();
+  expect(reports).toHaveLength(1);
+});

@@ -26,8 +26,10 @@ const isForOwner = ({ isNews, outcome }: RefusalReport): boolean => isNews === t
 
 /** Gives a function that tells what is new, each thing once. To be called again and again. */
 export function createTradingNews({ file, accounts, tellOwner, clock }: TradingNewsOptions): () => Promise<void> {
+  /** Read once: with a full disk, where nothing can be noted, he would hear the same each minute. */
+  let stored: Promise<z.infer<typeof toldSchema>> | undefined;
   return async () => {
-    const told = await readJson(file, toldSchema, {}).catch((): z.infer<typeof toldSchema> => ({}));
+    const told = await (stored ??= readJson(file, toldSchema, {}).catch((): z.infer<typeof toldSchema> => ({})));
     const settled = new Date(clock.now() - SETTLED_MS).toISOString();
     for (const account of await accounts()) {
       const { id, label, simulated } = account;

@@ -188,11 +188,12 @@ export function localSystem(options: LocalSystemOptions) {
     const { signal } = period;
     if (servers === undefined || signal.aborted) return;
     revival.onStart();
-    runtime = servers.start('nerith');
+    const child = servers.start('nerith');
+    runtime = child;
     const isReady = await servers.waitFor('nerith', READY_TIMEOUT_MS);
     if (signal.aborted) return;
     if (!isReady) {
-      runtime.kill('SIGKILL'); // the next one may do better
+      child.kill('SIGKILL'); // the next one may do better
       return;
     }
     state = 'running';

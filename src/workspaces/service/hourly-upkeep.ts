@@ -1,7 +1,7 @@
 // What keeps the sixth week of a runtime like its first. It is done each hour, since a computer may be awake for less than a day at a time.
 import type { Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { createPump, type Pump } from '#src/core/pump.ts';
+import { createPump } from '#src/core/pump.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import { removeOldLogs } from '../headless/old-logs.ts';
 import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';
@@ -26,7 +26,7 @@ export interface HourlyUpkeepOptions extends Pick<SessionEnd, 'pauseSession'> {
 /** After so long, the process of a conversation that rests is ended. It goes on in a new one with the owner's next words. */
 const UNUSED_MS = 86_400_000;
 
-export function startHourlyUpkeep(options: HourlyUpkeepOptions): Pump {
+export function startHourlyUpkeep(options: HourlyUpkeepOptions) {
   const { scheduledWork, resumeRegistry, adapters, webHost, sessionRegistry, log, clock } = options;
   let lastLooked = -Infinity;
   const jobs = {
@@ -50,10 +50,17 @@ export function startHourlyUpkeep(options: HourlyUpkeepOptions): Pump {
       }
     },
   };
+  const attempt = (job: keyof typeof jobs) => jobs[job]().catch((err: unknown) => log.warn('upkeep.failed', { job, err }));
   const onTick = async () => {
-    for (const [job, run] of Object.entries(jobs)) await run().catch((err: unknown) => log.warn('upkeep.failed', { job, err }));
+    for (const job of ['oldLogs', 'unusedConversations', 'conversationsOfSchedules'] as const) await attempt(job);
   };
   const pump = createPump({ name: 'hourly-upkeep', every: '1h', onTick, clock });
   pump.start();
-  return pump;
+  // The computer may have been off for weeks, and the first agent that starts deletes what is old.
+  const started = attempt('conversationsOfSchedules');
+  return {
+    async stop() {
+      await Promise.all([pump.stop(), started]);
+    },
+  };
 }

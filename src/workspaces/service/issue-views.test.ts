@@ -65,6 +65,12 @@ test('the board shows the Issues of all workspaces, and whether their schedules 
   expect(await views.resolveIssuesByName(' ')).toEqual([]);
 });
 
+test('a second desk of a chat, which never runs, is no work that could be in trouble', async () => {
+  const desk = issue(`title: Chat\nconnectorDesk: telegram\nassignee: "@resume-gone"\n${every4h}`);
+  await using views = await openViews({ 'desk/.nerith/issues/chat.md': desk, 'lab/.nerith/issues/chat.md': desk });
+  expect(await views.scheduledWork()).toMatchObject([{ wsId: 'desk', automationHealth: { state: 'blocked' } }]);
+});
+
 const statusesOf = (rows: { wsId: string; status: string }[]) => rows.map(({ wsId, status }) => `${wsId} ${status}`);
 
 test('a workspace whose Issues cannot be listed is told, one without Issues is empty', async () => {

@@ -23,6 +23,7 @@ import {
   type ScheduleStanding,
 } from '../issues/issue-board.ts';
 import { olderThreadParts, readIssueComments } from '../issues/issue-comments.ts';
+import { connectorDesksOf, deskKey, extraConnectorDeskKeys } from '../issues/connector-desk.ts';
 import {
   detailIssue,
   issueActivityRecords,
@@ -209,16 +210,19 @@ export function createIssueViews(options: IssueViewOptions) {
       return { workspaces, duplicateNames: annotateNameCollisions(workspaces) };
     },
 
-    /** How all schedules stand, also those of desks, which are on no board. */
+    /** How all schedules stand, also that of each chat's desk, which is on no board. */
     async scheduledWork(): Promise<ScheduledWork[]> {
       const moment = momentNow();
-      const works = registry.list().map(async (workspace) => {
-        const issueFiles = await readIssues(workspace);
+      const read = registry.list().map(async (workspace) => ({ workspace, wsId: workspace.id, read: await readIssues(workspace) }));
+      const workspaces = await Promise.all(read);
+      const extraDesks = extraConnectorDeskKeys(connectorDesksOf(workspaces));
+      const works = workspaces.map(async ({ workspace, wsId, read: issueFiles }) => {
         if (!issueFiles.ok) return [];
-        const standings = await scheduleStandings(workspace, issueFiles.issues, moment);
-        return issueFiles.issues.flatMap((issue) => {
+        const issues = issueFiles.issues.filter(({ id }) => !extraDesks.has(deskKey(wsId, id)));
+        const standings = await scheduleStandings(workspace, issues, moment);
+        return issues.flatMap((issue) => {
           const standing = standings.get(issue.id);
-          return standing === undefined ? [] : { wsId: workspace.id, issue, ...standing };
+          return standing === undefined ? [] : { wsId, issue, ...standing };
         });
       });
       return (await Promise.all(works)).flat();
