@@ -71,6 +71,15 @@ test('a second desk of a chat, which never runs, is no work that could be in tro
   expect(await views.scheduledWork()).toMatchObject([{ wsId: 'desk', automationHealth: { state: 'blocked' } }]);
 });
 
+test('an Issue waits for its owner no longer than he has stopped its conversation for', async () => {
+  await using views = await openViews({ 'desk/.nerith/issues/a.md': issue(`title: T\nassignee: "@new-then-resume"\n${every4h}`, 'exit 1') });
+  const { service, runs } = views;
+  const { taskId } = await runs.runNow('desk', 'a');
+  await service.dispatches.waitUntilSettled();
+  await service.executions.admission.addCooldown(service.headlessTasks.get(taskId)!.resumeId!, 'e', { kind: 'user', entry: 'headless-api' });
+  expect(await views.scheduledWork()).toMatchObject([{ automationHealth: { state: 'failed' } }]);
+});
+
 const statusesOf = (rows: { wsId: string; status: string }[]) => rows.map(({ wsId, status }) => `${wsId} ${status}`);
 
 test('a workspace whose Issues cannot be listed is told, one without Issues is empty', async () => {

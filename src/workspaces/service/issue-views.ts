@@ -132,12 +132,13 @@ export function createIssueViews(options: IssueViewOptions) {
     const { lastFiredAtMs, nextDueAtMs } = scheduled(wsId, issue, moment.now);
     const owner = resolveIssueAssigneeSession(issue);
     const latest = moment.latestRun(wsId, issue.id);
+    const blocks = options.executions.admission.blocks(issueAssigneeResumeId(issue.assignee) ?? '');
     const automationHealth = issueAutomationHealth({
       status: issue.status,
       now: moment.now,
       nextDueAtMs,
       ownerState: issueAutomationOwnerState(issue.assignee, owner),
-      sessionBlock: options.executions.admission.blocks(issueAssigneeResumeId(issue.assignee) ?? '')[0]?.reason,
+      sessionBlock: blocks.find(({ kind }) => kind !== 'user-cooldown')?.reason, // a cooldown ends without the owner
       runtime: issueAutomationRuntime({
         sessionAgent: owner?.agent,
         issueAgent: issue.agent,
