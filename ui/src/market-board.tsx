@@ -22,13 +22,17 @@ interface Table {
   columns: Record<string, (row: Row) => ComponentChildren>;
 }
 
-/** A value as it comes, in its unit. */
+/** A value as it comes, in its unit; a date as the owner writes it. */
 function cellText(value: unknown, unit = ''): string {
-  if (typeof value !== 'number') return typeof value === 'string' ? value : '';
-  return unit === '%' ? `${figure(Number(value.toFixed(2)))}%` : `${figure(value)} ${unit}`.trim();
+  if (typeof value === 'string') return /^\d{4}-\d\d-\d\d$/.test(value) ? dayText(value) : value;
+  if (typeof value !== 'number') return '';
+  if (unit === '%') return `${figure(Number(value.toFixed(2)))}%`;
+  return `${Math.abs(value) >= 1e9 ? roundFigure(value) : figure(value)} ${unit}`.trim();
 }
 const signedCell = (value: unknown, unit: string) => (typeof value === 'number' && value > 0 ? '+' : '') + cellText(value, unit);
-const dayText = (date: unknown): string => (typeof date === 'string' && date !== '' ? calendarDay(Date.parse(date)) : '');
+/** In one line also where the column is narrow. */
+const dayText = (date: unknown): string =>
+  typeof date === 'string' && date !== '' ? calendarDay(Date.parse(date)).replaceAll(' ', '\u00A0') : '';
 
 const units: Record<string, string> = { percent: '%', usd: 'USD' };
 /** Series counted in US dollars. */

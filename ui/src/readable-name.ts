@@ -4,5 +4,5 @@ export const readableName = (name: string): string => {
     .replace(/([a-z])([A-Z])/g, '$1 $2')
     .replaceAll('_', ' ')
     .toLowerCase();
-  return `${words.charAt(0).toUpperCase()}${words.slice(1)}`.replace(/^Api\b/, 'API');
+  return `${words.charAt(0).toUpperCase()}${words.slice(1)}`.replace(/^(Api|Ipo)(?=s?\b)/, (word) => word.toUpperCase());
 };

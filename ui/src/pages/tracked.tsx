@@ -73,7 +73,9 @@ function TrackedName({ name }: { name: string }) {
           <>
             {entity && (
               <p>
-                {entity.description} <span class="quiet">Since {dateAndTime(entity.createdAt)}</span>
+                {entity.description}
+                <br />
+                <span class="small quiet">Tracked since {dateAndTime(entity.createdAt)}</span>
               </p>
             )}
             {!entity && issues.length === 0 && <p class="quiet">Nobody tracks anything of this name, and no Issue has it.</p>}
