@@ -60,7 +60,7 @@ const sharesFor = ({ contract, before, after }: PositionChange): Decimal =>
     .mul(/^P/i.test(contract.right) ? -1 : 1);
 
 function reasonOf(change: PositionChange, changes: readonly PositionChange[], today: string): string | undefined {
-  const { contract, before } = change;
+  const { contract, before, costBefore, costAfter } = change;
   const date = contract.lastTradeDateOrContractMonth;
   if (change.isByUntoldOrder) return 'Probably the work of your own order, whose outcome the broker does not tell';
   if (isOption(change) && hasShrunk(change)) {
@@ -73,6 +73,7 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
   }
   if (date && date <= today && hasShrunk(change)) return 'Probably expired, or settled in money: the last day is over';
   if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change)) return 'Probably liquidated by the exchange, or closed elsewhere';
+  if (before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter)) return 'Probably there all the time: the broker had left it out';
   if (isShare(change) && costAllTheSame(changes.filter(isShare))) return 'Probably split, merged or renamed';
   if (isShare(change) && changes.some((one) => isOption(one) && hasShrunk(one))) return undefined; // told with the options
   return 'No order from here has done that';
