@@ -96,7 +96,7 @@ const euros = (quantity: number) => ({
   avgCostSource: 'wallet',
 });
 const future = instrument('ES', { secType: 'FUT', multiplier: '50' });
-const option = (right: 'C' | 'P', strike: number) =>
+const option = (right: 'C' | 'P', strike: number, more: object = {}) =>
   instrument('AAPL', {
     nerithId: `a|${right}${strike}`,
     secType: 'OPT',
@@ -104,7 +104,9 @@ const option = (right: 'C' | 'P', strike: number) =>
     strike,
     multiplier: '100',
     lastTradeDateOrContractMonth: '20300215',
+    ...more,
   });
+const inJanuary = (strike: number) => option('C', strike, { nerithId: `a|January ${strike}`, lastTradeDateOrContractMonth: '20300118' });
 const [call, put] = [option('C', 90), option('P', 90)];
 const heldOption = (quantity: number, contract: object, side = 'long') => ({ ...holding(quantity, side), contract, multiplier: '100' });
 const inEurope = instrument('SIE', { currency: 'EUR' });
@@ -375,6 +377,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [placing('SELL', 1, {}, option('P', 80))],
     { held: [heldOption(1, option('P', 80)), heldOption(1, put, 'short')] },
     /^You may have to buy 100 AAPL for 9000.00 USD, .* Buy back AAPL put 90 2030-02-15 first\.$/,
+  ],
+  [
+    'a spread that lasts longer than the one beside it',
+    [placing('SELL', 1, {}, option('C', 110))],
+    { held: [heldOption(1, call), heldOption(1, inJanuary(110), 'short'), heldOption(1, inJanuary(90))] },
+    /You may have to/,
+    'missing',
+  ],
+  [
+    'a put that is covered by the better of two',
+    [placing('SELL', 3, {}, option('P', 80))],
+    { held: [heldOption(3, option('P', 10)), heldOption(3, put)], percent: 60 },
+    'Share of this account 303.0% → 603.0%, your limit 60.0%',
   ],
   [
     'a put that is written',
