@@ -253,7 +253,7 @@ export interface IBroker {
   findSentOrder?(clientOrderId: string, contract: Contract, order?: Order): Promise<string[]>;
   /**
    * All working orders, also those placed elsewhere. Nothing is "not known", never "none": some exchanges list the orders of one
-   * market only. With a contract there is always a list, which holds at least what waits in the markets of its symbol.
+   * market only. With a contract there is always a list, which holds at least what waits for the same holding.
    */
   getOpenOrders?(contract?: Contract): Promise<OpenOrder[] | undefined>;
 

@@ -153,12 +153,13 @@ export class WorstCourse {
     const reasonFor = ({ by }: Leg): Growth['by'] => (isClose && by === 'order' ? 'outliving' : by);
     const symbol = order.contract.symbol;
     const uncovering = { symbol, by: 'uncovering', share: undefined } as const;
+    const sellsCover = order.addsQuantity && order.order.action === 'SELL' && mayCover(order.contract);
     if (positions === undefined || orders === undefined) {
       const share = `${positions ? 'The orders that wait' : 'What is held'} could not be read, so the size of the position is not known`;
       const growing = legs.filter((leg) => leg.buys || leg.contract.secType !== 'CRYPTO');
       return [
         ...growing.map((leg) => ({ symbol: leg.contract.symbol, by: reasonFor(leg), isCertain: false, share })),
-        ...(order.order.action === 'SELL' && mayCover(order.contract) ? [{ ...uncovering, isCertain: false }] : []),
+        ...(sellsCover ? [{ ...uncovering, isCertain: false }] : []),
       ];
     }
     this.countWaiting();
@@ -182,7 +183,7 @@ export class WorstCourse {
         const isCertain = leg.contract.secType !== 'CASH' || this.#measures !== undefined;
         return [{ symbol: leg.contract.symbol, by, isCertain, share }];
       }),
-      ...(this.#uncovers(order) ? [{ ...uncovering, isCertain: true }] : []),
+      ...(sellsCover && this.#uncovers(order) ? [{ ...uncovering, isCertain: true }] : []),
     ];
   }
 
@@ -220,7 +221,6 @@ export class WorstCourse {
 
   /** Whether what the order sells covers written options, also those that wait to be written. */
   #uncovers({ contract, order }: ResultingOrder): boolean {
-    if (order.action !== 'SELL' || !mayCover(contract)) return false;
     const own = this.#holdingOf(contract);
     const sold = Decimal.min(unfilledQuantity(order), Decimal.max(0, own.size));
     const sizeNow = (one: Holding) => (one !== own && one.sizeAfter('short').lt(0) ? one.sizeAfter('short') : one.size);

@@ -11,25 +11,29 @@ import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-tradi
 const log = { info: () => {}, warn: () => {} };
 
 test.for([
-  ['bybit', bybitAnswers(), 65], // is also short of SOL, for 22 %
-  ['mexc', mexcAnswers, 45], // lists the orders of one market only
-] as const)('the limit for a position counts every order that waits at %s', async ([exchange, answers, maxPercentOfEquity]) => {
-  const book = new ExchangeBook();
-  for (let count = 0; count < 60; count += 1) book.place({ side: 'buy', price: '90', quantity: '0.05', market: 'spot' });
-  const { broker, clock } = await openExchange({ id: exchange, exchange, answer: answers(book) });
-  // Of about 1,200 dollars 2 SOL are 17 %, and those that wait 22 %. One more would be 7 %.
-  const guards = [{ type: 'max-position-size', options: { maxPercentOfEquity } }];
-  const account = new UnifiedTradingAccount(broker, { clock, log, guards });
-  await account.connection.connect();
-  const buy = async (totalQuantity: string) => {
-    account.stagePlaceOrder({ nerithId: `${exchange}|SOL/USDT`, action: 'BUY', orderType: 'LMT', totalQuantity, lmtPrice: '90' });
-    const { submitted, rejected } = await account.push(account.commit('test').hash);
-    return [...submitted, ...rejected].map(({ status, error }) => error ?? status);
-  };
-  expect(await buy('1')).toEqual([expect.stringMatching(/% of equity \(limit: \d+%\), with the orders that wait/)]);
-  expect(await buy('0.2')).toEqual(['submitted']);
-  await account.close();
-});
+  ['bybit', 'spot', '0.05', bybitAnswers(), 65], // is also short of SOL, for 22 %
+  ['bybit', 'linear', '0.2', bybitAnswers(), 85],
+  ['mexc', 'spot', '0.05', mexcAnswers, 45], // lists the orders of one market only
+] as const)(
+  'the limit for a position counts every order that waits at %s (%s)',
+  async ([exchange, market, quantity, answers, maxPercentOfEquity]) => {
+    const book = new ExchangeBook();
+    for (let count = 0; count < 60; count += 1) book.place({ side: 'buy', price: '90', quantity, market });
+    const { broker, clock } = await openExchange({ id: exchange, exchange, answer: answers(book) });
+    // Of about 1,200 dollars 2 SOL are 17 %, and those that wait 22 %. One more would be 7 %.
+    const guards = [{ type: 'max-position-size', options: { maxPercentOfEquity } }];
+    const account = new UnifiedTradingAccount(broker, { clock, log, guards });
+    await account.connection.connect();
+    const buy = async (totalQuantity: string) => {
+      account.stagePlaceOrder({ nerithId: `${exchange}|SOL/USDT`, action: 'BUY', orderType: 'LMT', totalQuantity, lmtPrice: '90' });
+      const { submitted, rejected } = await account.push(account.commit('test').hash);
+      return [...submitted, ...rejected].map(({ status, error }) => error ?? status);
+    };
+    expect(await buy('1')).toEqual([expect.stringMatching(/% of equity \(limit: \d+%\), with the orders that wait/)]);
+    expect(await buy('0.2')).toEqual(['submitted']);
+    await account.close();
+  },
+);
 
 const bitstampRow = exchangeRows.find(({ exchange }) => exchange === 'bitstamp')!; // whose stops look like limit orders
 

@@ -166,6 +166,14 @@ test('an agent sells no shares that cover a written call before it is bought bac
     'filled',
   ]);
   expect([await buyAndWrite(), await close(shares)]).toEqual(['filled,filled', 'filled']);
+
+  await close(call);
+  account.stagePlaceOrder(order);
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  account.stagePlaceOrder({ ...order, nerithId: call, action: 'SELL', totalQuantity: '1' });
+  expect(await push('@agent')).toBe('filled,submitted,filled');
+  account.stageModifyOrder({ orderId: account.git.getPendingOrderIds()[0]!.orderId, auxPrice: '90' });
+  expect(await push('@agent')).toBe('submitted'); // a stop that waits already may follow the price
 });
 
 test('exits that an agent leaves behind with each position come to no more than the limit', async () => {

@@ -1,6 +1,5 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
@@ -129,9 +128,11 @@ const readPositionsAndOrders: ReadAccountPart = async ({ broker, operation, pend
   const isRelevant = relevanceTo(contract ? [contract] : []);
   /** Also other coins, which may be sold for this one. */
   const mayMatter = (one: Position) => isRelevant(one) || (contract?.secType === 'CRYPTO' && one.contract.secType === 'CRYPTO');
+  /** A coin may also wait in its perpetual, or to be paid for another one. Who lists no more than one market tells at least of that. */
+  const readOpenOrders = async () => (await broker.getOpenOrders?.()) ?? (await broker.getOpenOrders?.(contract)) ?? [];
   const [positions, open] = await Promise.all([
     readingOf(broker.getPositions().then((held) => held.filter(mayMatter).map((one) => jsonFormOf(one)))),
-    broker.getOpenOrders ? readingOf(broker.getOpenOrders(contract as Contract)) : undefined,
+    readingOf(readOpenOrders()),
   ]);
   const openIds = valueOf(open) && new Set(valueOf(open)?.map(({ orderId }) => orderId));
   /** An order as the limits read it, with the entry that it waits for. The ledger may not have heard yet that this one has ended. */
@@ -142,7 +143,7 @@ const readPositionsAndOrders: ReadAccountPart = async ({ broker, operation, pend
   };
   const brokerOrdersIn = (reading: Reading<OpenOrder[]>): Reading<BrokerOrder[]> =>
     reading.state === 'there' ? readingWith(reading.value.map(toBrokerOrder)) : reading;
-  const relevant: Reading<OpenOrder[]> = open?.state === 'there' ? readingWith(open.value.filter(isRelevant)) : (open ?? readingWith([]));
+  const relevant = open.state === 'there' ? readingWith(open.value.filter(isRelevant)) : open;
   return { namedOrders: brokerOrdersIn(named), positions, openOrders: brokerOrdersIn(relevant) };
 };
 
