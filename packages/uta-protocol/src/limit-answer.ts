@@ -54,7 +54,7 @@ const limitChecks: Record<LimitType, LimitCheck> = {
     if (!('contract' in operation)) return allowed;
     const symbols = allowedSymbols(options);
     const growth = growths.find(({ by, symbol }) => (by === 'order' || by === 'sale') && !symbols.has(symbol));
-    return growth ? objection(growth, `Symbol ${growth.symbol} is not in the allowed list`) : allowed;
+    return growth ? objection(growth, `Symbol ${growth.symbol || 'unknown'} is not in the allowed list`) : allowed;
   },
 };
 

@@ -97,10 +97,13 @@ const openAtExchange =
     const book = new ExchangeBook();
     const answer = answers(book);
     const [, money] = key.split(/[/:]/);
-    for (const coin of times(positions, (index) => `C${index}`)) {
-      if (book.account?.prices[key]) Object.assign(book.account.prices, { [`${coin}/${money}`]: '100' });
-      if (book.account?.prices[key]) Object.assign(book.account.balances, { [coin]: '1' });
-    }
+    const coins = times(positions, (index) => `C${index}`);
+    if (book.account?.prices[key])
+      // Other books may have the same one.
+      book.account = {
+        prices: { ...book.account.prices, ...Object.fromEntries(coins.map((coin) => [`${coin}/${money}`, '100'])) },
+        balances: { ...book.account.balances, ...Object.fromEntries(coins.map((coin) => [coin, '1'])) },
+      };
     let cancellations = 0;
     const cancel = book.cancel.bind(book);
     book.cancel = (id) => {
