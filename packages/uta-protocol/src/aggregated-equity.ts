@@ -23,6 +23,6 @@ export interface AccountEquity {
   ownWorth?: string;
   /** The id of another one here that is the same account at the broker. The money counts there, and here in no sum. */
   sameAs?: string;
-  /** The id of another one at the same broker with as much cash to the cent: the two may be one account, whose money counts twice. */
+  /** The id of another one at the same broker that has just as much: the two may be one account, whose money counts twice. */
   maybeSameAs?: string;
 }

@@ -24,8 +24,7 @@ export function LeftOut({ of: { isOld, missing, possibleTwins }, isFirst, rateWa
       ))}
       {possibleTwins.map(([one, other]) => (
         <p key={other} class="small quiet">
-          {one} and {other} have the same cash to the cent. If both are one account at the broker, its money counts twice: remove one of
-          them.
+          {one} and {other} have just as much. If both are one account at the broker, its money counts twice: remove one of them.
         </p>
       ))}
       {isFirst &&

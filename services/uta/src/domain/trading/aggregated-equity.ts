@@ -72,23 +72,27 @@ export function areOneAccount(...accounts: [UnifiedTradingAccount, UnifiedTradin
   return number && otherNumber ? number === otherNumber : undefined;
 }
 
-/** The money of one account counts where it can be read. Two without a number that have the same cash are told. */
+/** The money of one account counts where it can be read. Two without a number that have as much as each other are told. */
 function twinsAmong(rows: readonly { account: UnifiedTradingAccount; sums: AccountUsdSums }[]) {
   const twins = new Map<UnifiedTradingAccount, Pick<AccountEquity, 'sameAs' | 'maybeSameAs'>>();
   const inOrder = [...rows.filter(({ sums }) => sums !== noSums), ...rows.filter(({ sums }) => sums === noSums)];
   for (const [index, { account, sums }] of inOrder.entries()) {
     const earlier = inOrder.slice(0, index).map((other) => ({ ...other, isSame: areOneAccount(account, other.account) }));
     const same = earlier.find(({ isSame }) => isSame);
-    const similar = earlier.find(
-      ({ isSame, sums: { cash } }) => isSame === undefined && Number(cash) !== 0 && cents(cash) === cents(sums.cash),
-    );
+    const similar = earlier.find((other) => other.isSame === undefined && haveAsMuch(sums, other.sums));
     if (same) twins.set(account, { sameAs: same.account.id });
     else if (similar) twins.set(account, { maybeSameAs: similar.account.id });
   }
   return twins;
 }
 
-const cents = (amount: string): string => Number(amount).toFixed(2);
+/** Prices move while two accounts are read. */
+const maxPriceShift = 0.002;
+
+/** The same cash to the cent, and positions of the same worth. */
+const haveAsMuch = (one: AccountUsdSums, other: AccountUsdSums): boolean =>
+  Number(one.cash).toFixed(2) === Number(other.cash).toFixed(2) &&
+  Math.abs(Number(one.equity) - Number(other.equity)) < Number(one.equity) * maxPriceShift;
 
 /** Asks once more after a failure, as long as the broker answers: one lost answer takes no account out of the sum. */
 async function readSums(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<AccountUsdSums> {
