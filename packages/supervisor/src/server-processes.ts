@@ -206,6 +206,7 @@ export class ServerProcesses {
     this.start(name);
     const isReady = await this.waitFor(name);
     if (!this.#stopping) this.#log(`[guardian] ${services[name].name} ${isReady ? 'online' : 'did not become ready'}`);
+    if (!isReady) void this.waitFor(name, Infinity); // on a busy machine it may answer later, and then its death is told
   }
 
   /**
