@@ -3,7 +3,7 @@ export const plainName = (text: string): string =>
   text
     .toLowerCase()
     .normalize('NFD')
-    .replace(/['’\p{M}]|=x$/gu, '')
+    .replace(/['\u2019\p{M}]|=x$/gu, '')
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim();
 
