@@ -1,10 +1,11 @@
 // Alpaca's orders by their ids. Each change makes a new order, and some programs change theirs every minute: what is over is asked for once.
 import type { Clock } from '@corvask/base/clock.ts';
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { joinedReads } from '@corvask/uta-protocol/joined-reads.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { AlpacaClient } from './alpaca-client.ts';
-import { isReplaced } from './order-form.ts';
+import { isReplaced, openOrderOf } from './order-form.ts';
 
 const ordersPerPage = 500;
 /** As many as a program makes that moves its stop every minute for a month. */
@@ -69,8 +70,8 @@ export class OrderLookup {
     if (!replaces || this.#untoldIds.has(replaces)) return undefined;
     if (!this.#pastOrders.has(replaces)) await this.#loadPast(symbol, replaces);
     const order = await this.find(replaces);
-    if (order) this.#pastOrders.set(replaces, order);
-    else this.#untoldIds.add(replaces);
+    if (order === undefined) this.#untoldIds.add(replaces);
+    else if (!isWorking(openOrderOf(order))) this.#pastOrders.set(replaces, order); // until Alpaca has taken the change, it may fill
     return order;
   }
 

@@ -67,6 +67,22 @@ test.for(changes)('an order that was changed %s goes on as one order', async ([,
   }
 });
 
+test('an order that fills while a change made elsewhere is on its way does not seem to wait for ever', async () => {
+  await using opened = await openAtAlpaca();
+  const { alpaca, account, push } = opened;
+  account.stagePlaceOrder(limit);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  const waiting = alpaca.replace(orderId, { limit_price: '80' });
+  const next = alpaca.replace(waiting.id, { limit_price: '85' });
+  waiting.status = 'pending_replace';
+  expect(await account.reader.getWaitingOrders()).toMatchObject([{ orderId }]);
+  Object.assign(waiting, { status: 'new' });
+  Object.assign(next, { status: 'rejected' });
+  alpaca.setPrice('AAPL', 80);
+  await account.orderSync.sync();
+  expect(account.git.orderHistory()).toMatchObject([{ orderId, status: 'filled', filledQty: '5' }]);
+});
+
 test('an order that was changed here is never told as cancelled', async () => {
   await using opened = await openAtAlpaca();
   const { account, push } = opened;
