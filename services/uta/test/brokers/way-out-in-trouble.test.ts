@@ -225,6 +225,16 @@ test('while one sale waits until Alpaca takes requests again, the owner sells so
   expect(await countsAt(venue)).toEqual([3, 3]);
 });
 
+test('a stop of which the page could not hear stops the sale, though the question for it is lost at first', async () => {
+  const opened = await openAtGateway();
+  const { account, gateway } = opened;
+  const [{ nerithId } = expect.unreachable()] = await buyWithStops({ account, nerithIds: ['ibkr|265598'] });
+  gateway.fail({ request: 'open orders', act: 'drop', times: 2 });
+  const error = expect.stringMatching(/^closePosition: Another order is there by now\. Cancel that one first: Sell 1 AAPL/);
+  expect(await closeAtOnce(account, 'Out', { nerithId, cancelFirst: [] }, Infinity)).toMatchObject({ error });
+  await opened[Symbol.asyncDispose]();
+});
+
 test('of several sales at once, each stop is cancelled right before its own', async () => {
   await using venue = await venues.Alpaca();
   const positions = await buyWithStops(venue);

@@ -16,6 +16,7 @@ import {
   positionOf,
 } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
+import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import { ordersToCancelText } from '@corvask/uta-protocol/order-words.ts';
 
 export type Trade = Extract<Operation, { action: 'placeOrder' | 'closePosition' }>;
@@ -49,9 +50,12 @@ export async function tradeProblem(trade: Trade, context: ObstacleContext): Prom
   const inTime = timeLimiter(clock);
   // Where nothing is cancelled for a new order, nothing is lost when the broker refuses it: that costs no question for each draft.
   const mayCostOrder = trade.action === 'closePosition' || before.some(({ action }) => action === 'cancelOrder');
-  const [refusal, obstacle] = await Promise.all([
+  // A lost question is asked again for an order that the owner hasn't read of: his page may have lost it, too.
+  const look = () =>
+    readUntil(clock, async () => [await orderInTheWay(trade, context)], Array.isArray, { forMs: isRead ? maxAnswerMs : 0 });
+  const [refusal, [obstacle] = []] = await Promise.all([
     broker.requestProblem && inTime(broker.requestProblem(trade)),
-    mayCostOrder ? resultIfWithin(orderInTheWay(trade, context), isRead ? maxUnreadOrderMs : maxAnswerMs, clock) : undefined,
+    mayCostOrder ? resultIfWithin(look(), isRead ? maxUnreadOrderMs : maxAnswerMs, clock) : undefined,
   ]);
   return refusal ?? obstacle;
 }
