@@ -76,7 +76,7 @@ test('an Issue waits for its owner no longer than he has stopped its conversatio
   const { service, runs } = views;
   const { taskId } = await runs.runNow('desk', 'a');
   await service.dispatches.waitUntilSettled();
-  await service.executions.admission.addCooldown(service.headlessTasks.get(taskId)!.resumeId!, 'e', { kind: 'user', entry: 'headless-api' });
+  await service.executions.admission.addCooldown(service.headlessTasks.get(taskId)!.resumeId, 'e', { kind: 'user', entry: 'headless-api' });
   expect(await views.scheduledWork()).toMatchObject([{ automationHealth: { state: 'failed' } }]);
 });
 
