@@ -72,7 +72,9 @@ test('a second desk of a chat, which never runs, is no work that could be in tro
 });
 
 test('an Issue waits for its owner no longer than he has stopped its conversation for', async () => {
-  await using views = await openViews({ 'desk/.nerith/issues/a.md': issue(`title: T\nassignee: "@new-then-resume"\n${every4h}`, 'exit 1') });
+  await using views = await openViews({
+    'desk/.nerith/issues/a.md': issue(`title: T\nassignee: "@new-then-resume"\n${every4h}`, 'exit 1'),
+  });
   const { service, runs } = views;
   const { taskId } = await runs.runNow('desk', 'a');
   await service.dispatches.waitUntilSettled();

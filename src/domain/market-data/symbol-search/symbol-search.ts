@@ -32,7 +32,11 @@ const temporaryErrors = new Set(['unreachable', 'rate_limited']);
 const keyOf = (sourceId: string, symbol: string): string => `${sourceId}|${symbol.toUpperCase()}`;
 
 /** As listings write it: "BRK-B" for "BRK.B", and "McDonalds". */
-const toListedForm = (query: string): string => query.trim().replace(/['\u2019]/g, '').replace(shareClass, '$1-$2');
+const toListedForm = (query: string): string =>
+  query
+    .trim()
+    .replace(/['\u2019]/g, '')
+    .replace(shareClass, '$1-$2');
 
 /**
  * Best match first. A source that fails is left out; when nothing is found, and one could not be reached or none has answered, an error
