@@ -311,6 +311,7 @@ const act = fc.oneof(
       isOwner: fc.boolean(),
     }),
   },
+  { weight: 2, arbitrary: fc.record({ do: fc.constant('abandon' as const), index }) },
   { weight: 3, arbitrary: fc.record({ do: fc.constant('price' as const), index, factor: fc.constantFrom(0.96, 0.98, 1.02, 1.04) }) },
   fc.record({ do: fc.constantFrom('open' as const, 'close' as const, 'restart' as const, 'late' as const) }),
 );
@@ -441,7 +442,7 @@ class LimitedAgent {
           ...(orderType === 'STP' && { auxPrice: waitsAt }),
           ...(hasExits &&
             action === 'BUY' &&
-            instrument.kind === 'share' &&
+            ['share', 'perpetual'].includes(instrument.kind) &&
             orderType !== 'STP' && { takeProfit: { price: at(20) }, stopLoss: { price: at(-20) } }),
         });
         return isFirst ? [] : this.#push();
@@ -454,6 +455,11 @@ class LimitedAgent {
         return this.#push();
       case 'leave':
         return this.#leave(instrument, step);
+      case 'abandon':
+        // Closes a position, whatever waits for it. Coins are never short.
+        if (instrument.kind === 'coin') return [];
+        account.stageClosePosition({ nerithId });
+        return this.#push();
       case 'price':
         venue.movePrice?.(instrument.symbol, step.factor);
         return [];
@@ -538,7 +544,7 @@ test.for([
               if (error.name === 'AssertionError') throw error;
               return [error.message]; // refused before it was prepared
             });
-            const isAgents = ['place', 'change', 'cancel'].includes(step.do) || (step.do === 'leave' && !step.isOwner);
+            const isAgents = ['place', 'change', 'cancel', 'abandon'].includes(step.do) || (step.do === 'leave' && !step.isOwner);
             if (!isAgents) continue;
             for (const [symbol, share] of worstShares(venue)) {
               // What waits may fill at another price than it has now.
