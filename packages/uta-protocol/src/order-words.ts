@@ -189,6 +189,9 @@ const endedOrderWarning = (order: WordedBrokerOrder | undefined): OperationWords
 const withOrderChanges = ({ contract, order }: WordedOrder, changes: object) =>
   ({ contract, order: { ...order, ...changes } }) as WordedOrder;
 
+/** Whether who sells more than he holds has a short position. Of coins there is none, and money is lent: the sums tell that. */
+export const mayOpenShort = ({ secType }: { secType: string }): boolean => secType !== 'CRYPTO' && secType !== 'CASH';
+
 /**
  * What an order would do besides, with what is held and what waits at the broker. A change that doesn't enlarge an order competes with the
  * others no more than before.
@@ -203,7 +206,7 @@ function warningTerms(
   if (
     order.action === 'SELL' &&
     position !== undefined &&
-    contract.secType !== 'CRYPTO' &&
+    mayOpenShort(contract) &&
     unfilledQuantity(order).gt(decimalIfSet(heldQuantity) ?? 0)
   ) {
     const isShort = position?.side === 'short';

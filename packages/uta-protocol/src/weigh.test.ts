@@ -442,6 +442,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'money that is changed back',
+    [placing('SELL', 2000, {}, instrument('EUR', { nerithId: 'a|EUR.USD', secType: 'CASH' }))],
+    withEuros('2500'),
+    /short position|You hold less|may lend/,
+    'missing',
+  ],
+  [
     'a share that is quoted in pence',
     [placing('BUY', 100, limit(72.5), instrument('AAPL', { currency: 'GBP', multiplier: '0.01' }))],
     { rates: [['GBP', 1.25]] },

@@ -33,7 +33,7 @@ import { moneyOf, type OrderMoney } from './order-money.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { settleCash, totalOf, type OrderTotal } from './order-sums.ts';
 import { orderWarnings } from './order-warnings.ts';
-import { operationWords, type OperationWords, type WordsContext } from './order-words.ts';
+import { mayOpenShort, operationWords, type OperationWords, type WordsContext } from './order-words.ts';
 import { isStopReached } from './price-problem.ts';
 import { valueOf } from './reading.ts';
 import { newObligations, saleIn } from './uncovered-options.ts';
@@ -132,7 +132,7 @@ export class Weighing {
     if (order && resultingOrder) this.#changedOrders.set(order.orderId, { ...order, order: resultingOrder.order });
 
     const words = this.#wordsOf(operation, { order, position });
-    if (positions === undefined && mayOpenShort(operation, resultingOrder)) words.isIncomplete = true;
+    if (positions === undefined && mayOversell(operation, resultingOrder)) words.isIncomplete = true;
     const nerithId = contract?.nerithId ?? '';
     const quote = this.#quotes.get(nerithId);
     const market = quote && marketPricesOf(quote, { secType: contract?.secType, isPaper: this.#readings.isPaper });
@@ -228,8 +228,8 @@ function withoutExits(operation: JsonOperation): JsonOperation {
   return order;
 }
 
-/** A sale of more than is held opens a short position, except with coins, where it is refused. */
-function mayOpenShort(operation: JsonOperation, resultingOrder: ResultingOrder | undefined): boolean {
+/** Whether more may be sold than is held, as far as the order tells. */
+function mayOversell(operation: JsonOperation, resultingOrder: ResultingOrder | undefined): boolean {
   const keepsQuantity = operation.action === 'modifyOrder' && operation.changes.totalQuantity === undefined;
-  return resultingOrder?.order.action === 'SELL' && resultingOrder.contract.secType !== 'CRYPTO' && !keepsQuantity;
+  return resultingOrder?.order.action === 'SELL' && mayOpenShort(resultingOrder.contract) && !keepsQuantity;
 }
