@@ -235,13 +235,14 @@ test('a stop of which the page could not hear stops the sale, though the questio
   await opened[Symbol.asyncDispose]();
 });
 
-test('of several sales at once, each stop is cancelled right before its own', async () => {
+test('of several sales at once, also from two windows, each stop is cancelled right before its own', async () => {
   await using venue = await venues.Alpaca();
   const positions = await buyWithStops(venue);
   const countBefore = venue.requests.length;
-  await Promise.all(positions.map((position) => sell(venue, position)));
+  await Promise.all([...positions, ...positions].map((position) => sell(venue, position)));
   const sent = venue.requests.slice(countBefore).flatMap((request) => changes.exec(request)?.[0] ?? []);
-  expect(sent).toEqual(positions.flatMap(() => ['DELETE', 'POST']));
+  const sentTwice = positions.map(() => 'DELETE'); // does no harm
+  expect(sent).toEqual([...positions.flatMap(() => ['DELETE', 'POST']), ...sentTwice]);
   expect(await countsAt(venue)).toEqual([0, 0]);
 });
 

@@ -219,12 +219,13 @@ class CommitSending {
     noteWait(undefined);
   }
 
-  /** While a position waits without its stop for this operation, only with what is for the same position. */
+  /** While a position waits without its stop for its sale, with nothing; for another order, only with what is for the same position. */
   async #letOwnerGoFirst(index: number): Promise<void> {
     if (this.#results.length === 0 || this.#isReturnedStop(index)) return;
     const operation = this.#operations[index]!;
-    const isUrgent = this.#isHalfDone(index) && 'contract' in operation;
-    await this.#approved.betweenOperations(isUrgent ? holdingKey(operation.contract) : undefined);
+    const isHalfDone = this.#isHalfDone(index);
+    if (isHalfDone && operation.action === 'closePosition') return;
+    await this.#approved.betweenOperations(isHalfDone && 'contract' in operation ? holdingKey(operation.contract) : undefined);
   }
 
   async #problemOf(index: number): Promise<string | undefined> {
