@@ -223,9 +223,9 @@ class CommitSending {
   async #letOwnerGoFirst(index: number): Promise<void> {
     if (this.#results.length === 0 || this.#isReturnedStop(index)) return;
     const operation = this.#operations[index]!;
-    const isHalfDone = this.#isHalfDone(index);
-    if (isHalfDone && operation.action === 'closePosition') return;
-    await this.#approved.betweenOperations(isHalfDone && 'contract' in operation ? holdingKey(operation.contract) : undefined);
+    const hasLostStop = this.#isHalfDone(index);
+    if (hasLostStop && operation.action === 'closePosition') return;
+    await this.#approved.betweenOperations(hasLostStop && 'contract' in operation ? holdingKey(operation.contract) : undefined);
   }
 
   async #problemOf(index: number): Promise<string | undefined> {
