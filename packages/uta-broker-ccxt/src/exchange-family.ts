@@ -71,8 +71,10 @@ export interface ExchangeFamily {
   fetchOrder: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
   /** Many orders, whether they wait or have ended, in a question or two. Those that the exchange doesn't know are left out. */
   fetchOrders?: (exchange: Exchange, ids: string[], symbols: string[]) => Promise<Order[]>;
-  /** The orders of a market that have ended last. Others may be among them. */
-  fetchEndedOrders: (exchange: Exchange, symbol: string, perPage?: number) => Promise<Order[]>;
+  /** The orders of a market that have ended last. Others may be among them. `next` is what `nextPageParams` gives. */
+  fetchEndedOrders: (exchange: Exchange, symbol: string, perPage: number | undefined, next: Params) => Promise<Order[]>;
+  /** Where ended orders aren't listed: which of these, whose cancellation was taken, have ended without a fill. Gives them so. */
+  fetchUnfilled?: (exchange: Exchange, symbol: string, cancelled: Order[]) => Promise<Order[]>;
   /** Our id of an order, which has 32 hexadecimal digits, as the exchange takes it. The next two get it so. */
   clientIdOf: (id: string) => string;
   /** Like `fetchOrder`, by the id that we have sent the order under. */
@@ -192,11 +194,11 @@ export const defaultFamily: ExchangeFamily = {
     ...(stopLoss && { stopLoss: { triggerPrice: stopLoss.price, ...(stopLoss.limitPrice && { price: stopLoss.limitPrice }) } }),
   }),
   fetchOrder: (exchange, id, symbol, isConditional) => exchange.fetchOrder(id, symbol, triggerParams(isConditional)),
-  async fetchEndedOrders(exchange, symbol, perPage) {
+  async fetchEndedOrders(exchange, symbol, perPage, next) {
     const list = (['fetchOrders', 'fetchCanceledAndClosedOrders', 'fetchClosedOrders'] as const).find(
       (name) => exchange.has[name] === true,
     );
-    return list === undefined ? [] : exchange[list](symbol, undefined, perPage);
+    return list === undefined ? [] : exchange[list](symbol, undefined, perPage, next);
   },
   async fetchByClientId(exchange, id, symbol, isConditional) {
     let listsEnded = false;
@@ -220,7 +222,7 @@ export const defaultFamily: ExchangeFamily = {
 export const askByClientId: ExchangeFamily['fetchByClientId'] = (exchange, id, symbol, isConditional) =>
   exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id, ...triggerParams(isConditional) });
 
-/** The first order that is wanted in these lists, each asked with these params in turn. Throws `OrderNotFound` where there is none. */
+/** The first order that is wanted in these lists, all of them asked with each of these params in turn. Throws `OrderNotFound` where there is none. */
 export async function findInLists(
   exchange: Exchange,
   symbol: string,
@@ -228,8 +230,8 @@ export async function findInLists(
   queries: Params[],
   isWanted: (order: Order) => boolean = () => true,
 ): Promise<Order> {
-  for (const list of lists) {
-    for (const query of queries) {
+  for (const query of queries) {
+    for (const list of lists) {
       const order = (await exchange[list](symbol, undefined, undefined, query)).find(isWanted);
       if (order !== undefined) return order;
     }

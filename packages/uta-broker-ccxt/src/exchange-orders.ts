@@ -33,7 +33,8 @@ import { isRefused, isTurnedAway, restrictedMarketPattern } from './exchange-err
 import { readPerpetuals } from './holdings.ts';
 import { coinsPerContract, decimalOf, isTradeable, symbolOf } from './instruments.ts';
 import { assertExact, changedOrder, isConditionalType, orderForm, stepsOf } from './order-form.ts';
-import { conditionalKind, exitsKind, orderReader } from './order-reader.ts';
+import { conditionalKind, exitsKind } from './order-lists.ts';
+import { orderReader } from './order-reader.ts';
 
 interface PlacingOptions {
   tpsl?: Tpsl | undefined;
@@ -57,10 +58,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     isTurnedAway,
     isRefused: (error: unknown) => error instanceof OrderRefused || isRefused(error),
   };
-  const { findByClientId, readCurrentRecord, findRecord, read, readAll, justListed, listedWithOthers, listOpen, markSeen } = orderReader(
-    client,
-    clock,
-  );
+  const { findByClientId, readCurrentRecord, findRecord, read, readAll, justListed, listedWithOthers, listOpen, markSeen, readCancelled } =
+    orderReader(client, clock);
 
   const readMarket = async (symbol: string): Promise<MarketInterface> => {
     const market = await client.readMarket(symbol);
@@ -240,18 +239,32 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       if (record && hasEnded(record.openOrder)) return acceptedResult(record.openOrder); // with their order
       return refusedResult('These exits come with an order that still waits: cancel that one');
     }
-    let cancelled: OpenOrder | undefined;
     if (record && canReturn(record.openOrder.order)) cancelledStops.set(stopNameOf(key, record.openOrder.order), record.libraryOrder);
-    if (record?.openOrder.order.action === 'SELL') await client.saveForSale();
     const params = kind === undefined ? {} : { [kind]: true, ...(record && family.cancellationParams?.(record.libraryOrder)) };
-    return cancelOrder({
-      ...answerRules,
-      async send() {
-        assertAccepted(await client.sendChange((library) => library.cancelOrder(id, key, params)));
-        if (family.forgetsStops && kind && record) cancelled = { ...record.openOrder, orderState: { status: 'Cancelled' } };
-      },
-      read: async () => (await read(orderId, await listedWithOthers(orderId))) ?? cancelled,
-    });
+    const cancelled = record && { ...record.openOrder, orderState: { status: 'Cancelled' } };
+    let [hasToldEnd, wasTaken] = [false, false];
+    const noteAnswer = readCancelled.announce();
+    try {
+      if (record?.openOrder.order.action === 'SELL') await client.saveForSale();
+      return await cancelOrder({
+        ...answerRules,
+        async send() {
+          const answer = await client.sendChange((library) => library.cancelOrder(id, key, params));
+          assertAccepted(answer);
+          wasTaken = true;
+          // Of one that has filled in part, it may leave out the price.
+          hasToldEnd = kind === undefined && answer.status === 'canceled' && decimalOf(answer.filled)?.isZero() === true;
+        },
+        async read() {
+          noteAnswer();
+          if (hasToldEnd && cancelled) return cancelled;
+          const now = await readCancelled(orderId, wasTaken ? record?.libraryOrder : undefined);
+          return now ?? (wasTaken && family.forgetsStops && kind ? cancelled : undefined);
+        },
+      });
+    } finally {
+      noteAnswer();
+    }
   }
 
   async function close(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {

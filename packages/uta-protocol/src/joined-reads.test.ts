@@ -20,3 +20,22 @@ test('questions of the same time go out as one, and none waits long for another 
   expect(await later).toEqual(['3!', '4!']);
   expect(asked.at(-1)).toEqual(['3', '4']);
 });
+
+test('what is announced is waited for, but not for long', async () => {
+  const clock = manualClock();
+  const asked: string[][] = [];
+  const read = joinedReads(async (ids) => {
+    asked.push(ids);
+    return new Map();
+  }, clock);
+  const [comes, hangs] = [read.announce(), read.announce()];
+  void read('1');
+  await clock.advance(900);
+  comes();
+  void read('2');
+  await clock.advance(900);
+  expect(asked).toEqual([]);
+  await clock.advance(100);
+  expect(asked).toEqual([['1', '2']]);
+  hangs();
+});

@@ -1,7 +1,7 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bitgetAnswer } from '../exchange-answers-fixture.ts';
 import { ordersBelow, bitgetSuccess, bitgetStatus, bitgetUnknownOrder } from './bitget-fixture.ts';
-import { hasFill, isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
+import { hasFill, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder) => ({
   orderId: order.id,
@@ -54,7 +54,7 @@ export function unifiedBitgetAnswers(book: ExchangeBook) {
         return order === undefined ? bitgetUnknownOrder : bitgetSuccess(rowOf(order));
       }
       case 'trade/fills': {
-        const fills = book.orders.filter(isFilled);
+        const fills = book.orders.filter(hasFill);
         const list = fills.map(({ id, filled, side: done, time }) => ({
           execId: id,
           orderId: id,

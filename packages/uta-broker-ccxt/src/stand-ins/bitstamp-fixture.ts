@@ -2,7 +2,8 @@
 import {
   errorResponse,
   exchangeTime,
-  isFilled,
+  hasFill,
+  restOf,
   rowIf,
   sideOf,
   standIn,
@@ -27,25 +28,22 @@ const rowOf = (order: BookOrder): Fields => ({
   ...order.words,
 });
 
+/** What it has filled, as a trade. */
+const tradeOf = (order: BookOrder): Fields => ({
+  fee: '0',
+  datetime: timeOf(order),
+  type: 2,
+  sol: order.filled,
+  [(order.pair ?? 'solusd').slice('sol'.length)]: worthOf(order),
+});
+
 /** As it is told by itself: without its side, its price and its market. */
 const statusOf = (order: BookOrder): Fields => ({
   id: Number(order.id),
   client_order_id: order.clientId,
   status: { open: 'Open', filled: 'Finished', cancelled: 'Canceled' }[order.status],
-  amount_remaining: isFilled(order) ? '0.00000000' : order.quantity,
-  transactions: isFilled(order)
-    ? [
-        {
-          tid: order.time,
-          price: '100',
-          sol: order.filled,
-          [(order.pair ?? 'solusd').slice('sol'.length)]: worthOf(order),
-          fee: '0',
-          datetime: timeOf(order),
-          type: 2,
-        },
-      ]
-    : [],
+  amount_remaining: restOf(order),
+  transactions: hasFill(order) ? [{ tid: order.time, price: '100', ...tradeOf(order) }] : [],
 });
 
 const marketTerms = {
@@ -56,6 +54,11 @@ const marketTerms = {
   instant_and_market_orders: 'Enabled',
   market_type: 'SPOT',
 };
+
+const tradesIn = (book: ExchangeBook, market: string): Fields[] =>
+  book.orders
+    .filter((order) => hasFill(order) && (order.pair ?? 'solusd') === market)
+    .map((order) => ({ id: order.time, order_id: Number(order.id), ...tradeOf(order), type: '2' }));
 
 /** An order names its side, its kind and its market in the address. */
 const placements = (book: ExchangeBook) =>
@@ -94,6 +97,7 @@ export const bitstampAnswers = standIn({
     'POST open_orders/all': () => book.openOrders().map(rowOf),
     'POST order_status': ({ id, client_order_id: clientId }) => rowIf(statusOf, book.find(id, clientId)),
     'POST cancel_order': ({ id }) => rowIf(rowOf, book.cancel(id)),
+    ...Object.fromEntries(book.markets((market) => [`POST user_transactions/${idOf(market)}`, () => tradesIn(book, idOf(market))])),
     ...Object.fromEntries(placements(book)),
   }),
 });

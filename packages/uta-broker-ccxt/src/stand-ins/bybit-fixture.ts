@@ -75,7 +75,7 @@ export const bybitAnswers =
           return success(page(book.openOrders().filter(isAsked(hidesStops, fields)), fields));
         case '/v5/order/history': {
           const { startTime = exchangeTime - weekMs, endTime = Infinity } = fields;
-          const ended = book.orders.filter((order) => order.status !== 'open' && order.time >= +startTime && order.time <= +endTime);
+          const ended = book.endedOrders().filter(({ time }) => time >= +startTime && time <= +endTime);
           return success(page(ended.filter(isAsked(hidesStops, fields)), fields));
         }
       }

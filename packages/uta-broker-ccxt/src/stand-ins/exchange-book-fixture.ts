@@ -122,6 +122,8 @@ export class ExchangeBook {
 }
 
 export const isFilled = ({ status }: BookOrder): boolean => status === 'filled';
+/** What of it hasn't filled. */
+export const restOf = (order: BookOrder): string => (isFilled(order) ? '0' : new Decimal(order.quantity ?? 0).sub(order.filled).toFixed());
 /** Then it has an average price. */
 export const hasFill = ({ filled }: BookOrder): boolean => Number(filled) > 0;
 /** In money. */

@@ -1,6 +1,6 @@
 // In the forms that the library's source records of its answers. Only remembered: that an order is told in a list when it is asked for by our id, and the words of refusals.
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
-import { errorResponse, hasFill, isFilled, sideOf, type BookOrder, type ExchangeBook, type Fields } from './exchange-book-fixture.ts';
+import { errorResponse, hasFill, restOf, sideOf, type BookOrder, type ExchangeBook, type Fields } from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder): Fields => ({
   order_id: order.id,
@@ -18,7 +18,7 @@ const rowOf = (order: BookOrder): Fields => ({
   options: (order.price ?? order.words) === undefined ? ['immediate-or-cancel'] : [],
   price: order.price ?? '95.00',
   original_amount: order.quantity,
-  remaining_amount: isFilled(order) ? '0' : order.quantity,
+  remaining_amount: restOf(order),
   ...order.words,
 });
 

@@ -1,6 +1,6 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { hyperliquidAnswer } from '../exchange-answers-fixture.ts';
-import { isFilled, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
+import { hasFill, isFilled, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 interface HyperliquidOrder {
   b: boolean;
@@ -54,7 +54,7 @@ export function hyperliquidAnswers(book: ExchangeBook) {
     }
     if (type === 'frontendOpenOrders') return book.openOrders().map(rowOf);
     if (type?.startsWith('userFills')) {
-      return book.orders.filter(isFilled).map((order) => ({
+      return book.orders.filter(hasFill).map((order) => ({
         coin: 'SOL',
         oid: Number(order.id),
         side: 'B',

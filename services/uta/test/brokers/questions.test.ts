@@ -28,7 +28,8 @@ test.runIf(process.env['QUESTIONS']).for(venues)('%s', async ([name, open]) => {
 
 /** Lists have pages, and a list tells of many orders where a few are asked for one by one. */
 const maxMore = { look: 2, sync: 4, news: 6, commit: 2, sale: 8 };
-const tried = venues.filter(([name]) => ['Alpaca', 'Interactive Brokers', 'binance', 'kraken', 'coinbase'].includes(name));
+const triedNames = 'Alpaca, Interactive Brokers, binance, kraken, coinbase, okx, bitget, bitfinex, gemini, bitstamp'.split(', ');
+const tried = venues.filter(([name]) => triedNames.includes(name));
 
 test.for(tried)('%s is asked as little beside fifty orders, a hundred former ones and fifty positions', async ([, open]) => {
   const [usual, much] = [
