@@ -22,6 +22,8 @@ import { openServerSockets, type ServerSockets } from './server-sockets.ts';
 const READY_TIMEOUT_MS = 30_000;
 /** A runtime that has died so often within an hour is not started again. */
 const MAX_DEATHS = 5;
+/** One that leaves so many questions in a row without an answer, each for 10 s, counts as dead. */
+const MAX_SILENCES = 60;
 
 /** How the owner's pages reach the runtime: over HTTP from a browser, or over IPC from a window. */
 export interface PageConnectionOptions extends Pick<ServerChildrenOptions, 'output' | 'onRuntimeError' | 'onRuntimeMessage'> {
@@ -198,7 +200,7 @@ export function localSystem(options: LocalSystemOptions) {
     }
     state = 'running';
     revival.onReady();
-    void servers.watchNerith();
+    void servers.watchNerith({ maxSilences: MAX_SILENCES });
   };
 
   /** Comes back once the runtime answers. */
@@ -232,7 +234,7 @@ export function localSystem(options: LocalSystemOptions) {
     await settings.watch();
     state = 'running';
     hasBeenReady = true;
-    void started.watchNerith();
+    void started.watchNerith({ maxSilences: web.transport === 'ipc' ? Infinity : MAX_SILENCES });
     // The first start of a home may have brought the wish for chats over from an older one.
     if (readConnectorServiceEnabled(home) && !started.isRunning('connector')) await started.reconcileConnector(true);
     signal.throwIfAborted();

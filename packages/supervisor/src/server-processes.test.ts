@@ -95,7 +95,7 @@ test('a runtime that answers nobody is told of, and told of again when it does',
   const { processes, lines } = it;
   const runtime = processes.start('nerith');
   expect(await processes.waitFor('nerith', 10_000)).toBe(true);
-  void processes.watchNerith(300);
+  void processes.watchNerith({ silenceMs: 300 });
   expect([processes.states().nerith, processes.detail()]).toEqual(['ready', undefined]);
   runtime.kill('SIGSTOP');
   await eventually(() => expect(processes.states().nerith).toBe('silent'));
@@ -103,6 +103,15 @@ test('a runtime that answers nobody is told of, and told of again when it does',
   runtime.kill('SIGCONT');
   await eventually(() => expect(lines.at(-1)).toMatch(/^Brivora answers again/));
   expect([lines.length, processes.states().nerith]).toEqual([2, 'ready']);
+});
+
+test('a runtime that goes on answering nobody is killed, as nobody may be there to do so', async () => {
+  await using it = await servers();
+  const runtime = it.processes.start('nerith');
+  expect(await it.processes.waitFor('nerith', 10_000)).toBe(true);
+  void it.processes.watchNerith({ silenceMs: 300, maxSilences: 3 });
+  runtime.kill('SIGSTOP');
+  await eventually(() => expect(it.onRuntimeExit).toHaveBeenCalledWith('Nerith exited unexpectedly code=null signal=SIGKILL'));
 });
 
 test('a service that has died is started again as the owner wants it, also when it dies while it starts', async () => {

@@ -4,7 +4,7 @@ import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Clock } from '@corvask/base/clock.ts';
-import { errorCode, succeeds, ifPossible } from '@corvask/base/error-code.ts';
+import { errorCode, ifPossible } from '@corvask/base/error-code.ts';
 import { callServer } from '@corvask/base/loopback-client.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
 import { growingLimit } from '@corvask/base/time-limit.ts';
@@ -118,22 +118,33 @@ export class ServerProcesses {
     return this.states().nerith === 'silent' ? silenceAdvice : undefined;
   }
 
-  /** Logs when the runtime stops answering, and when it answers again, until it ends. A blocked runtime can't log that itself. */
-  async watchNerith(silenceMs: number = SILENCE_MS): Promise<void> {
+  /**
+   * Logs when the runtime stops answering, and when it answers again, until it ends. A blocked runtime can't log that itself. After so many
+   * questions in a row that it has left without an answer, it is killed.
+   */
+  async watchNerith({ silenceMs = SILENCE_MS, maxSilences = Infinity } = {}): Promise<void> {
     const runtime = this.#children.nerith;
     const isWatched = () => !this.#stopping && this.#children.nerith === runtime && this.isRunning('nerith');
     const ask = () => callServer(this.#options.nerith, READINESS_PATH, { signal: AbortSignal.timeout(silenceMs) });
+    let [silences, silentSince] = [0, 0];
     while (isWatched()) {
-      await delay(Math.min(WATCH_EVERY_MS, silenceMs), undefined, { ref: false });
+      await delay(silences === 0 ? Math.min(WATCH_EVERY_MS, silenceMs) : 100, undefined, { ref: false });
       const askedAt = performance.now();
-      const outcome: unknown = await ask().catch((error: unknown) => error);
-      if (errorCode(outcome) !== 'ABORT_ERR' || !isWatched()) continue; // one that refuses is not silent
-      this.#isSilent = true;
-      this.#log(silenceAdvice);
-      while (isWatched() && !(await succeeds(ask()))) await delay(100, undefined, { ref: false });
-      this.#isSilent = false;
-      if (isWatched()) this.#log(`Brivora answers again, after ${Math.round((performance.now() - askedAt) / 1000)} s.`);
+      const answer: unknown = await ask().catch((error: unknown) => error);
+      if (!isWatched()) break;
+      if (errorCode(answer) === 'ABORT_ERR') {
+        silences += 1;
+        if (silences === 1) {
+          [silentSince, this.#isSilent] = [askedAt, true];
+          this.#log(silenceAdvice);
+        }
+        if (silences === maxSilences) runtime?.kill('SIGKILL');
+      } else if (silences > 0 && !(answer instanceof Error)) {
+        [silences, this.#isSilent] = [0, false]; // one that refuses is not silent, and has not answered either
+        this.#log(`Brivora answers again, after ${Math.round((performance.now() - silentSince) / 1000)} s.`);
+      }
     }
+    this.#isSilent = false;
   }
 
   start(name: ServerName): ChildProcess {
