@@ -117,7 +117,6 @@ export class PositionChanges {
 
   #changesIn(positions: readonly Position[]): FoundChange[] {
     const { git, isInWallet, unheardInstruments, partlyFilledOrders } = this.#options;
-    const held = new Map(positions.map((position) => [position.contract.nerithId ?? '', position]));
     const sizes = sizesOf(positions);
     const { own = [], foreign = [] } = Object.groupBy(partlyFilledOrders(), ({ orderId }) =>
       git.orders.find(orderId) ? 'own' : 'foreign',
@@ -125,9 +124,7 @@ export class PositionChanges {
     // Of an order from elsewhere it isn't known how much of its fills was there before.
     const unheardSymbols = new Set([...unheardInstruments(), ...foreign.map(({ contract }) => contract)].map(({ symbol }) => symbol));
     const uncounted = Map.groupBy(own, ({ contract }) => contract.nerithId);
-    return [...new Set([...git.positionBook.nerithIds, ...held.keys()])].flatMap((nerithId) => {
-      const position = held.get(nerithId);
-      const told = git.toldPosition(nerithId);
+    return [...new Set([...git.positionBook.nerithIds, ...sizes.keys()])].flatMap((nerithId) => {
       const filled = (uncounted.get(nerithId) ?? []).map((open) => {
         const { quantity } = git.orders.uncountedFill(open);
         return open.order.action === 'SELL' ? quantity.neg() : quantity;
@@ -135,18 +132,29 @@ export class PositionChanges {
       const counted = Decimal.sum(git.positionBook.sizeOf(nerithId), ...filled);
       const after = sizes.get(nerithId) ?? zero;
       if (counted.eq(after)) return [];
-      const lastOrder = git.orders.history.findLast(
-        (one): one is OrderRecord => 'origin' in one && one.origin?.contract.nerithId === nerithId,
-      );
-      const contract = position?.contract ?? told?.contract ?? lastOrder?.origin?.contract;
-      if (!contract || isInWallet(contract) || unheardSymbols.has(contract.symbol)) return [];
-      // What has come without an order and was closed here soon after: its owner knows of it.
-      const wasNeverHeld = lastOrder?.origin?.isClose === true && !signedSize(told).mul(counted).gt(0);
-      const before = wasNeverHeld ? zero : counted;
-      const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
-      const costs = { costBefore: toDecimal(told?.avgCost), costAfter: toDecimal(position?.avgCost) };
-      return [{ contract, counted, before, after, ...costs, ...(isByUntoldOrder && { isByUntoldOrder }) }];
+      const position = positions.find(({ contract }) => contract.nerithId === nerithId);
+      const change = this.#changeOf(nerithId, { counted, after, position });
+      return change && !isInWallet(change.contract) && !unheardSymbols.has(change.contract.symbol) ? [change] : [];
     });
+  }
+
+  #changeOf(
+    nerithId: string,
+    { counted, after, position }: Pick<FoundChange, 'counted' | 'after'> & { position: Position | undefined },
+  ): FoundChange | undefined {
+    const { git } = this.#options;
+    const told = git.toldPosition(nerithId);
+    const lastOrder = git.orders.history.findLast(
+      (one): one is OrderRecord => 'origin' in one && one.origin?.contract.nerithId === nerithId,
+    )?.origin;
+    const contract = position?.contract ?? told?.contract ?? lastOrder?.contract;
+    if (!contract) return undefined;
+    // More was closed here than the ledger had seen: it had come without an order shortly before, and its owner knows of it.
+    const isOverclosed = lastOrder?.isClose === true && lastOrder.side === (counted.lt(0) ? 'SELL' : 'BUY');
+    const before = isOverclosed && !signedSize(told).mul(counted).gt(0) ? zero : counted;
+    const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
+    const costs = { costBefore: toDecimal(told?.avgCost), costAfter: toDecimal(position?.avgCost) };
+    return { contract, counted, before, after, ...costs, ...(isByUntoldOrder && { isByUntoldOrder }) };
   }
 
   /** Whether an order from here has ended, and the broker doesn't tell how. */
