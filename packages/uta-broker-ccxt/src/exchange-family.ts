@@ -71,8 +71,8 @@ export interface ExchangeFamily {
   fetchOrder: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
   /** Many orders, whether they wait or have ended, in a question or two. Those that the exchange doesn't know are left out. */
   fetchOrders?: (exchange: Exchange, ids: string[], symbols: string[]) => Promise<Order[]>;
-  /** The orders of a market that have ended last. Others may be among them. `next` is what `nextPageParams` gives. */
-  fetchEndedOrders: (exchange: Exchange, symbol: string, perPage: number | undefined, next: Params) => Promise<Order[]>;
+  /** The orders of a market that have ended last. Others may be among them. `params` are those of an open list for stops, and of the next page. */
+  fetchEndedOrders: (exchange: Exchange, symbol: string, perPage: number | undefined, params: Params) => Promise<Order[]>;
   /** Where ended orders aren't listed: which of these, whose cancellation was taken, have ended without a fill. Gives them so. */
   fetchUnfilled?: (exchange: Exchange, symbol: string, cancelled: Order[]) => Promise<Order[]>;
   /** Our id of an order, which has 32 hexadecimal digits, as the exchange takes it. The next two get it so. */
@@ -194,11 +194,11 @@ export const defaultFamily: ExchangeFamily = {
     ...(stopLoss && { stopLoss: { triggerPrice: stopLoss.price, ...(stopLoss.limitPrice && { price: stopLoss.limitPrice }) } }),
   }),
   fetchOrder: (exchange, id, symbol, isConditional) => exchange.fetchOrder(id, symbol, triggerParams(isConditional)),
-  async fetchEndedOrders(exchange, symbol, perPage, next) {
+  async fetchEndedOrders(exchange, symbol, perPage, params) {
     const list = (['fetchOrders', 'fetchCanceledAndClosedOrders', 'fetchClosedOrders'] as const).find(
       (name) => exchange.has[name] === true,
     );
-    return list === undefined ? [] : exchange[list](symbol, undefined, perPage, next);
+    return list === undefined ? [] : exchange[list](symbol, undefined, perPage, params);
   },
   async fetchByClientId(exchange, id, symbol, isConditional) {
     let listsEnded = false;

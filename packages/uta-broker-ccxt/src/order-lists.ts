@@ -88,26 +88,31 @@ export function orderLists(client: ExchangeClient) {
       return [{ questionCount: 1, ask: () => askTogether('orders', ids, (library) => fetchOrders(library, ids, markets)) }];
     }
     const places = listsByMarket || listsMarketsFaster ? markets : [undefined];
-    const readEnded = async (symbol: string, ids: string[]) => {
+    const readEnded = async (symbol: string, params: Params, ids: string[]) => {
       const { orders } = await readPages(
-        `ended orders ${symbol}`,
-        (library, next) => fetchEndedOrders(library, symbol, family.ordersPerPage, next),
+        `ended orders ${symbol} ${JSON.stringify(params)}`,
+        (library, next) => fetchEndedOrders(library, symbol, family.ordersPerPage, { ...params, ...next }),
         (listed, pageCount) => pageCount * ordersWorthPage >= ids.length || ids.every((id) => listed.has(id)),
       );
-      return orders.map((order) => listedOrderOf(order));
+      return orders.map((order) => listedOrderOf(order, 'trigger' in params));
     };
     const readUnfilled = async (orders: ExchangeOrder[]) => {
       const ids = orders.map(({ id }) => id);
       return askTogether('unfilled orders', ids, (library) => fetchUnfilled!(library, orders[0]!.symbol, orders));
     };
+    const kinds = new Set(orderIds.map((orderId) => parseOrderId(orderId)?.kind));
+    const endedLists = markets.flatMap((symbol) => {
+      const stopLists = kinds.has(conditionalKind) ? openOrderLists([symbol]).filter((params) => 'trigger' in params) : [];
+      return [...(kinds.has(undefined) ? [{}] : []), ...stopLists].map((params) => [symbol, params] as const);
+    });
     const lists: OrderList[] = [
       {
         questionCount: places.length * openOrderLists(markets).length,
         ask: async () => (await listIn(places, markets)).flatMap((orders = []) => orders),
       },
       {
-        questionCount: markets.length,
-        ask: async (missing) => (await Promise.all(markets.map((symbol) => readEnded(symbol, idsOf(missing))))).flat(),
+        questionCount: endedLists.length,
+        ask: async (missing) => (await Promise.all(endedLists.map(([symbol, params]) => readEnded(symbol, params, idsOf(missing))))).flat(),
       },
     ];
     if (fetchUnfilled === undefined || cancelled.size === 0) return lists;

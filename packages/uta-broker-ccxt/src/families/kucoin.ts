@@ -37,8 +37,8 @@ export const kucoin: ExchangeFamily = {
     return order;
   },
   listsByMarket: true,
-  fetchEndedOrders: (exchange, symbol, _perPage, next) =>
-    exchange.fetchClosedOrders(symbol, undefined, ordersPerPage, { limit: 100, ...next }), // "hf" has another name for it
+  fetchEndedOrders: (exchange, symbol, _perPage, params) =>
+    exchange.fetchClosedOrders(symbol, undefined, ordersPerPage, { limit: 100, ...params }), // "hf" has another name for it
   async marketsWithOrders(exchange) {
     const library = exchange as KuCoin;
     if (await library.isUTAEnabled()) return undefined;

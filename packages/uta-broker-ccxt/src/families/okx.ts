@@ -30,8 +30,13 @@ export const okx: ExchangeFamily = {
   remembersForMs: 2 * 60 * 60_000,
   ordersPerPage: 100,
   nextPageParams: nextPageBelowOldest('after', 'ordId'),
-  fetchEndedOrders: async (exchange, symbol) =>
-    (await Promise.all([exchange.fetchCanceledOrders(symbol), exchange.fetchClosedOrders(symbol)])).flat(),
+  fetchEndedOrders: async (exchange, symbol, perPage, params) =>
+    (
+      await Promise.all([
+        exchange.fetchCanceledOrders(symbol, undefined, perPage, params),
+        exchange.fetchClosedOrders(symbol, undefined, perPage, params),
+      ])
+    ).flat(),
   openOrderListParams: [{}, ...['trigger', 'conditional', 'oco', 'move_order_stop'].map((ordType) => ({ trigger: true, ordType }))],
   // Without the usual field the library adds one of its makers.
   clientIdParams: (id, isConditional) => ({ clientOrderId: id, ...(isConditional && { algoClOrdId: id }) }),

@@ -82,8 +82,9 @@ export function bitfinexAnswers(book: ExchangeBook) {
         return notice([rowOf(order)], 'Submitting 1 orders.');
       }
       case 'auth/w/order/cancel': {
-        const order = book.cancel(String(sent.id));
-        return order === undefined ? refusal(10_001, 'Order not found.') : notice(rowOf(order), 'Submitted for cancellation');
+        const order = book.find(String(sent.id));
+        const row = order && rowOf(order); // it tells the order as it was
+        return book.cancel(order?.id) ? notice(row, 'Submitted for cancellation') : refusal(10_001, 'Order not found.');
       }
     }
     return [];

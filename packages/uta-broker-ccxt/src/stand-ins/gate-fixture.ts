@@ -104,9 +104,8 @@ export const gateAnswers = (given: ExchangeBook, { isUnified = false } = {}) =>
         if (!text?.startsWith('t-')) return errorResponse(400, { label: 'INVALID_PARAM_VALUE', message: 'invalid text' });
         return { id: Number(book.place({ pair, side: sideOf(side), quantity: amount, words: { trigger, put } }).id) };
       },
-      'GET spot/price_orders': ({ offset = '0' }) =>
-        book
-          .openOrders()
+      'GET spot/price_orders': ({ status, offset = '0' }) =>
+        (status === 'open' ? book.openOrders() : book.endedOrders())
           .filter(isStop)
           .slice(Number(offset), Number(offset) + perPage)
           .map(stopOf),
