@@ -177,8 +177,8 @@ export class WorstCourse {
         const [[size, otherwise], [sizeAfter, worth]] = [before[index]!, after[index]!];
         if (!sizeAfter.gt(size) && (replaced === undefined || sizeAfter.isZero())) return [];
         const by = reasonFor(leg);
-        // The exits of a position may stay behind it: they come to no more than it was.
-        if (by === 'outliving' && sizeAfter.lte(this.#holdingOf(leg.contract).size.abs())) return [];
+        // The exits of a position may stay behind it: they come to no more than it was, but for options, which they would write.
+        if (by === 'outliving' && !leg.contract.right && sizeAfter.lte(this.#holdingOf(leg.contract).size.abs())) return [];
         const share = this.#shareOf(leg, { otherwise, after: worth, includesOpenOrders: includesOpenOrders[index]! });
         const isCertain = leg.contract.secType !== 'CASH' || this.#measures !== undefined;
         return [{ symbol: leg.contract.symbol, by, isCertain, share }];

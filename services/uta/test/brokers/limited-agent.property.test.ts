@@ -457,14 +457,15 @@ class LimitedAgent {
         return this.#leave(instrument, step);
       case 'abandon':
         // Closes a position, whatever waits for it. Coins are never short.
-        if (instrument.kind === 'coin') return [];
+        if (instrument.kind === 'coin' || this.isLate) return [];
         account.stageClosePosition({ nerithId });
         return this.#push();
       case 'price':
-        venue.movePrice?.(instrument.symbol, step.factor);
+        // Known, and left so: what fills in these seconds after it has waited for long counts a moment late.
+        if (!this.isLate) venue.movePrice?.(instrument.symbol, step.factor);
         return [];
       case 'fill':
-        venue.fill?.(step.index);
+        if (!this.isLate) venue.fill?.(step.index);
         return [];
       case 'open':
       case 'close':

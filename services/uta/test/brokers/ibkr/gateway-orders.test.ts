@@ -192,6 +192,12 @@ test('exits that an agent leaves behind with each position come to no more than 
   for (const { orderId } of account.git.getPendingOrderIds()) account.stageCancelOrder({ orderId });
   account.stageClosePosition({ nerithId: shareId });
   expect(await push()).toEqual([]);
+
+  await account.market.learnInstrument(callOptionId);
+  account.stagePlaceOrder({ nerithId: callOptionId, action: 'BUY', orderType: 'MKT', totalQuantity: '5', stopLoss: { price: '4' } });
+  expect(await push()).toEqual([]);
+  account.stageClosePosition({ nerithId: callOptionId });
+  expect(await push()).toEqual([expect.stringMatching(/would then open a position of 52.5% of equity/)]);
 });
 
 test('what waits for another order counts in the limit for a position, unless it is an exit, which stays as large as its entry', async () => {
