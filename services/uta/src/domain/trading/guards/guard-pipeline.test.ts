@@ -59,8 +59,8 @@ function openPipeline(
   const guards = resolveGuards(configs, { clock, warn: (line) => warnings.push(line) });
   const fx = new FxService({ warn: () => undefined });
   const pipeline = createGuardPipeline(async () => ({ success: true, error: 'sent', filledQty }), broker, guards, { fx });
-  const push = async (operation: Operation) => ((await pipeline(operation)) as { error: string }).error;
-  return { push, clock, warnings, reads: () => reads };
+  const push = async (operation: Operation, unasked = false) => ((await pipeline(operation, { unasked })) as { error: string }).error;
+  return { push, broker, clock, warnings, reads: () => reads };
 }
 
 const cashOrder = (cashQty: number, symbol: string) =>
@@ -246,6 +246,15 @@ test('a position is closed and an order cancelled without a question about the a
   expect(await push({ action: 'cancelOrder', orderId: '1' })).toBe('sent');
   expect(reads()).toBe(0);
   expect([await push(placeOperation('BUY', 1)), reads()]).toEqual(['sent', 1]);
+});
+
+test('an agent closes a position also while nobody tells what waits beside it, unless it may cover written options', async () => {
+  const future = Object.assign(stock('ES'), { secType: 'FUT' });
+  const positions = [aaplPosition(20), { ...aaplPosition(1), contract: future }];
+  const { push, broker } = openPipeline([{ type: 'max-position-size' }], { positions });
+  broker.getOpenOrders = () => Promise.reject(new Error('busy'));
+  const close = (contract: Contract) => push({ action: 'closePosition', contract }, true);
+  expect([await close(future), await close(stock('AAPL'))]).toEqual(['sent', expect.stringContaining('Buy back the written ones first')]);
 });
 
 test('a guard that nobody knows is skipped with a warning, and without guards the broker is not read', async () => {

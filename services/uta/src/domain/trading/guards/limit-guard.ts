@@ -88,6 +88,7 @@ export class LimitGuard {
         const { verdict } = weigh([operation], { ...counted, limits: [limit] }).operations[0]!;
         if (verdict.says === 'yes') break;
         const read = verdict.says === 'unknown' ? steps.shift() : undefined;
+        if (read === undefined && verdict.says === 'unknown' && verdict.isWayOut) break;
         if (read === undefined) return { refusal: `[guard:${limit.type}] ${verdict.reason}`, readings: counted };
         readings = { ...readings, ...(await read(context, operation, readings)) };
         counted = this.#freshOrders.countedIn(readings, contractOf(operation, readings)?.symbol);
