@@ -52,7 +52,7 @@ export function startHourlyUpkeep(options: HourlyUpkeepOptions) {
   };
   const attempt = (job: keyof typeof jobs) => jobs[job]().catch((err: unknown) => log.warn('upkeep.failed', { job, err }));
   const onTick = async () => {
-    for (const job of ['oldLogs', 'unusedConversations', 'conversationsOfSchedules'] as const) await attempt(job);
+    for (const job of Object.keys(jobs) as (keyof typeof jobs)[]) await attempt(job);
   };
   const pump = createPump({ name: 'hourly-upkeep', every: '1h', onTick, clock });
   pump.start();
