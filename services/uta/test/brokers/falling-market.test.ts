@@ -1,5 +1,5 @@
-// A ladder of purchases waits in a falling market, pages are open, an agent looks now and then, and another program trades at the same exchange.
-// A rung fills, and the owner wants out: the exchange still takes the requests for it.
+// Ladders of purchases and of sales wait in a falling market, pages are open, an agent looks now and then, and another program trades at the same
+// exchange. A rung fills, and the owner wants out: the exchange still takes the requests for it, and the position has its stop until the end.
 import { pause } from '@corvask/base/clock.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { openExchange } from '@corvask/uta-broker-ccxt/opened-exchange-fixture.ts';
@@ -26,7 +26,8 @@ test.for(exchangeRows)('the owner is out of a falling market at $exchange', asyn
 
   const buy = (price: number) => book.place({ side: 'buy', quantity: '0.1', price: String(price), market });
   const ladder = Array.from({ length: 20 }, (_, index) => buy(80 - index));
-  book.place({ side: 'sell', quantity: '2', market, ...(stop ? { words: stop } : { price: '150' }) });
+  for (let price = 150; price < 170; price += 1) book.place({ side: 'sell', quantity: '0.05', price: String(price), market });
+  const guard = book.place({ side: 'sell', quantity: '1', market, ...(stop ? { words: stop } : { price: '170' }) });
   await orderSync.observeExternalOrders();
 
   const end = new AbortController();
@@ -57,7 +58,10 @@ test.for(exchangeRows)('the owner is out of a falling market at $exchange', asyn
   const cancelFirst = await readOrdersInTheWay(account, contract);
   times.press = clock.elapsed();
   const [cancel, place] = [book.cancel.bind(book), book.place.bind(book)];
-  book.cancel = (id) => ((times.cancelled ||= clock.elapsed()), cancel(id));
+  book.cancel = (id) => {
+    if (id === guard.id) times.cancelled = clock.elapsed();
+    return cancel(id);
+  };
   book.place = (order) => {
     if (order.clientId) times.sold ||= clock.elapsed();
     return place(order);
@@ -66,7 +70,11 @@ test.for(exchangeRows)('the owner is out of a falling market at $exchange', asyn
   end.abort();
   await Promise.all([poller.stop(), ...others]);
   await account.close();
-  const seconds = { toRead: times.press - times.read, toSell: times.sold - times.press, withoutStop: times.sold - times.cancelled };
+  const seconds = {
+    toRead: times.press - times.read,
+    toSell: times.sold - times.press,
+    withoutStop: times.cancelled && times.sold - times.cancelled,
+  };
   if (process.env['QUESTIONS']) process.stdout.write(`${exchange}\t${JSON.stringify(seconds)}\n`);
   expect(sold).toMatchObject({ ok: true, result: { rejected: [] } });
   expect(seconds.toSell).toBeLessThan(15_000);

@@ -43,6 +43,7 @@ import { agentDraftProblem, repeatedCommitProblem } from './agent-draft.ts';
 import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
+import { isStop } from './git/lost-stops.ts';
 import { newestOf } from './git/order-record.ts';
 import { simulatePriceChange } from './git/price-simulation.ts';
 import { TradingGit, type TradingGitConfig } from './git/trading-git.ts';
@@ -363,6 +364,9 @@ export class UnifiedTradingAccount {
       const order = orders?.find(({ orderId }) => orderId === cancellation.orderId);
       return { ...cancellation, ...(order && { filledQuantity: filledOf(order) }) };
     });
+    // Some exchanges take one request after another: the position keeps its stops until all else is cancelled.
+    const guards = new Set(orders?.filter(({ order }) => isStop(order)).map(({ orderId }) => orderId));
+    withFills.sort((one, other) => Number(guards.has(one.orderId)) - Number(guards.has(other.orderId)));
     return [...withFills, { ...trade, ...(clientOrderId && { clientOrderId }) }];
   }
 
