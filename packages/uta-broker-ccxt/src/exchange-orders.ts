@@ -1,5 +1,6 @@
 // Orders at one exchange: read, sent, changed and cancelled. What the exchange would do in its own way is refused before it is sent.
 import type { Clock } from '@corvask/base/clock.ts';
+import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
@@ -43,6 +44,8 @@ interface PlacingOptions {
   reduceOnly?: true;
 }
 
+const maxModeWaitMs = 3000;
+
 const isExpectedAmount = (amount: Decimal, expected: Decimal | undefined): boolean => expected === undefined || amount.eq(expected);
 
 const stopNameOf = (symbol: string, { action, orderType, auxPrice, lmtPrice, trailingPercent }: Order) =>
@@ -75,8 +78,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   async function assertOneWayMode(market: MarketInterface, isClose: boolean): Promise<void> {
     const { symbol, spot } = market;
     if (spot === true || exchange.has['fetchPositionMode'] !== true) return;
-    const mode = await client.read(`position mode ${symbol}`, (library) => library.fetchPositionMode(symbol));
-    if ((mode as { hedged?: boolean }).hedged !== true) return;
+    const asked = client.read(`position mode ${symbol}`, (library) => library.fetchPositionMode(symbol)) as Promise<{ hedged?: boolean }>;
+    // The exchange itself refuses a close that doesn't fit its mode: a question that it doesn't answer holds up no way out.
+    const mode = await (isClose ? resultIfWithin(asked, maxModeWaitMs, clock) : asked);
+    if (mode?.hedged !== true) return;
     // While a position is open, the exchange doesn't let him change the mode.
     const advice = isClose ? 'close the position there' : 'set one-way mode there to trade perpetuals';
     throw new OrderRefused(`${name} keeps long and short apart (hedge mode): ${advice}`);

@@ -13,6 +13,7 @@ import { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-
 import { openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
 import { openAtOkx } from './ccxt/okx-account-fixture.ts';
 import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
+import { readOrdersInTheWay } from './page-reading-fixture.ts';
 
 interface Venue extends AsyncDisposable {
   account: UnifiedTradingAccount;
@@ -223,6 +224,22 @@ test('while one sale waits until Alpaca takes requests again, the owner sells so
   await selling;
   expect(sold).toEqual(['second', 'first']);
   expect(await countsAt(venue)).toEqual([3, 3]);
+});
+
+test.for<[keyof typeof venues, RegExp]>([
+  ['Alpaca', /GET orders$/],
+  ['OKX', /GET trade\/orders-algo/],
+  ['OKX', /GET account\/config/],
+])('%s sells a position with its stop also while it does not answer %s', async ([name, request]) => {
+  const venue: Venue = await venues[name]();
+  await using _ = venue;
+  const { account } = venue;
+  const [{ nerithId } = expect.unreachable(), ...others] = await buyWithStops(venue);
+  venue.fail(503, request);
+  const cancelFirst = await readOrdersInTheWay(account, account.identity.resolve(nerithId));
+  expect(await sell(venue, { nerithId, cancelFirst })).toMatchObject({ result: { rejected: [] } });
+  venue.heal();
+  expect(await countsAt(venue)).toEqual([others.length, others.length]);
 });
 
 test('a stop of which the page could not hear stops the sale, though the question for it is lost at first', async () => {

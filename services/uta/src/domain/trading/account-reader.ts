@@ -1,7 +1,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import { isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
+import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { AccountInfo, IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
@@ -155,6 +155,11 @@ export class AccountReader {
    * tells of these instruments alone.
    */
   async getWaitingOrders(nerithIds: readonly string[] = [], { isFresh = false } = {}): Promise<OpenOrder[]> {
+    const reading = this.#readWaitingOrders(nerithIds, isFresh);
+    return isFresh ? reading.catch((error: unknown) => this.#readOwnOrders(nerithIds, error)) : reading;
+  }
+
+  async #readWaitingOrders(nerithIds: readonly string[], isFresh: boolean): Promise<OpenOrder[]> {
     const maxAgeMs = isFresh ? 0 : ordersSharedForMs;
     if (isFresh) this.#answers.delete('open orders'); // it would take back what is told now
     const list = await (isFresh ? this.#listMarkets(nerithIds, maxAgeMs) : this.listOpenOrders(nerithIds, maxAgeMs));
@@ -175,6 +180,22 @@ export class AccountReader {
     if (all === undefined && nerithIds.length > 0) return this.#listMarkets(nerithIds, maxAgeMs);
     if (all) this.#forgetUnlisted(all, () => true);
     return all;
+  }
+
+  /**
+   * For a broker that doesn't give its list now: what waits for these instruments and is known here, one after another. The owner gets out by it,
+   * since the stop of a position holds its shares.
+   */
+  async #readOwnOrders(nerithIds: readonly string[], listError: unknown): Promise<OpenOrder[]> {
+    const { broker, connection, git } = this.#options;
+    const own = git.getPendingOrderIds().filter(({ nerithId = '' }) => nerithIds.includes(nerithId));
+    if (own.length === 0 || BrokerError.from(listError).retryAfterMs !== undefined) throw listError;
+    const orders: OpenOrder[] = [];
+    for (const { orderId, localSymbol } of own) {
+      const order = await connection.callThatMayBeRefused(() => broker.getOrder(orderId, localSymbol));
+      if (order && isWorking(order)) orders.push(this.#stampOrder(order));
+    }
+    return orders;
   }
 
   /** At least what waits in the markets of these instruments. */
