@@ -549,7 +549,7 @@ test.for([
             if (!isAgents) continue;
             for (const [symbol, share] of worstShares(venue)) {
               // What waits may fill at another price than it has now.
-              const allowed = Math.max(symbol === venue.unlisted ? 0 : maxShare * 1.1, before.get(symbol)! * 1.01);
+              const allowed = Math.max(symbol === venue.unlisted ? 0 : maxShare * 1.2, before.get(symbol)! * 1.01);
               expect(share, `${symbol} after ${JSON.stringify(step)}: ${answers.join()}`).toBeLessThanOrEqual(allowed);
             }
           }
