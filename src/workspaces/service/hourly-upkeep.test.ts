@@ -3,14 +3,22 @@ import { expect, test } from 'vitest';
 import type { ScheduledWork } from '../issues/trouble-reports.ts';
 import { startHourlyUpkeep } from './hourly-upkeep.ts';
 
+function monthlyWork(assignee: string): ScheduledWork {
+  const issue = { status: 'todo', assignee, when: { kind: 'cron', cron: '0 9 1 * *' } } as ScheduledWork['issue'];
+  return { wsId: 'w', issue, nextDueAtMs: null, automationHealth: { state: 'healthy', message: '' } };
+}
+
 test('conversations of schedules are kept before any agent starts, also on a computer that is never on for an hour', async () => {
   const kept: string[] = [];
-  const issue = { status: 'todo', assignee: '@a', when: { kind: 'cron', cron: '0 9 1 * *' } } as ScheduledWork['issue'];
+  const keepConversation = (id: string) => {
+    if (id === 'resume-root') throw new Error('EPERM');
+    kept.push(id);
+  };
   const upkeep = startHourlyUpkeep({
     headlessLogsDir: '',
-    scheduledWork: async () => [{ wsId: 'w', issue, nextDueAtMs: null, automationHealth: { state: 'healthy', message: '' } }],
-    resumeRegistry: { get: () => ({ agent: 'claude', agentSessionId: 'c-1' }) as never },
-    adapters: { get: () => ({ keepConversation: (id: string) => kept.push(id) }) as never },
+    scheduledWork: async () => [monthlyWork('@resume-root'), monthlyWork('@resume-own')],
+    resumeRegistry: { get: (resumeId) => ({ agent: 'claude', agentSessionId: resumeId }) as never },
+    adapters: { get: () => ({ keepConversation }) as never },
     webHost: { unused: () => [] },
     sessionRegistry: { findById: () => undefined },
     pauseSession: () => expect.unreachable(),
@@ -18,5 +26,5 @@ test('conversations of schedules are kept before any agent starts, also on a com
     clock: manualClock(),
   });
   await upkeep.stop();
-  expect(kept).toEqual(['c-1']);
+  expect(kept).toEqual(['resume-own']);
 });

@@ -1,5 +1,6 @@
 // What keeps the sixth week of a runtime like its first. It is done each hour, since a computer may be awake for less than a day at a time.
 import type { Clock } from '@corvask/base/clock.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { createPump } from '#src/core/pump.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
@@ -46,7 +47,8 @@ export function startHourlyUpkeep(options: HourlyUpkeepOptions) {
     async conversationsOfSchedules() {
       for (const { issue } of await scheduledWork()) {
         const { agent = '', agentSessionId } = resumeRegistry.get(issueAssigneeResumeId(issue.assignee) ?? '') ?? {};
-        if (agentSessionId !== undefined && isFireable(issue)) adapters.get(agent)?.keepConversation?.(agentSessionId);
+        if (agentSessionId === undefined || !isFireable(issue)) continue;
+        ifPossible(() => adapters.get(agent)?.keepConversation?.(agentSessionId)); // its file may be another user's
       }
     },
   };
