@@ -123,13 +123,20 @@ export async function readPositions(
   link: GatewayLink,
   { contractInQuotedUnit }: Pick<InstrumentCatalog, 'contractInQuotedUnit'>,
 ): Promise<Position[]> {
-  const [sizes, { valuations }] = await Promise.all([readPositionSizes(link), readAccountValues(link)]);
+  // The owner gets out also while the gateway tells only what he holds, and not what it is worth.
+  const [sizes, valuations] = await Promise.all([
+    readPositionSizes(link),
+    readAccountValues(link).then(
+      (account) => account.valuations,
+      () => undefined,
+    ),
+  ]);
   return Promise.all(
     sizes.map(async ({ contract: given, size, averageCost }) => {
       const contract = await contractInQuotedUnit(contractOf(given));
       const multiplier = new Decimal(contract.multiplier || 1);
       const cost = averageCost.div(multiplier);
-      const valuation = valuations.get(contract.conId);
+      const valuation = valuations?.get(contract.conId);
       const price = valuation ? priceOf(valuation, multiplier) : cost;
       const isCurrent = valuation?.size.eq(size) === true;
       const value = isCurrent && !valuation.value.isZero() ? valuation.value : price.mul(size).mul(multiplier);
@@ -145,6 +152,7 @@ export async function readPositions(
         unrealizedPnL: unrealized.toFixed(),
         realizedPnL: (valuation?.realized ?? new Decimal(0)).toFixed(),
         multiplier: multiplier.toFixed(),
+        ...(!valuations && { priceStatus: 'unknown' as const }),
       };
     }),
   );

@@ -230,6 +230,7 @@ test.for<[keyof typeof venues, RegExp]>([
   ['Alpaca', /GET orders$/],
   ['OKX', /GET trade\/orders-algo/],
   ['OKX', /GET account\/config/],
+  ['Interactive Brokers', /^account$/],
 ])('%s sells a position with its stop also while it does not answer %s', async ([name, request]) => {
   const venue: Venue = await venues[name]();
   await using _ = venue;
