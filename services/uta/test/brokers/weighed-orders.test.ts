@@ -1,4 +1,5 @@
 // Random commits at every engine: what the owner reads of a limit before he decides is what the limit does.
+import { pause } from '@corvask/base/clock.ts';
 import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
 import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
 import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts';
@@ -81,6 +82,7 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner r
       await using opened = await openServed(engine, [sizeLimit]);
       const { account, sdk } = opened;
       for (const wanted of commits) {
+        if (name !== 'paper') await pause(10_000, engine.clock!); // until then a limit counts what may have filled untold
         for (const one of wanted) {
           await stage(account, `${engine.broker.id}|${engine.keys[one.which % engine.keys.length]}`, one).catch(() => undefined);
         }
