@@ -55,7 +55,8 @@ test.for([
   [
     'DU1234567',
     /a corn future: quoted 435.25, paid 435.25, cost 435.25, price 435.25, .* 435.25\n[^]*program: .* not found.\n.*: EUR.USD -1\nok     ibkr-tws/,
-    ['Cancelled', 'Filled', 'Cancelled', 'Cancelled', 'Filled', ...Array<string>(4).fill('Filled'), 'Cancelled', 'Filled', 'Filled'],
+    // Three instruments whose prices are told in units of their own are bought and sold.
+    ['Cancelled', 'Filled', 'Cancelled', 'Cancelled', 'Filled', ...Array<string>(6).fill('Filled'), 'Cancelled', 'Filled', 'Filled'],
   ],
   ['U1234567', /FAILED ibkr-tws: This is no demo account/, []],
 ] as const)('with %s behind the gateway: %s', async ([account, line, states]) => {
