@@ -26,8 +26,8 @@ test.for(exchangeRows)('the owner is out of a falling market at $exchange', asyn
 
   const buy = (price: number) => book.place({ side: 'buy', quantity: '0.1', price: String(price), market });
   const ladder = Array.from({ length: 20 }, (_, index) => buy(80 - index));
-  for (let price = 150; price < 170; price += 1) book.place({ side: 'sell', quantity: '0.05', price: String(price), market });
   const guard = book.place({ side: 'sell', quantity: '1', market, ...(stop ? { words: stop } : { price: '170' }) });
+  for (let price = 150; price < 170; price += 1) book.place({ side: 'sell', quantity: '0.05', price: String(price), market });
   await orderSync.observeExternalOrders();
 
   const end = new AbortController();

@@ -352,7 +352,9 @@ export class UnifiedTradingAccount {
     await this.market.learnInstrument(close.nerithId);
     const { trade, subAccountId } = this.#tradeToClose(close);
     this.subAccounts.resolveAsRead(trade.contract, subAccountId);
-    const cancellations = (cancelFirst ?? []).map((orderId) => ({ action: 'cancelOrder' as const, orderId }));
+    // Some exchanges take one request after another: the position keeps its stops until all else is cancelled.
+    const [stops = [], others = []] = [true, false].map((isGuard) => cancelFirst?.filter((orderId) => this.#isStop(orderId) === isGuard));
+    const cancellations = [...others, ...stops].map((orderId) => ({ action: 'cancelOrder' as const, orderId }));
     await this.#assertFeasible(trade, cancellations, cancelFirst !== undefined).catch((error: unknown) => {
       this.operationReader.forget(); // he reads anew what is in the way
       throw error;
@@ -364,10 +366,14 @@ export class UnifiedTradingAccount {
       const order = orders?.find(({ orderId }) => orderId === cancellation.orderId);
       return { ...cancellation, ...(order && { filledQuantity: filledOf(order) }) };
     });
-    // Some exchanges take one request after another: the position keeps its stops until all else is cancelled.
-    const guards = new Set(orders?.filter(({ order }) => isStop(order)).map(({ orderId }) => orderId));
-    withFills.sort((one, other) => Number(guards.has(one.orderId)) - Number(guards.has(other.orderId)));
     return [...withFills, { ...trade, ...(clientOrderId && { clientOrderId }) }];
+  }
+
+  /** By what was told of it last. */
+  #isStop(orderId: string): boolean {
+    const { terms } = this.git.orders.find(orderId) ?? {};
+    const order = terms?.order ?? this.reader.ordersElsewhere.find((open) => open.orderId === orderId)?.order;
+    return order !== undefined && isStop(order);
   }
 
   /** Sends what the owner has decided by himself, past any commit that waits. The broker may take it although the account cannot be read. */
