@@ -5,6 +5,8 @@ import { plainInChat } from '@corvask/base/plain-words.ts';
 import { inOneLine } from '@corvask/uta-protocol/one-line.ts';
 import { refusalReports, type RefusalReport } from '@corvask/uta-protocol/refusal-words.ts';
 import * as z from 'zod';
+import { withoutMarkdown } from '../core/inbox-store.ts';
+import { longTime } from '../core/local-time.ts';
 import type { UTAAccountSDK } from './uta-client/uta-account-sdk.ts';
 
 /** By account, the time of the newest of which he was told. */
@@ -39,7 +41,7 @@ export function createTradingNews({ file, accounts, tellOwner, clock }: TradingN
       const [newest] = fresh;
       if (newest === undefined) continue;
       const about = [inOneLine(label), simulated && 'paper money'].filter(Boolean).join(' · ');
-      await tellOwner([...fresh.toReversed().map(paragraphOf), `${about}.`].join('\n\n').replace(/[*[\]`<>]/g, ' ')); // no Markdown of a broker's
+      await tellOwner(withoutMarkdown([...fresh.toReversed().map(paragraphOf), `${about}.`].join('\n\n'))); // of the broker's words
       told[id] = newest.timestamp;
       await writeJson(file, told);
     }
@@ -48,4 +50,4 @@ export function createTradingNews({ file, accounts, tellOwner, clock }: TradingN
 
 /** With its time: the computer may have slept since. */
 const paragraphOf = ({ title, reason, timestamp }: RefusalReport): string =>
-  `${title}\n\n${reason && `${reason}. `}Known since ${new Date(timestamp).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' })}.`;
+  `${title}\n\n${reason && `${reason}. `}Known since ${longTime(Date.parse(timestamp))}.`;

@@ -353,8 +353,8 @@ export class UnifiedTradingAccount {
     const { trade, subAccountId } = this.#tradeToClose(close);
     this.subAccounts.resolveAsRead(trade.contract, subAccountId);
     // Some exchanges take one request after another: the position keeps its stops until all else is cancelled.
-    const [stops = [], others = []] = [true, false].map((isGuard) => cancelFirst?.filter((orderId) => this.#isStop(orderId) === isGuard));
-    const cancellations = [...others, ...stops].map((orderId) => ({ action: 'cancelOrder' as const, orderId }));
+    const stopsLast = (cancelFirst ?? []).toSorted((one, other) => Number(this.#isStop(one)) - Number(this.#isStop(other)));
+    const cancellations = stopsLast.map((orderId) => ({ action: 'cancelOrder' as const, orderId }));
     await this.#assertFeasible(trade, cancellations, cancelFirst !== undefined).catch((error: unknown) => {
       this.operationReader.forget(); // he reads anew what is in the way
       throw error;
