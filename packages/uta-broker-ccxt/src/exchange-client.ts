@@ -86,11 +86,11 @@ export class ExchangeClient {
       options: { warnOnFetchOpenOrdersWithoutSymbol: false, ...this.family.options },
     });
     this.exchange = exchange;
-    this.abilities = abilitiesOf(exchange);
     // Coinbase calls its secret a private key.
     const { secret, privateKey } = exchange.requiredCredentials;
     if (secret && !privateKey && !keyless) exchange.secret ||= keys.privateKey ?? '';
     this.family.correctLibrary?.(exchange);
+    this.abilities = abilitiesOf(exchange);
     if (this.family.errorsByCode) Object.assign((exchange.exceptions as { exact: object }).exact, this.family.errorsByCode);
     ignoreAmbiguousMarkets(exchange);
     refuseHalfAnswers(exchange);
