@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { HttpError, refusal } from '../../core/http-error.ts';
+import { refusal } from '../../core/http-error.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { CliAdapter, ResumeIntent } from '../../workspaces/cli-adapter.ts';
@@ -19,7 +19,7 @@ import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.t
 import { resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeSettings } from '../../workspaces/sessions/runtime-settings.ts';
 import { sessionBusyError } from '../../workspaces/sessions/session-start-error.ts';
 import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
-import { answerSessionError, blockedRefusal, workspaceToWorkIn } from './session-refusals.ts';
+import { answerSessionError, blockedRefusal, credentialRefusal, workspaceToWorkIn } from './session-refusals.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -159,9 +159,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
 
 /** The answer for an expected reason why an agent can't start; undefined for an unexpected failure. */
 function refusalOf(error: unknown, agent: string): Error | undefined {
-  if (error instanceof SessionRuntimeBindingError) {
-    return new HttpError(400, 'no_ai_credential', { agent, settingsTarget: 'ai-provider', message: error.message });
-  }
+  if (error instanceof SessionRuntimeBindingError) return credentialRefusal(error, agent);
   if (error instanceof ExecutionError && error.code === 'session_busy') return sessionBusyError();
   if (error instanceof TakeoverError) return refusal(409, error.code, error.message);
   if (error instanceof HeadlessCapacityError) return refusal(429, error.code, error.message);

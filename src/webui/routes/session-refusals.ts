@@ -2,6 +2,7 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { ErrorHandler } from 'hono';
 import { errorHandler, HttpError, refusal } from '../../core/http-error.ts';
+import type { SessionRuntimeBindingError } from '../../workspaces/launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import { resumeObstacle, type ResumeIdentityRecord, type ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
@@ -50,6 +51,10 @@ export function workspaceToWorkIn(
 /** The answer to the start of a Session that may not be started now. */
 export const blockedRefusal = ({ code, message, blocks, retryAt }: SessionAdmissionError): HttpError =>
   new HttpError(409, code, { message, blocks, retryAt });
+
+/** The answer where the AI credential of an agent can't be used: the owner chooses another one in the settings. */
+export const credentialRefusal = ({ message }: SessionRuntimeBindingError, agent: string): HttpError =>
+  new HttpError(400, 'no_ai_credential', { agent, settingsTarget: 'ai-provider', message });
 
 /** The answers to errors of the workspace service about a Session, by their codes. */
 const serviceRefusals = new Map<string | undefined, [status: number, error: string]>([

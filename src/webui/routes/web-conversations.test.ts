@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { SessionRuntimeBindingError } from '#src/workspaces/launch/session-runtime-binding.ts';
 import { SessionAdmissionError } from '#src/workspaces/sessions/launch-block.ts';
 import { sessionWorkspaces, type StartAnswer } from '#test/session-workspaces.ts';
 
@@ -62,6 +63,15 @@ test('a conversation that does not open says why', async () => {
   expect(await call('POST', `${path}/open`)).toEqual([400, { error: 'web_open_failed', message: 'no such model' }]);
   expect(service.web.get(sessionId)).not.toBeNull();
   expect(world.isFree(resumeId)).toBe(true);
+});
+
+test('a conversation whose AI credential is gone leads to the settings', async () => {
+  await using world = await withSession();
+  world.faults.start = async () => Promise.reject(new SessionRuntimeBindingError('credential_not_found', 'It is gone'));
+  expect(await world.call('POST', `${world.path}/open`)).toEqual([
+    400,
+    { error: 'no_ai_credential', agent: 'claude', settingsTarget: 'ai-provider', message: 'It is gone' },
+  ]);
 });
 
 const conflict = 'credentialSlug cannot be combined with native runtime authentication';

@@ -4,13 +4,14 @@ import * as z from 'zod';
 import { longAnswer } from '../../core/long-answer.ts';
 import { readOptionalJson, refusal } from '../../core/http-error.ts';
 import { prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
+import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runtime-binding.ts';
 import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
 import { pausedError, sessionBusyError, sessionInUseError } from '../../workspaces/sessions/session-start-error.ts';
 import type { SessionRouteOptions } from './session-service.ts';
-import { assertAvailable, blockedRefusal } from './session-refusals.ts';
+import { assertAvailable, blockedRefusal, credentialRefusal } from './session-refusals.ts';
 import { parseAiChoice, safeJson, sessionNamed, startedSession } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -27,8 +28,9 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
       log.warn('web_session.activity_not_recorded', { wsId, recordId: id, err });
     });
 
-  function openFailure({ id, wsId }: SessionRecord, error: unknown): Error {
+  function openFailure({ id, wsId, agent }: SessionRecord, error: unknown): Error {
     if (error instanceof SessionAdmissionError) return blockedRefusal(error);
+    if (error instanceof SessionRuntimeBindingError) return credentialRefusal(error, agent);
     const isTaken = error instanceof HeadlessResumeError || errorCode(error) === 'handoff_in_progress';
     if (isTaken) return sessionBusyError(errorMessage(error));
     const paused = pausedError(error);
