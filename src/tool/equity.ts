@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import * as z from 'zod';
 import type { MarketDataClient, Query } from '../domain/market-data/clients/market-data-client.ts';
-import type { FindCompany } from '../domain/market-data/company-search.ts';
+import type { FindSymbol } from '../domain/market-data/symbol-finder.ts';
 import { companyTool, fmpElseYfinance, researchTool, wholeNumber } from './research-tool.ts';
 
 type EquityClient = MarketDataClient<'equity'>;
@@ -47,8 +47,8 @@ const lists = {
 
 const rank = (row: Row, field: string): number => (typeof row[field] === 'number' ? row[field] : -Infinity);
 
-export function createEquityTools(equity: EquityClient, findCompany: FindCompany) {
-  const tool = companyTool(findCompany);
+export function createEquityTools(equity: EquityClient, findSymbol: FindSymbol) {
+  const tool = companyTool(findSymbol);
   return {
     equityGetProfile: tool(
       `Get a company overview (name, sector, industry, description, website, CEO, employees) together with its key metrics (market cap, PE, PB, EV/EBITDA, dividend yield).\n\n${findSymbolAdvice}`,

@@ -1,14 +1,14 @@
 // Research on exchange-traded funds.
 import * as z from 'zod';
 import type { MarketDataClient } from '../domain/market-data/clients/market-data-client.ts';
-import type { FindCompany } from '../domain/market-data/company-search.ts';
+import type { FindSymbol } from '../domain/market-data/symbol-finder.ts';
 import { companyTool, fmpElseYfinance, researchTool, wholeNumber } from './research-tool.ts';
 
 const findSymbolAdvice = 'If you are not sure of the symbol, find it with etfSearch first.';
 const symbol = z.string().describe('ETF ticker, e.g. "XLK", "SMH"');
 
-export function createEtfTools(etf: MarketDataClient<'etf'>, findCompany: FindCompany) {
-  const tool = companyTool(findCompany);
+export function createEtfTools(etf: MarketDataClient<'etf'>, findSymbol: FindSymbol) {
+  const tool = companyTool(findSymbol);
   return {
     etfSearch: researchTool(
       'Find thematic ETFs by keyword, one level below the broad sector funds. Then gauge the capital behind a theme with etfGetInfo before you trust it.',

@@ -18,7 +18,7 @@ const candidate = (barId: string, barCapability?: string, more: Partial<BarCandi
   return { barId, source: 'uta', sourceId, symbol, assetClass: 'equity', label: barId, ...(barCapability && { barCapability }), ...more };
 };
 
-const findCompany = async (text: string) => (text === 'apple' ? { symbol: 'AAPL', name: 'Apple Inc.' } : { symbol: text });
+const findSymbol = async (text: string) => (text === 'apple' ? { symbol: 'AAPL', name: 'Apple Inc.' } : { symbol: text });
 
 /** The tools and the routes over a bar service that has the closes 1 to `count`, a day each, and remembers what it was asked. */
 function market({ candidates = [] as BarCandidate[], count = 60, behind = 0 } = {}) {
@@ -40,7 +40,7 @@ function market({ candidates = [] as BarCandidate[], count = 60, behind = 0 } = 
       });
     },
   };
-  const needs = { barService, clock, findCompany };
+  const needs = { barService, clock, findSymbol };
   const tools: Record<string, Tool> = {
     ...createThinkingTools(),
     ...createMarketBarsTools(needs),

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import type { FindCompany } from '../domain/market-data/company-search.ts';
+import type { FindSymbol } from '../domain/market-data/symbol-finder.ts';
 import { knownInstrumentOf } from '../domain/market-data/symbol-search/known-names.ts';
 import { defineTool } from '../core/tool-center.ts';
 import {
@@ -20,17 +20,18 @@ const SHORT_BARS = 30;
 type BarArguments = { barId?: string | undefined; symbol?: string | undefined; assetClass?: BarAssetClass | undefined };
 
 /** What is called by another name than its symbol is told with its own. */
-async function findRef({ barId, symbol, assetClass }: BarArguments, findCompany: FindCompany): Promise<{ ref: BarRef; name?: string }> {
+async function findRef({ barId, symbol, assetClass }: BarArguments, findSymbol: FindSymbol): Promise<{ ref: BarRef; name?: string }> {
   if (barId !== undefined && symbol !== undefined) throw new Error('Choose barId or symbol, not both');
   if (barId !== undefined) return { ref: { barId, assetClass } };
   if (symbol === undefined || assetClass === undefined) throw new Error('Supply barId, or symbol and assetClass');
   const known = knownInstrumentOf(symbol, assetClass);
-  if (known !== undefined || assetClass !== 'equity') return { ref: { symbol, assetClass }, ...(known && { name: known.name }) };
-  const { symbol: ticker, ...name } = await findCompany(symbol);
+  const isSearched = known === undefined && (assetClass === 'equity' || assetClass === 'crypto');
+  if (!isSearched) return { ref: { symbol, assetClass }, ...(known && { name: known.name }) };
+  const { symbol: ticker, ...name } = await findSymbol(symbol, assetClass);
   return { ref: { symbol: ticker, assetClass }, ...name };
 }
 
-export const createMarketBarsTools = ({ barService, findCompany }: { barService: BarService; findCompany: FindCompany }) => ({
+export const createMarketBarsTools = ({ barService, findSymbol }: { barService: BarService; findSymbol: FindSymbol }) => ({
   getMarketBars: defineTool({
     description,
     inputSchema: z
@@ -52,7 +53,7 @@ export const createMarketBarsTools = ({ barService, findCompany }: { barService:
       })
       .meta({ examples: [{ barId: 'yfinance|AAPL', assetClass: 'equity', count: 90 }] }),
     async execute({ barId, symbol, assetClass, ...window }, { isShort }) {
-      const { ref, ...name } = await findRef({ barId, symbol, assetClass }, findCompany);
+      const { ref, ...name } = await findRef({ barId, symbol, assetClass }, findSymbol);
       const series = { ...name, ...(await barService.getBars(ref, window)) };
       const available = series.bars.length;
       if (!isShort || window.count !== undefined || window.start !== undefined || available <= SHORT_BARS) return series;

@@ -27,15 +27,15 @@ interface MarketToolOptions {
 
 /** The groups of market research tools, in the order in which agents are shown them. */
 export function marketTools({ market, news, vendors, clock }: MarketToolOptions): Record<string, Record<string, Tool>> {
-  const { barService, clients, findCompany } = market;
+  const { barService, clients, findSymbol } = market;
   const groups = {
     'market-search': createMarketSearchTools(market.marketSearch),
     'market-vendors': createVendorTools({ ...vendors, executor: market.executor }),
     'market-board': createReferenceBoardTools(market.reference),
-    equity: createEquityTools(market.equityClient, findCompany),
-    etf: createEtfTools(clients.etf, findCompany),
+    equity: createEquityTools(market.equityClient, findSymbol),
+    etf: createEtfTools(clients.etf, findSymbol),
     ...(news && { rss: createNewsArchiveTools(news) }),
-    'market-bars': createMarketBarsTools({ barService, findCompany }),
+    'market-bars': createMarketBarsTools({ barService, findSymbol }),
     quant: createQuantTools({ barService }),
     snapshot: createSnapshotTools({ barService, clock }),
     simulate: createSimulateTools({ barService, clock }),

@@ -2,7 +2,7 @@ import type { Row } from '@corvask/mercalto/provider.ts';
 import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import * as z from 'zod';
 import { defineTool, type Tool } from '../core/tool-center.ts';
-import type { FindCompany } from '../domain/market-data/company-search.ts';
+import type { FindSymbol } from '../domain/market-data/symbol-finder.ts';
 
 /** A tool with one example of its input. Of several series it gives those that came, and says what is missing. */
 export const researchTool = <Shape extends z.ZodRawShape>(
@@ -29,7 +29,7 @@ type CompanyFields = { symbol: z.ZodString | z.ZodOptional<z.ZodString> };
 
 /** Tools on one company or fund, which may be called by its name; the answer then tells what was found. */
 export const companyTool =
-  (findCompany: FindCompany) =>
+  (findSymbol: FindSymbol) =>
   <Shape extends z.ZodRawShape & CompanyFields>(
     description: string,
     fields: Shape,
@@ -39,7 +39,7 @@ export const companyTool =
     researchTool(description, fields, example, async (input) => {
       const { symbol: text = '' } = input as { symbol?: string };
       if (text.trim() === '') return ask(input);
-      const { symbol, name } = await findCompany(text);
+      const { symbol, name } = await findSymbol(text);
       const answer = await ask({ ...input, symbol });
       return name === undefined
         ? answer

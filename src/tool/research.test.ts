@@ -18,7 +18,7 @@ import { marketTools } from './market.ts';
 
 type Answer = (provider: string, model: string) => object[];
 
-const findCompany = async (text: string) => (text === 'apple' ? { symbol: 'AAPL', name: 'Apple Inc.' } : { symbol: text });
+const findSymbol = async (text: string) => (text === 'apple' ? { symbol: 'AAPL', name: 'Apple Inc.' } : { symbol: text });
 
 /** All research tools; `answer` stands for the providers. */
 function research(answer: Answer = () => []) {
@@ -32,8 +32,8 @@ function research(answer: Answer = () => []) {
     marketDataSchema.parse({}),
   );
   const tools: Record<string, Tool> = {
-    ...createEquityTools(clients.equity, findCompany),
-    ...createEtfTools(clients.etf, findCompany),
+    ...createEquityTools(clients.equity, findSymbol),
+    ...createEtfTools(clients.etf, findSymbol),
     ...createEconomyTools(clients),
     ...createDerivativesTools(clients.derivatives),
     ...createIndexTools(clients.index),

@@ -4,7 +4,7 @@ import { createExecutor } from '@corvask/mercalto/executor.ts';
 import type { MarketDataConfig } from '../../core/config-sections.ts';
 import type { Roots } from '../../core/paths.ts';
 import { createBarService, type BarServiceNeeds } from './bars/bar-service.ts';
-import { createCompanySearch } from './company-search.ts';
+import { createSymbolFinder } from './symbol-finder.ts';
 import { createMarketDataClients } from './clients/market-data-clients.ts';
 import { buildSDKCredentials } from './credentials.ts';
 import { createHubFetcher, withHubCalendars } from './hub.ts';
@@ -57,10 +57,10 @@ export function startMarketData({ homes, config, utaManager, fetch, clock, log }
     clock,
     log,
   });
-  const findCompany = createCompanySearch(marketSearch, config.providers);
+  const findSymbol = createSymbolFinder(marketSearch, config.providers);
   const credentials = buildSDKCredentials(config.providerKeys, config.hub);
   const hasHub = config.hub.enabled && config.hub.baseUrl !== '';
   /** What the owner has to do before a provider answers. A hub has what needs a key. */
   const missingKey = (provider: string) => (hasHub ? undefined : executor.missingKey(provider, credentials));
-  return { loadSymbols: symbolIndex.load, missingKey, executor, clients, equityClient, marketSearch, findCompany, reference, barService };
+  return { loadSymbols: symbolIndex.load, missingKey, executor, clients, equityClient, marketSearch, findSymbol, reference, barService };
 }
