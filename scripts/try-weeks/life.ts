@@ -193,6 +193,28 @@ function endOrder(type: 'limit' | 'stop', status: 'expired' | 'canceled'): void 
   if (order === undefined) complain(`no ${type} order waits`);
   else order.status = status;
 }
+const ordersTold = () => chat().filter((text) => text.startsWith('Waits for you to decide')).length;
+/** An order that he finds in his chat, and decides on there. */
+async function decideInChat(): Promise<void> {
+  await onPhone('POST', `${uta}/wallet/stage-place-order`, { nerithId: `${id}|AAPL`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
+  await onPhone('POST', `${uta}/wallet/commit`, { message: 'By the plan' });
+  const toldBefore = ordersTold();
+  for (let minutes = 0; minutes < 15; minutes += 1) {
+    moveTo(Date.now() + 60_000);
+    await delay(1000);
+  }
+  if (ordersTold() !== toldBefore + 1) complain(`He was told ${ordersTold() - toldBefore} times that an order waits`);
+  await telegram.say(owner, '/uta');
+  await until('/uta shows the order', () => (chat().at(-1) ?? '').startsWith('UTA · 1 waiting'));
+  const [account = ''] =
+    telegram
+      .chatWith(owner)
+      .at(-1)
+      ?.buttons.flat()
+      .map(({ text }) => text) ?? [];
+  for (const label of [account, 'Approve', 'Push']) await telegram.pressLabel(owner, label);
+  await until('the order is sent', () => /Last: Pushed/.test(chat().at(-1) ?? ''));
+}
 const placeStop = () => place({ action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '50', tif: 'GTC' });
 
 await place({ action: 'BUY', orderType: 'MKT', totalQuantity: '40' });
@@ -251,6 +273,7 @@ for (let hour = 0; hour < weeks * 168; hour += 1) {
     await until('/uta answers', () => /^UTA .*\n/.test(chat().at(-1) ?? ''));
     if (day % 7 === 1 && !/Ended unfilled/.test(chat().at(-1) ?? '')) complain(`/uta says of an expired order: ${chat().at(-1)}`);
   }
+  if (hourOfDay === 11 && day % 7 === 4) await decideInChat();
   if (hourOfDay === 12 && day % 7 === 3) {
     const told = () => chat().filter((text) => text.includes('A stop has ended')).length;
     const toldBefore = told();

@@ -5,9 +5,9 @@ import { expect, test, vi } from 'vitest';
 import {
   mutateConnectorServiceEnabled,
   mutatePublicConnectorAdapter,
-  readApprovalChats,
   readConnectorConfig,
   readConnectorServiceEnabled,
+  readLinkedChats,
   readPublicConnectorConfig,
   triggerConnectorRestart,
   updateConnectorAdapterSettings,
@@ -40,14 +40,20 @@ test('a home without connectors shows the whole catalogue, and the first change 
   expect(await mutatePublicConnectorAdapter('telegram', change, home.root)).toMatchObject({ adapterChanged: false, serviceChanged: false });
 });
 
-test('agents name a chat to approve orders in only where it is linked and has buttons for that', async () => {
+test('the owner is reached in chats that are on and know him, and approves orders where there are buttons for that', async () => {
   await using home = await tempHome();
-  const link = (id: string) => mutatePublicConnectorAdapter(id, { enabled: true, set: { ownerUserId: '7' } }, home.root);
-  await link('feishu');
-  await mutatePublicConnectorAdapter('telegram', { enabled: true }, home.root);
-  expect(await readApprovalChats(home.root)).toEqual([]);
-  await link('telegram');
-  expect(await readApprovalChats(home.root)).toEqual(['Telegram']);
+  const change = (id: string, mutation: object) => mutatePublicConnectorAdapter(id, mutation, home.root);
+  const chats = async () => (await readLinkedChats(home.root)).map(({ label, takesApprovals }) => [label, takesApprovals]);
+  await change('slack', { enabled: true, set: { ownerUserId: '7' }, setSecrets: { botToken: token, appToken: token } });
+  await change('telegram', { enabled: true, set: { ownerUserId: '7' }, setSecrets: { botToken: token } });
+  expect(await chats()).toEqual([['Slack', false]]); // the other doesn't know the chat yet
+  await change('telegram', { set: { chatId: '7' } });
+  expect(await chats()).toEqual([
+    ['Telegram', true],
+    ['Slack', false],
+  ]);
+  await change('slack', { enabled: false });
+  expect(await chats()).toEqual([['Telegram', true]]);
 });
 
 test.for([

@@ -133,11 +133,32 @@ export async function readPublicConnectorConfig(home: string): Promise<PublicCon
   return { serviceEnabled, adapters: Object.fromEntries(shown) };
 }
 
-/** The names of the chats that are on and linked, and whose bots show orders to approve. */
-export async function readApprovalChats(home: string): Promise<string[]> {
-  const { serviceEnabled, adapters } = await readPublicConnectorConfig(home);
-  const isLinked = (id: string) => adapters[id]?.enabled === true && Boolean(adapters[id].settings['ownerUserId']);
-  return approvalChatIds.flatMap((id) => (serviceEnabled && isLinked(id) ? [builtinConnector(id)?.label ?? id] : []));
+export interface LinkedChat {
+  id: string;
+  /** As its platform is called. */
+  label: string;
+  /** Its bot shows orders to approve. */
+  takesApprovals: boolean;
+}
+
+/** The chats in which the owner can be reached: they are on, and linked. */
+export async function readLinkedChats(home: string): Promise<LinkedChat[]> {
+  const config = await readPublicConnectorConfig(home);
+  return BUILTIN_CONNECTOR_DEFINITIONS.filter(
+    ({ id }) => config.serviceEnabled && config.adapters[id]?.enabled && isConnectorLinked(config, id),
+  ).map(({ id, label }) => ({ id, label, takesApprovals: approvalChatIds.includes(id) }));
+}
+
+/** Whether the bot has its keys and knows the owner's chat, on or off. */
+export function isConnectorLinked({ adapters }: Pick<PublicConnectorConfig, 'adapters'>, id: string): boolean {
+  const adapter = Object.hasOwn(adapters, id) ? adapters[id] : undefined;
+  const fields = builtinConnector(id)?.fields;
+  if (fields === undefined || adapter === undefined) return false;
+  return fields.every(({ key, kind, required, learnedBy }) => {
+    if (kind === 'secret' && required && !adapter.configuredSecrets.includes(key)) return false;
+    const setting = adapter.settings[key];
+    return learnedBy !== 'link' || (typeof setting === 'string' && setting.trim() !== '');
+  });
 }
 
 /**

@@ -54,7 +54,7 @@ export interface RouteInputs {
   entities: EntityStore;
   tools: Pick<ToolGateway, 'manifestRoutes'>;
   channels: WebChannels;
-  chats: Pick<ConnectorRouteOptions, 'address' | 'bridge'>;
+  chats: Pick<ConnectorRouteOptions, 'address' | 'bridge' | 'noteOwnerAtPage'>;
   log: StructuredLogger;
   surfaceGatewayPort: () => number | undefined;
 }

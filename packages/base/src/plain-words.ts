@@ -191,6 +191,10 @@ const phrases: [pattern: RegExp, words: string][] = [
   // Keys and logins
   [/^Invalid token$/, 'This is not the code. Copy all of it, without blanks.'],
   [/^(?:Not logged in|Invalid API key)\b.{0,100}$/i, logIn],
+  [
+    /^The Slack app lacks the scope ([\w:.,]+)$/,
+    'Your Slack app lacks the scope $1. Add it there, under “OAuth & Permissions”, and install the app in your workspace again.',
+  ],
   [/^(Discord) answered 401: .*$/s, '$1 does not accept the bot’s token. Copy it again, all of it.'],
   [
     /^(?:API Error: 401 |unexpected status 401 |Failed to authenticate\b|Your access token could not be refreshed|(?:401 )?OAuth token has expired).*$/s,

@@ -7,6 +7,13 @@ const channelOf = (userId: string): string => `D${userId}`;
 /** Slack's own commands; the list is remembered, and `/status` also known from public reports. */
 const reserved = new Set(['/status', '/invite', '/join', '/leave', '/me', '/msg', '/open', '/remind', '/search', '/who']);
 
+/** What the app's calls need. */
+const scopes: readonly [calls: RegExp, scope: string][] = [
+  [/^conversations\.open$/, 'im:write'],
+  [/^chat\./, 'chat:write'],
+  [/^files\./, 'files:write'],
+];
+
 /** Slack's Web API and Socket Mode as one app sees them, with the people who talk to that app. */
 export class Slack extends ChatPlatform {
   override readonly hosts = /^((www|files|wss-primary)\.)?slack\.com$/;
@@ -14,6 +21,8 @@ export class Slack extends ChatPlatform {
   readonly messages: { channel: string; text: string }[] = [];
   /** Its document: one message a second in a channel, and short bursts. How long a burst may be is a guess. */
   protected override readonly pace = { burst: 10, everyMs: 1000 };
+  /** Of those that the app needs, the one that its owner has forgotten. */
+  missingScope: string | undefined;
   /** The token with which the app opened its sockets. */
   appToken: string | undefined;
 
@@ -91,6 +100,9 @@ export class Slack extends ChatPlatform {
     const method = url.pathname.split('/').at(-1) ?? '';
     if (url.pathname.startsWith('/upload/')) return new Response('OK');
     if (this.loginRefused) return { ok: false, error: 'invalid_auth' };
+    const scope = scopes.find(([calls]) => calls.test(method))?.[1];
+    if (scope !== undefined && scope === this.missingScope)
+      return { ok: false, error: 'missing_scope', needed: scope, provided: 'commands' };
     if (method === 'apps.connections.open') {
       this.appToken = headers.authorization?.replace('Bearer ', '');
       return { ok: true, url: url.hostname === '127.0.0.1' ? this.url.replace('http', 'ws') : 'wss://wss-primary.slack.com/link' };

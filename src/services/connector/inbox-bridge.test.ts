@@ -30,7 +30,7 @@ test('each new entry is told of as soon as the service runs, and how that went c
         return undefined;
       },
     },
-    publicUrl: 'https://me.example//',
+    publicUrl: 'https://me.example',
     warn: () => undefined,
   });
   await inboxStore.append({ workspaceId: 'w', body: 'nobody hears of it' });

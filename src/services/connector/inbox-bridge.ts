@@ -32,7 +32,7 @@ export interface InboxBridgeOptions {
   /** Where the connector service listens, and which home it must be of. */
   address: ServerAddress;
   client: Pick<ConnectorClient, 'pushInbox'>;
-  /** Where the owner opens the interface from elsewhere. */
+  /** Where the owner opens the interface from elsewhere, without a slash at its end. */
   publicUrl?: string | undefined;
   warn?: (line: string) => void;
 }
@@ -144,7 +144,7 @@ export function toNotification(entry: InboxEntry, attachments: ConnectorAttachme
     title: `Inbox update from ${workspaceLabel || workspaceId}`,
     body,
     ...(attachments.length > 0 && { attachments: attachments.slice(0, MAX_CONNECTOR_ATTACHMENTS) }),
-    ...(publicUrl && { href: `${publicUrl.replace(/\/+$/, '')}/inbox` }),
+    ...(publicUrl && { href: `${publicUrl}/inbox` }),
     ...((resumeId || agent) && { provenance: { ...(resumeId && { resumeId }), ...(agent && { actorLabel: agent }) } }),
   };
 }

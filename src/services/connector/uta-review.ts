@@ -27,7 +27,7 @@ import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts'
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { weighOperations, type WeighingAccount } from '../uta-client/worded-operations.ts';
 
-type ReviewedAccount = WeighingAccount & Pick<UTAAccountSDK, 'status' | 'show' | 'isReal' | 'getOrders' | 'tradeHistory'>;
+export type ReviewedAccount = WeighingAccount & Pick<UTAAccountSDK, 'status' | 'show' | 'isReal' | 'getOrders' | 'tradeHistory'>;
 
 /** The trading accounts as a chat needs them. */
 export interface ReviewedAccounts {
@@ -114,7 +114,8 @@ const nothingWaiting: Pick<JsonForm<WalletStatus>, 'pendingMessage' | 'pendingHa
 
 const formats = formatsOf('en');
 
-async function accountReview(status: JsonForm<WalletStatus>, account: ReviewedAccount) {
+/** What waits in one account, as a chat shows it. */
+export async function accountReview(status: JsonForm<WalletStatus>, account: ReviewedAccount) {
   const { sending, dropped, cutOff, refused = [] } = status;
   const lost = refused.find(({ hash }) => hash === cutOff?.hash); // the broker may have told of all of it since
   const { pendingMessage, pendingHash, staged } = sending && !awaitsDecision(status) ? nothingWaiting : status;

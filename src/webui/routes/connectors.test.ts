@@ -25,6 +25,7 @@ async function settingsPage() {
       home: home.root,
       address: { baseUrl: peer.url, project: 'own' },
       bridge: { health: async () => ({ enabled: false, status: 'disabled' }) },
+      noteOwnerAtPage: () => undefined,
       service: createConnectorDesks({ registry: registry as never, resumeRegistry: { get: () => undefined } }),
     }),
   );

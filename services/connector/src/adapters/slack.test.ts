@@ -37,3 +37,12 @@ test('a connection that Slack renews after a while is nothing to speak of', asyn
   await bot.adapter.sendOwnerText('hello');
   expect(chat.received()).toEqual(['hello']);
 });
+
+test.for(['im:write', 'chat:write', 'files:write'])('an app without the scope %s says so', async (scope) => {
+  await using chat = await openSlack();
+  await using bot = await started(chat, { ownerUserId: chat.people.owner });
+  chat.platform.missingScope = scope;
+  const report = { id: 'e', createdAt: '2030-01-01T00:00:00Z', workspaceId: 'w', title: 'my-desk', body: '' };
+  await expect(bot.adapter.deliver({ ...report, attachments: [attachmentOf('a.md', 'x')] })).rejects.toThrow(scope);
+  expect(bot.adapter.health().lastError).toBe(`The Slack app lacks the scope ${scope}`);
+});

@@ -3,7 +3,7 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { SLACK_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { Logger, LogLevel, WebClient, WebClientOptions } from '@slack/web-api';
-import { refuseCaptivePortal } from '../core/adapter-error.ts';
+import { PlatformRefusal, refuseCaptivePortal } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 import { escapeSigns } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
@@ -49,6 +49,10 @@ class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
     await web.filesUploadV2({ channel_id: chat, file: content, filename });
   }
 
+  protected override reconnectIfUnanswered<T>(call: () => Promise<T>): Promise<T> {
+    return super.reconnectIfUnanswered(() => call().catch(throwWithScope));
+  }
+
   protected override async connect({ config, signal }: ConnectionRequest): Promise<SlackLink> {
     const { url, proxy } = this.options;
     const [{ WebClient: Web, LogLevel: level }, { SocketModeClient }] = await Promise.all([
@@ -86,7 +90,7 @@ class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
     const close = () => socket.disconnect();
     signal.addEventListener('abort', () => void close());
     await socket.start().catch((error: unknown) => {
-      throw error ?? fault; // it gives none when Slack closes the connection at once
+      throwWithScope(error ?? fault); // it gives none when Slack closes the connection at once
     });
     return { web, over: over.promise, close };
   }
@@ -98,7 +102,7 @@ class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
         throw new Error('Slack slash command ack failed');
       });
       // The app can write nowhere but in its own chat with the sender of the command.
-      const own = await openChat(web, userId);
+      const own = await this.reconnectIfUnanswered(() => openChat(web, userId));
       const reply = (text: string) => post(web, own, text);
       if (chatId === own) await this.runCommand({ command, argument, userId, chatId, reply });
       else await reply('Run this command in a direct message with the Brivora app.').catch(() => undefined);
@@ -107,6 +111,12 @@ class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
   }
 
   protected override connectTimeoutText = (ms: number) => `Slack Socket Mode did not become ready within ${ms}ms`;
+}
+
+/** Slack's client says that a scope is missing, but not which. */
+function throwWithScope(error: unknown): never {
+  const { data } = error as { data?: { error?: string; needed?: string } };
+  throw data?.error === 'missing_scope' ? new PlatformRefusal(`The Slack app lacks the scope ${data.needed}`) : error;
 }
 
 async function openChat(web: WebClient, users: string): Promise<string> {
