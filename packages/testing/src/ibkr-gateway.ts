@@ -120,7 +120,7 @@ export async function ibkrGateway({
     const terms = { 26: outsideRth, 35: goodTillDate, 57: parent, 65: trailStop, 66: trailingPercent };
     const more = { 24: clientId, 25: permId, ...terms, 85: status };
     client.send(...sparseMessage(133, { 0: 5, 1: number, ...orderFields(order, 2), ...more }));
-    if (!state.isSlow) client.send(3, number, status, filled, quantity.sub(filled), paid, permId, parent, 0, clientId, '', 0);
+    if (!state.isSlow) client.send(3, number, status, filled, quantity.sub(filled), paid, permId, parent, 0, clientId, order.whyHeld, 0);
   }
 
   function tellCompleted(client: Client, order: GatewayBookOrder): void {

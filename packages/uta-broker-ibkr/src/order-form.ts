@@ -102,15 +102,22 @@ const statusNames: Record<string, string> = {
   ApiCancelled: 'Cancelled',
 };
 
-/** An open order that is "Inactive" is held back and may still go out; once it is no longer open, it was rejected. */
+/** Once an order that is "Inactive" is no longer open, it was rejected. */
 const statusOf = ({ status, isOpen }: GatewayOrder): string => statusNames[status] ?? (isOpen ? 'PreSubmitted' : 'Inactive');
 
 /** Of shares that have to be borrowed first, and of those that lie elsewhere, it tells by names of their own. */
 const sides = new Map<string, Order['action']>([['BUY', 'BUY'], ...['SELL', 'SSHORT', 'SLONG'].map((name) => [name, 'SELL'] as const)]);
 
+/** Each program counts from one, so the numbers of others mean nothing here: what came with one order of theirs is a group. */
+function tiesOf({ isOwn, libraryOrder }: GatewayOrder): Pick<Order, 'orderId' | 'parentId' | 'ocaGroup'> {
+  const { orderId = 0, parentId = 0, clientId, ocaGroup = '' } = libraryOrder;
+  if (isOwn) return { orderId, parentId, ocaGroup };
+  return { orderId: 0, parentId: 0, ocaGroup: ocaGroup || (parentId ? `order ${parentId} of program ${clientId}` : '') };
+}
+
 export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
   const { contract, libraryOrder: given, filled, averagePrice, isOpen, isOwn } = order;
-  const { action = '', orderType, tif = '', totalQuantity = 0, goodTillDate = '', ocaGroup = '', outsideRth = false } = given;
+  const { action = '', orderType, tif = '', totalQuantity = 0, goodTillDate = '', outsideRth = false } = given;
   const priceFieldIf = (name: 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', applies: boolean) =>
     applies && given[name] !== undefined ? { [name]: new Decimal(given[name]) } : {};
   const priceFields = priceFieldsByType.get(orderType) ?? [];
@@ -118,8 +125,7 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
   return {
     contract,
     order: copyOrder({
-      orderId: given.orderId ?? 0,
-      parentId: given.parentId ?? 0,
+      ...tiesOf(order),
       action: sides.get(action) ?? '',
       orderType,
       tif,
@@ -131,7 +137,6 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
       ...priceFieldIf('trailingPercent', trails),
       ...(filled.gt(0) && { filledQuantity: filled }),
       goodTillDate: tif === 'GTD' ? goodTillDate : '',
-      ocaGroup,
       outsideRth,
     }),
     orderState: { status: statusOf(order) },

@@ -5,8 +5,8 @@ import type { GatewayLink } from './gateway-link.ts';
 import { contractOf } from './instruments.ts';
 import type { GatewayOrder } from './order-form.ts';
 
-/** Number, status, filled, remaining, average price and permanent id. */
-export type OrderStatusMessage = [number, string, number?, number?, number?, number?];
+/** Number, status, filled, remaining, average price, permanent id, three others, and why it is held back. */
+export type OrderStatusMessage = [number, string, number?, number?, number?, number?, number?, number?, number?, string?];
 
 /** Orders that were placed by hand have no number, and belong to the client 0. */
 const isFromLink = (link: GatewayLink, clientId: number | undefined, orderId: number): boolean => clientId === link.clientId && orderId > 0;
@@ -35,8 +35,9 @@ export function orderCollector(link: GatewayLink) {
         averagePrice,
       });
     },
-    noteOrderStatus: (...[, status, filled = 0, , price = 0, permId = 0]: OrderStatusMessage): void => {
+    noteOrderStatus: (...[, told, filled = 0, , price = 0, permId = 0, , , , whyHeld]: OrderStatusMessage): void => {
       const order = orders.get(permId);
+      const status = told === 'Inactive' && whyHeld ? 'PreSubmitted' : told; // such as until shares are found that can be lent
       if (order) orders.set(permId, { ...order, status, filled: new Decimal(filled), averagePrice: new Decimal(price) });
     },
   };

@@ -209,6 +209,8 @@ export interface OrderStatusUpdate {
   /** What of it the ledger has booked as a difference before. */
   bookedQty?: string;
   side?: Side;
+  /** Why the broker has rejected it after taking it. */
+  error?: string;
   /** It was changed, and goes on under this id. */
   replacedBy?: string;
 }

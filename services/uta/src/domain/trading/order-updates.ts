@@ -121,6 +121,16 @@ export class OrderUpdateFinder {
     }
     const successor = this.#options.git.orders.find(orderId)?.replacedBy;
     const replacedBy = successor && { replacedBy: newestOf(successor).ref.orderId };
-    return { orderId, symbol, previousStatus: 'submitted', currentStatus, ...fill, ...sideOf(order), ...replacedBy };
+    const { rejectReason: error } = order.orderState;
+    return {
+      orderId,
+      symbol,
+      previousStatus: 'submitted',
+      currentStatus,
+      ...fill,
+      ...sideOf(order),
+      ...(error && { error }),
+      ...replacedBy,
+    };
   }
 }

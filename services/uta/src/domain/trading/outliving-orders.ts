@@ -3,6 +3,7 @@ import type { IBroker, OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.
 import {
   decimalIfSet,
   entriesWithLargerExits,
+  hasExitsAmong,
   holdingKey,
   isWorking,
   ordersOutliving,
@@ -32,10 +33,10 @@ export async function outlivingWarning(
     .filter(({ orderId, order }) => orderId !== sent.orderId && (ocaGroup === '' || order.ocaGroup !== ocaGroup))
     .filter(({ orderId }) => !next.some((one) => one.action === 'cancelOrder' && one.orderId === orderId));
   const outliving = (rest: Decimal) => ordersOutliving(others, { contract, action, rest });
-  const hasExits = ({ tpsl, order: { orderType, orderId } }: Pick<OpenOrder, 'tpsl' | 'order'>) => {
+  const hasExits = (open: OpenOrder) => {
     // Some exchanges keep both exits of a position as one order: a stop that takes profit, too.
-    const isPair = orderType.startsWith('STP') && tpsl?.stopLoss === undefined;
-    return (tpsl !== undefined && !isPair) || others.some(({ order }) => order.parentId !== 0 && order.parentId === orderId);
+    const isPair = open.order.orderType.startsWith('STP') && open.tpsl?.stopLoss === undefined;
+    return (open.tpsl !== undefined && !isPair) || hasExitsAmong(others, open);
   };
   const entering = others.filter(
     (open) =>

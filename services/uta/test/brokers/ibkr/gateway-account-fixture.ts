@@ -5,16 +5,26 @@ import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-tradi
 
 export async function openAtGateway(options: Parameters<typeof openGateway>[0] = {}, guards: LimitSetting[] = []) {
   const opened = await openGateway(options);
-  const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log: { info: () => {}, warn: () => {} }, guards });
+  const settings = { clock: opened.clock, log: { info: () => {}, warn: () => {} }, guards };
+  const account = new UnifiedTradingAccount(opened.broker, settings);
   await account.connection.connect();
   await account.market.learnInstrument('ibkr|265598');
-  return {
+  const now = {
     ...opened,
     account,
-    push: () => account.push(account.commit('test').hash),
+    push: () => now.account.push(now.account.commit('test').hash),
+    /** Goes on with what the ledger holds, after what has happened `meanwhile`. */
+    async restart(meanwhile?: () => void) {
+      await now.account.close();
+      meanwhile?.();
+      const ledger = { savedState: now.account.git.exportState() };
+      now.account = new UnifiedTradingAccount(opened.connectAgain(), { ...settings, ledger });
+      await now.account.connection.connect();
+    },
     async [Symbol.asyncDispose]() {
-      await account.close();
+      await now.account.close();
       await opened[Symbol.asyncDispose]();
     },
   };
+  return now;
 }
