@@ -106,7 +106,7 @@ test('an update that waits says which files are in the way, and how to go on', a
   };
   const blocked = { blocked: true, blockers: ['merge_conflicts'], conflictedPaths: ["it's", ...plan.changedPaths] };
   const sourceUpgrades = { plan: async () => ({ ...plan, ...blocked }) };
-  const next = expect.stringContaining(`git checkout ${commit} -- 'it'\\''s' strategies/_new/rules.md\``);
+  const next = expect.stringContaining(`git restore --source=${commit} --staged --worktree -- 'it'\\''s' strategies/_new/rules.md\``);
   const preview = { status: 'blocked', toVersion: '1.1.0', commit, conflicts: blocked.conflictedPaths, next };
   expect(await its.upgrade({}, { service: { sourceUpgrades } })).toMatchObject({ ok: true, action: 'preview', preview });
   expect(await its.upgrade({ apply: true }, { service: { sourceUpgrades } })).toMatchObject({

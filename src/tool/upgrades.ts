@@ -68,12 +68,14 @@ async function releaseUpgrade({ id, apply }: UpgradeInput, { workspaceId, servic
   if (plan === undefined) return undefined;
   if (plan === null) return { action: apply ? 'noop' : 'preview', preview: { status: 'current' } };
   const { template, fromVersion, toVersion, toCommit: commit, blockers, changedPaths: changes, conflictedPaths: conflicts } = plan;
-  const itself = 'The workspace then moves to the release by itself, once no Session, background work or Studio runs in it.';
+  const itself = plan.wasTakenBack
+    ? 'This release was here before and was taken back. The owner can take it again on the Updates page of the workspace.'
+    : 'The workspace then moves to the release by itself, once no Session, background work or Studio runs in it.';
   const files = conflicts.map((path) => (/^[\w./-]+$/.test(path) ? path : `'${path.replaceAll("'", `'\\''`)}'`)).join(' ');
   const next =
     conflicts.length === 0
       ? itself
-      : `Both sides changed the same lines of these files. Copy what you want to keep of yours, take those of the release with \`git checkout ${commit} -- ${files}\`, and commit. ${itself}`;
+      : `Both sides changed the same lines of these files. Copy what you want to keep of yours, take those of the release with \`git restore --source=${commit} --staged --worktree -- ${files}\`, and commit. ${itself}`;
   const preview = {
     status: plan.blocked ? 'blocked' : 'ready',
     template,

@@ -7,6 +7,8 @@ import { committerEnv, GitError, type Git, type GitOptions } from './git.ts';
 
 type Limits = Pick<GitOptions, 'timeoutMs'>;
 
+const limitsOf = ({ timeoutMs }: Limits): Limits => (timeoutMs === undefined ? {} : { timeoutMs });
+
 interface Commit extends Limits {
   message: string;
   /** The author; the system by default. */
@@ -32,15 +34,15 @@ export async function commitPaths(git: Git, workspace: string, paths: readonly s
 }
 
 /** Stages these files, and gives those of them that differ from the last commit. */
-async function stageChanged(git: Git, workspace: string, paths: readonly string[], { timeoutMs }: Limits): Promise<string[]> {
-  const limits = timeoutMs === undefined ? {} : { timeoutMs };
+async function stageChanged(git: Git, workspace: string, paths: readonly string[], commit: Limits): Promise<string[]> {
+  const limits = limitsOf(commit);
   await stagePaths(git, workspace, paths, limits);
   const staged = new Set((await git.run(['diff', '--cached', '--name-only', '--no-renames', '-z'], workspace, limits)).split('\0'));
   return paths.filter((path) => staged.has(path));
 }
 
 /** Puts these files into the index as they are on the disk now, also ignored and removed ones. */
-export async function stagePaths(git: Git, workspace: string, paths: readonly string[], limits: Limits = {}): Promise<void> {
+async function stagePaths(git: Git, workspace: string, paths: readonly string[], limits: Limits = {}): Promise<void> {
   const input = paths.map((path) => `${path}\0`).join('');
   await git.run(['update-index', '--replace', '--add', '--remove', '-z', '--stdin'], workspace, { ...limits, input });
 }
@@ -51,8 +53,19 @@ export async function unstagePaths(git: Git, workspace: string, paths: readonly 
   await git.run(['reset', '-q', '--pathspec-from-file=-', '--pathspec-file-nul'], workspace, { ...limits, input: paths.join('\0') });
 }
 
+/** Tracked files that git was told to pass over: it neither shows their edits nor commits them. */
+export async function hiddenPaths(git: Git, workspace: string, limits: GitOptions = {}): Promise<string[]> {
+  const listed = (await git.run(['ls-files', '-v', '-z'], workspace, limits)).split('\0');
+  return listed.filter((line) => /^[a-zS] /.test(line)).map((line) => line.slice(2));
+}
+
 /** Commits what these files hold that is in no commit yet, before they are replaced: so the history has every version. */
 export async function commitUnsaved(git: Git, workspace: string, paths: readonly string[], commit: Commit): Promise<void> {
+  const limits = limitsOf(commit);
+  const hidden = (await hiddenPaths(git, workspace, limits)).filter((path) => paths.includes(path));
+  for (const flag of hidden.length === 0 ? [] : ['--no-assume-unchanged', '--no-skip-worktree']) {
+    await git.run(['update-index', flag, '-z', '--stdin'], workspace, { ...limits, input: hidden.join('\0') });
+  }
   const unsaved = await stageChanged(git, workspace, paths, commit);
   if (unsaved.length > 0) await commitPaths(git, workspace, unsaved, commit);
 }
@@ -64,9 +77,6 @@ export async function findCommit(git: Git, workspace: string, text: string, limi
   const commit = stdout.split('\0').find((entry) => entry.includes(text));
   return commit?.trim().split(' ', 1)[0];
 }
-
-/** Commits the index, and ends a merge that is under way. Refused when there is neither. Gives the commit's full hash. */
-export const commitStaged = (git: Git, workspace: string, commit: Commit): Promise<string> => record(git, workspace, [], commit);
 
 async function record(
   git: Git,

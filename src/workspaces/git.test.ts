@@ -3,7 +3,7 @@ import { appendFile, cp, mkdir, readdir, readFile, rename, rm, symlink, writeFil
 import { join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { commitAll, commitPaths, commitStaged, stagePaths } from './git-commit.ts';
+import { commitAll, commitPaths } from './git-commit.ts';
 import { gitLog, gitStatus } from './git-views.ts';
 import { createGit, GitError } from './git.ts';
 
@@ -114,9 +114,7 @@ test("a merge of the owner's is neither ended nor swallowed", async () => {
   await git.run(['merge', '--no-ff', '--no-commit', 'side'], workspace);
   await writeFile(join(workspace, 'ours'), '');
   await expect(commitPaths(git, workspace, ['ours'], { message: '3' })).rejects.toThrow('partial commit during a merge');
-  await stagePaths(git, workspace, ['ours']);
-  await commitStaged(git, workspace, { message: '4' });
-  expect((await git.run(['log', '-1', '--pretty=%p', '--no-show-signature'], workspace)).trim().split(' ')).toHaveLength(2);
+  expect(await git.run(['rev-parse', 'MERGE_HEAD'], workspace)).toBe(await git.run(['rev-parse', 'side'], workspace));
 });
 
 test('a directory that is no repository is not taken for a part of the one around it', async () => {

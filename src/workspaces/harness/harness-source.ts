@@ -15,8 +15,8 @@ const receiptSchema = z.object({
 /** The release of its template's source that a workspace is on. The template's bootstrap script writes it, and each upgrade anew. */
 export type HarnessSourceReceipt = z.infer<typeof receiptSchema>;
 
+export const parseHarnessSource = (text: string): HarnessSourceReceipt | null => receiptSchema.safeParse(jsonValue(text)).data ?? null;
+
 /** Null when the receipt is missing or invalid. */
-export async function readHarnessSource(workspace: string): Promise<HarnessSourceReceipt | null> {
-  const text = await readWorkspaceFile(workspace, HARNESS_SOURCE_PATH).catch(() => undefined);
-  return receiptSchema.safeParse(jsonValue(text ?? '')).data ?? null;
-}
+export const readHarnessSource = async (workspace: string): Promise<HarnessSourceReceipt | null> =>
+  parseHarnessSource((await readWorkspaceFile(workspace, HARNESS_SOURCE_PATH).catch(() => undefined)) ?? '');

@@ -16,7 +16,7 @@ async function viewed(files: Record<string, unknown>, currentVersion: () => Prom
     publicSession: (record) => projectPublicSession(record),
     templates: { get: () => template } as unknown as PublicViewOptions['templates'],
     templateUpgrades: { currentVersion },
-    sourceUpgrades: { latest: async () => undefined },
+    sourceUpgrades: { latestKnown: () => undefined },
     refreshSessionTitles: async () => undefined,
     log: recordedLogger().logger,
   });

@@ -1,5 +1,6 @@
 // The releases that workspaces of a template can be moved to: those that the template names, and others of the same repository.
 import { join } from 'node:path';
+import type { StructuredLogger } from '#src/core/logger.ts';
 import { compareVersions } from '#src/core/version.ts';
 import type { Git } from '../git.ts';
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
@@ -19,8 +20,16 @@ export interface HarnessRelease {
 export const repositoryPlace = ({ templateDir }: Pick<TemplateMeta, 'templateDir'>, repository: string): string =>
   repository.startsWith(BUNDLED) ? join(templateDir, repository.slice(BUNDLED.length)) : repository;
 
-export function createSourceReleases({ templates, git }: { templates: Pick<TemplateRegistry, 'get'>; git: Git }) {
+export interface SourceReleaseOptions {
+  templates: Pick<TemplateRegistry, 'get'>;
+  git: Git;
+  log: Pick<StructuredLogger, 'warn'>;
+}
+
+export function createSourceReleases({ templates, git, log }: SourceReleaseOptions) {
   const lookups = new Map<string, { releases: Promise<HarnessRelease[]>; until: number }>();
+  /** What was discovered last, for those who don't wait. */
+  const discovered = new Map<string, { releases: HarnessRelease[]; until: number }>();
 
   /** Callers share one request, and its answer for a while. */
   function discover(template: TemplateMeta, repository: string): Promise<HarnessRelease[]> {
@@ -36,25 +45,55 @@ export function createSourceReleases({ templates, git }: { templates: Pick<Templ
     return lookup;
   }
 
+  /** What is known by now. A server that doesn't answer is asked again after a while. */
+  function knownReleases(template: TemplateMeta, repository: string): HarnessRelease[] {
+    const known = discovered.get(repository) ?? { releases: [], until: 0 };
+    if (performance.now() >= known.until) {
+      known.until = performance.now() + KEPT_MS;
+      discovered.set(repository, known);
+      discover(template, repository).then(
+        (latest) => (known.releases = latest),
+        (err: unknown) => log.warn('harness_source_upgrade.discovery_failed', { template: template.name, err }),
+      );
+    }
+    return known.releases;
+  }
+
   /** The newest first. */
   async function releases(templateName: string, includeUnverified: boolean): Promise<HarnessRelease[]> {
     const template = templates.get(templateName);
-    if (template?.source === undefined) return [];
-    const verified = template.source.versions.map((release) => ({ ...release, verified: true }));
-    const others = includeUnverified ? await discover(template, template.source.repository) : [];
-    // "v1.2.0" and "1.2.0" are one release when they stand for the same commit.
-    const unverified = others.filter(
-      (other) => !verified.some(({ version, commit }) => version === other.version || commit === other.commit),
-    );
-    return [...unverified, ...verified].toSorted((a, b) => compareVersions(b.version, a.version));
+    return template?.source === undefined
+      ? []
+      : withVerified(template.source, includeUnverified ? await discover(template, template.source.repository) : []);
   }
 
   return {
     releases,
     /** The newest one, if it is newer than that version. */
     latest: async (templateName: string, version: string, includeUnverified: boolean): Promise<HarnessRelease | undefined> =>
-      (await releases(templateName, includeUnverified)).find((release) => compareVersions(release.version, version) > 0),
+      newerThan(version, await releases(templateName, includeUnverified)),
+    /** The same by what is known without waiting for a server. */
+    latestKnown: (templateName: string, version: string, includeUnverified: boolean): HarnessRelease | undefined => {
+      const template = templates.get(templateName);
+      if (template?.source === undefined) return undefined;
+      return newerThan(
+        version,
+        withVerified(template.source, includeUnverified ? knownReleases(template, template.source.repository) : []),
+      );
+    },
   };
+}
+
+const newerThan = (version: string, releases: readonly HarnessRelease[]): HarnessRelease | undefined =>
+  releases.find((release) => compareVersions(release.version, version) > 0);
+
+function withVerified({ versions }: NonNullable<TemplateMeta['source']>, others: readonly HarnessRelease[]): HarnessRelease[] {
+  const verified = versions.map((release) => ({ ...release, verified: true }));
+  // "v1.2.0" and "1.2.0" are one release when they stand for the same commit.
+  const unverified = others.filter(
+    (other) => !verified.some(({ version, commit }) => version === other.version || commit === other.commit),
+  );
+  return [...unverified, ...verified].toSorted((a, b) => compareVersions(b.version, a.version));
 }
 
 /** What "git ls-remote" lists: a tag that carries a text of its own is followed by the commit that it stands for, marked "^{}". */

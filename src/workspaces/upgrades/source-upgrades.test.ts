@@ -1,5 +1,6 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { expect, test } from 'vitest';
@@ -23,8 +24,11 @@ async function sourcedWorkspace() {
   const git = createGit({ env: { PATH: process.env['PATH'], HOME: home.root } });
   const source = home.path('source');
   await git.run(['init', '-q', '--initial-branch=main'], source);
-  const release = async (tag: string, files: Record<string, string>) => {
-    for (const [name, content] of Object.entries(files)) await writeFile(home.path('source', name), content);
+  const release = async (tag: string, files: Record<string, string | null>) => {
+    for (const [name, content] of Object.entries(files)) {
+      if (content === null) await rm(home.path('source', name));
+      else await writeFile(home.path('source', name), content);
+    }
     const commit = await commitAll(git, source, { message: tag });
     await git.run(['tag', '-a', '-m', tag, tag], source);
     return commit;
@@ -85,6 +89,12 @@ async function sourcedWorkspace() {
     },
     read: (name: string) => readFile(home.path('ws', name), 'utf8').catch(() => undefined),
     version: async () => (JSON.parse(await readFile(receiptPath, 'utf8')) as { version: string }).version,
+    /** One that the template vouches for. */
+    async publish(tag: string, files: Record<string, string | null>) {
+      const content = JSON.stringify(manifest(tag.slice(1)));
+      template.source?.versions.push({ version: tag.slice(1), commit: await release(tag, { 'harness.json': content, ...files }) });
+    },
+    source,
     merge: (nth: 1 | 2) => git.run(['merge', '-q', '--no-ff', '--no-commit', commits[nth]], dir),
     status: () => git.run(['status', '--porcelain'], dir),
     [Symbol.asyncDispose]: home[Symbol.asyncDispose],
@@ -117,7 +127,7 @@ test('moves a workspace to a release and keeps what was done there', async () =>
   await expect(its.upgrades.plan('w', false)).rejects.toMatchObject({ code: 'no_update' });
   const head = await its.git.run(['rev-parse', 'HEAD'], its.dir);
   const again = await its.upgrades.plan('w', false, '1.1.0');
-  await expect(its.upgrades.apply('w', false, { ...again, targetVersion: '1.1.0' })).rejects.toThrow('git commit exited 1');
+  await expect(its.upgrades.apply('w', false, { ...again, targetVersion: '1.1.0' })).rejects.toMatchObject({ code: 'no_update' });
   expect([await its.git.run(['rev-parse', 'HEAD'], its.dir), await its.status()]).toEqual([head, '']);
   expect(await its.upgrades.plan('w', true)).toMatchObject({ toVersion: 'v1.2.0', verified: false });
   await expect(its.upgrades.plan('w', false, 'v1.2.0')).rejects.toMatchObject({ code: 'unknown_release' });
@@ -136,6 +146,20 @@ test.for<[blocker: string, prepare: (its: Its) => Promise<unknown> | void]>([
       await commitAll(its.git, its.dir, { message: 'own rules' });
     },
   ],
+  [
+    'merge_conflicts',
+    async (its) => {
+      await rm(its.home.path('ws/rules.md'));
+      await commitAll(its.git, its.dir, { message: 'no rules' });
+    },
+  ],
+  ...['--assume-unchanged', '--skip-worktree'].map((hiding): [string, (its: Its) => Promise<unknown>] => [
+    'working_tree_changes',
+    async (its) => {
+      await its.git.run(['update-index', hiding, 'rules.md'], its.dir);
+      await its.write('rules.md', 'hidden from git\n');
+    },
+  ]),
 ])('%s stands in the way', async ([blocker, prepare]) => {
   await using its = await sourcedWorkspace();
   await prepare(its);
@@ -159,6 +183,7 @@ test.for<[what: string, cutOff: (its: Its) => Promise<unknown>, left: Record<str
     },
     {},
   ],
+  ['one whose merge met a full disk', (its) => its.write('rules.md', 'tw'), {}],
   [
     'one after which the owner has gone on working',
     async (its) => {
@@ -192,7 +217,7 @@ test('an upgrade is noted although an editor asks git for news as soon as it is 
   const { run } = its.git;
   its.git.run = async (args, ...more) => {
     const answer = await run(args, ...more);
-    if (args.includes('commit')) await its.write('.git/index.lock', '');
+    if (args.includes('merge')) await its.write('.git/index.lock', '');
     return answer;
   };
   await its.upgrades.apply('w', false, { planDigest, targetVersion: '1.1.0' });
@@ -200,16 +225,16 @@ test('an upgrade is noted although an editor asks git for news as soon as it is 
   expect([await its.version(), await its.status(), await its.read(JOURNAL)]).toEqual(['1.1.0', '', undefined]);
 });
 
-test('a journal that nobody can read holds up no upgrade, and a merge that fails leaves nothing', async () => {
+test('a journal that nobody can read holds up no upgrade', async () => {
   await using its = await sourcedWorkspace();
   await mkdir(its.home.path('ws', JOURNAL), { recursive: true });
   expect(await its.upgrades.plan('w', false)).toMatchObject({ blocked: false });
-  await rm(its.home.path('ws', JOURNAL), { recursive: true });
-  await its.git.run(['rm', '-q', 'rules.md'], its.dir);
-  await commitAll(its.git, its.dir, { message: 'no rules' });
-  const { planDigest } = await its.upgrades.plan('w', false);
-  await expect(its.upgrades.apply('w', false, { planDigest, targetVersion: '1.1.0' })).rejects.toThrow('git merge exited 1');
-  expect([await its.status(), await its.read('new.md'), await its.version()]).toEqual(['', undefined, '1.0.0']);
+});
+
+test('whoever does not wait for the git server is told of a release once it has answered', async () => {
+  await using its = await sourcedWorkspace();
+  expect(its.upgrades.latestKnown('verdane-v2', '1.0.0', true)).toMatchObject({ version: '1.1.0' });
+  await eventually(() => expect(its.upgrades.latestKnown('verdane-v2', '1.0.0', true)).toMatchObject({ version: 'v1.2.0' }));
 });
 
 test('updates by itself only to what the template vouches for, and only where the owner wants it', async () => {
@@ -225,4 +250,53 @@ test('updates by itself only to what the template vouches for, and only where th
   await its.updates.check();
   expect(its.updates.list()).toMatchObject([{ phase: 'blocked', toVersion: 'v1.2.0', reason: 'unverified_release' }]);
   expect(await its.version()).toBe('1.1.0');
+});
+
+const lines = (first: string, last: string) => `${first}\n2\n3\n4\n5\n${last}\n`;
+
+test('whatever became of its releases, a workspace has the one that it names, and all that was done there', async () => {
+  await using its = await sourcedWorkspace();
+  const { git, dir, upgrades } = its;
+  /** Takes the newest release, or the named one, and gives what the workspace then has. */
+  const take = async (version?: string) => {
+    const { planDigest, toVersion, blockers } = await upgrades.plan('w', false, version);
+    expect(blockers).toEqual([]);
+    await upgrades.apply('w', false, { planDigest, targetVersion: toVersion });
+    const { version: installed } = JSON.parse((await its.read('harness.json')) ?? '') as { version: string };
+    expect([await its.version(), await its.status(), await its.read('own.md')]).toEqual([installed, '', 'own\n']);
+    return [installed, await its.read('rules.md')];
+  };
+  await its.write('own.md', 'own\n');
+  await commitAll(git, dir, { message: 'own work' });
+  await its.publish('v1.3.0', { 'rules.md': lines('a', 'z') });
+  expect(await take()).toEqual(['1.3.0', lines('a', 'z')]);
+  await its.write('rules.md', lines('mine', 'z'));
+  await commitAll(git, dir, { message: 'own rules' });
+
+  await its.publish('v1.4.0', { 'rules.md': lines('a', 'y'), 'new.md': null, 'more.md': 'more\n' });
+  expect(await take()).toEqual(['1.4.0', lines('mine', 'y')]);
+  await git.run(['revert', '--no-edit', '-m', '1', 'HEAD'], dir);
+  expect([await its.version(), await its.read('more.md')]).toEqual(['1.3.0', undefined]);
+  expect(await upgrades.plan('w', false)).toMatchObject({ toVersion: '1.4.0', wasTakenBack: true });
+  await its.publish('v1.5.0', { 'last.md': 'last\n' });
+  await its.updates.check();
+  expect(its.updates.list()).toMatchObject([{ phase: 'blocked', reason: 'taken_back' }]);
+  expect(await take()).toEqual(['1.5.0', lines('mine', 'y')]);
+  expect([await its.read('more.md'), await its.read('new.md')]).toEqual(['more\n', undefined]);
+
+  expect(await take('1.3.0')).toEqual(['1.3.0', lines('mine', 'z')]);
+  expect([await its.read('more.md'), await its.read('new.md')]).toEqual([undefined, 'new\n']);
+  expect(await take()).toEqual(['1.5.0', lines('mine', 'y')]);
+
+  await git.run(['checkout', '-q', '--orphan', 'anew'], its.source);
+  await its.publish('v1.6.0', { 'rules.md': lines('a', 'x') });
+  expect(await take()).toEqual(['1.6.0', lines('mine', 'x')]);
+
+  await its.publish('v1.7.0', { 'rules.md': lines('b', 'w') });
+  const { conflictedPaths, toCommit } = await upgrades.plan('w', false);
+  expect(conflictedPaths).toEqual(['rules.md']);
+  await git.run(['merge', '-q', '--no-commit', toCommit], dir).catch(() => undefined);
+  await its.write('rules.md', lines('mine, merged', 'w'));
+  await commitAll(git, dir, { message: 'merge by hand' });
+  expect(await take()).toEqual(['1.7.0', lines('mine, merged', 'w')]);
 });

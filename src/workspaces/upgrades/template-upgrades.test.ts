@@ -28,7 +28,8 @@ test('a new version comes as one commit, and takes nothing that was changed in t
   await its.write('default/skills/trade-plan/picture', Buffer.from([0xff, 0xfe, 0x00, 0x41]));
   await its.write('default/skills/trade-plan/run.sh', 'echo');
   await chmod(its.home.path('default/skills/trade-plan/run.sh'), 0o755);
-  // The workspace changes another line, and has one edit that no commit holds.
+  // The workspace changes another line, and has one edit that no commit holds, and that git was told not to show.
+  await its.git.run(['update-index', '--assume-unchanged', 'AGENTS.md'], its.workspace.dir);
   await its.write('ws/CLAUDE.md', text({ 5: 'FIVE' }));
   await its.write('ws/AGENTS.md', text({ 1: 'own one' }));
   await its.write('ws/README.md', 'mine');

@@ -42,7 +42,8 @@ export function createWorkspaceUpdates({ home, registry, sourceUpgrades }: Works
     const versions = { fromVersion, toVersion: release.version, verified: release.verified };
     // An unverified release brings instructions and programs for agents that may trade, so the owner has to approve it.
     if (!release.verified) return { phase: 'blocked', ...versions, reason: 'unverified_release' };
-    const { blocked, blockers, planDigest } = await sourceUpgrades.plan(id, false, release.version);
+    const { blocked, blockers, planDigest, wasTakenBack } = await sourceUpgrades.plan(id, false, release.version);
+    if (wasTakenBack) return { phase: 'blocked', ...versions, reason: 'taken_back' };
     if (blocked) return { phase: 'blocked', ...versions, reason: blockers.join(', ') };
     if (stopped) return {};
     await sourceUpgrades.apply(id, false, { planDigest, targetVersion: release.version });

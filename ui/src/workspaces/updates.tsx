@@ -137,12 +137,17 @@ function SourceUpgrade({ path }: { path: string }) {
         <>
           <p>
             From {plan.fromVersion} to {plan.toVersion}
-            {!plan.verified && ', which nobody has verified'}. What was changed here stays.
+            {!plan.verified && ', which nobody has verified'}. {plan.wasTakenBack && 'It was here before and was taken back. '}
+            What was changed here stays.
           </p>
           <FileChoices
-            files={plan.changedPaths.map((file) => ({
+            files={[...new Set([...plan.uncommittedPaths, ...plan.changedPaths])].map((file) => ({
               path: file,
-              about: plan.conflictedPaths.includes(file) ? 'contradicts yours' : 'changes',
+              about: plan.uncommittedPaths.includes(file)
+                ? 'changed here, not kept yet'
+                : plan.conflictedPaths.includes(file)
+                  ? 'contradicts yours'
+                  : 'changes',
             }))}
             blockers={plan.blockers.map(blockerText)}
             apply={apply}
