@@ -83,6 +83,8 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
     await setPrice(page, 'AAPL', '100');
     await buyAapl(page, '5', 'Practice');
     await page.getByRole('row', { name: /^AAPL 5 100/ }).waitFor();
+    expect(await page.title()).toBe('Far · Brivora');
+    await pictured(page, 'computers-elsewhere');
     const { stdout: ledgers } = await promisify(execFile)('grep', ['-rl', 'AAPL', join(homes.far, 'data/trading')]);
     expect(ledgers).not.toBe('');
     expect(existsSync(join(homes.local, 'data/trading'))).toBe(false);

@@ -46,7 +46,7 @@ export function Computers() {
                     </button>
                   )}
                 </div>
-                {machine.issue && <p class="quiet">{machine.issue.message}</p>}
+                {machine.issue && <p class="quiet">{plain(machine.issue.message)}</p>}
                 {machine.projects.map(({ key, displayName: project, runtime, ...more }) => (
                   <div key={key} class="row">
                     <span>

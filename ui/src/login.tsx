@@ -3,9 +3,11 @@ import { Problem } from './answer.tsx';
 import { post } from './api.ts';
 import { Computers } from './computers.tsx';
 import { formHandler } from './form-handler.ts';
+import { useMachineName } from './relay.ts';
 import { enteredText } from './schema-fields.tsx';
 
 export function Login() {
+  const machine = useMachineName();
   const client = useQueryClient();
   const login = useMutation({
     mutationFn: (token: string) => post('/auth/login', { token }),
@@ -14,7 +16,7 @@ export function Login() {
   return (
     <main class="login">
       <form onSubmit={formHandler((form) => login.mutate(enteredText(form, 'token')))}>
-        <h1>Brivora</h1>
+        <h1>Brivora{machine !== undefined && ` on ${machine}`}</h1>
         <label>
           Admin token
           <input name="token" type="password" autocomplete="current-password" required />

@@ -53,13 +53,19 @@ export const useRelayStatus = () =>
     staleTime: ({ state }) => (state.data === null ? Infinity : 0),
   });
 
-/** Reloads the page when the relay has changed to another system. True once it is known which system the page shows. */
+/** The computer whose system the page shows, unless it is this one. */
+export function useMachineName(): string | undefined {
+  const target = useRelayStatus().data?.target;
+  return target?.machine === 'local' ? undefined : target?.machineName;
+}
+
+/** Reloads the page when the relay has changed to another system. True from the first answer on, also where that was a failure. */
 export function useRelay(): boolean {
   const first = useRef<number | null>(null);
-  const { data, isPending } = useRelayStatus();
+  const { data, isFetched } = useRelayStatus();
   useEffect(() => {
     first.current ??= data?.generation ?? null;
     if (data && data.generation !== first.current) location.reload();
   }, [data]);
-  return !isPending;
+  return isFetched;
 }
