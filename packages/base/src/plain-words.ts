@@ -362,13 +362,16 @@ const phrases: [pattern: RegExp, words: string][] = [
 
   // What is done on another computer
   [
-    /^Remote SSH command failed \(code=255, .*\): .*\bPermission denied\b.*$/s,
+    /^SSH authentication was rejected\.$/,
     'The other computer does not let this one in. It has to know this computer’s key, and ask for no password.',
   ],
+  [/^The machine could not be reached over SSH\.$/, 'The other computer does not answer. Is it switched on, and is its address right?'],
   [
-    /^Remote SSH command failed \(code=255, .*\): .*\b(?:connect to host|Could not resolve hostname)\b.*$/s,
-    'The other computer does not answer. Is it switched on, and is its address right?',
+    /^SSH does not trust the key that this machine shows\. Run "(.*)" in a terminal: it says why\.$/,
+    'The other computer shows a key that this one does not know, perhaps since it was set up anew. Open a terminal and run “$1”: it says more.',
   ],
+  [/^A compatible Brivora CLI is not installed on the remote machine\.$/, 'Brivora is not installed there, or too old.'],
+  [/^Machine is disabled; enable it before connecting\.$/, 'It is switched off in this list. “brivora machine enable” brings it back.'],
   [/^Remote SSH command failed \(.*?\): .*\bcurl: \(\d+\) .*$/s, 'That computer could not load Brivora. Is it connected to the internet?'],
   [/^Remote SSH command failed \([^)]*\): (.*)$/s, 'That did not work on the other computer. It says: $1'],
   [

@@ -14,6 +14,7 @@ import {
   REMOTE_INVENTORY_COMMAND,
   type RemoteInventoryOptions,
 } from './machine-inventory.ts';
+import { SshCommandError } from './ssh-failure.ts';
 
 const run = promisify(execFile);
 
@@ -125,11 +126,13 @@ test.for<[change: (text: string) => string, message: string | undefined]>([
 
 test.for([
   [255, 'owner@gpu: Permission denied (publickey).', 'unauthorized', 'ESSHAUTH'],
-  [1, 'Brivora CLI is not installed', 'incompatible', 'ECLIMISSING'],
-  [127, 'sh: 1: exec: brivora: nicht gefunden', 'incompatible', 'ECLIMISSING'],
+  [255, 'REMOTE HOST IDENTIFICATION HAS CHANGED!\nHost key verification failed.', 'unauthorized', 'ESSHHOSTKEY'],
   [255, 'ssh: connect to host gpu port 22: Connection refused', 'offline', 'ESSHUNAVAILABLE'],
-] as const)('%i: %s', async ([exitCode, stderr, connection, code]) => {
-  const failure = Object.assign(new Error(`Remote SSH command failed (code=${exitCode}, signal=null)`), { stderr });
+  [null, '.bashrc: nvm: command not found', 'offline', 'ESSHUNAVAILABLE'],
+  [127, 'sh: 1: exec: brivora: nicht gefunden', 'incompatible', 'ECLIMISSING'],
+  [1, 'Could not read projects: permission denied', 'incompatible', 'EINCOMPATIBLE'],
+] as const)('%s: %s', async ([status, stderr, connection, code]) => {
+  const failure = new SshCommandError('Remote SSH command failed', { stderr, status });
   const machine = await inspectRegisteredMachine(gpu, { runSshCommand: () => Promise.reject(failure) });
   expect(machine).toMatchObject({ connection, issue: { code }, projects: [], capabilities: { openTunnel: false } });
 });

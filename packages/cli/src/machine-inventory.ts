@@ -20,6 +20,7 @@ import { LOCAL_MACHINE } from './machine-record.ts';
 import { machineIsEnabled, readMachineRegistrySummary, type MachineRegistryOptions, type RegisteredMachine } from './machine-registry.ts';
 import { readSupervisorNerithProjectRegistry, type NerithProjectRegistryEntry } from './project-registry.ts';
 import { runSshCommand as overSsh, type SshConnectionOptions } from './ssh-connect.ts';
+import { connectionProblem, SshCommandError } from './ssh-failure.ts';
 
 const statusTimeoutMs = 750;
 const remoteTimeoutMs = 10_000;
@@ -121,26 +122,30 @@ export async function inspectRegisteredMachine(
     const { machine: remote } = parseMachineInspectEnvelope(text);
     return { ...remote, key, displayName, sshTarget, registered: true, connection: 'online', issue: null };
   } catch (error) {
-    const { connection, code, message } = classifyRemoteInventoryError(error);
+    const { connection, code, message } = classifyRemoteInventoryError(error, sshTarget);
     return unavailableMachine(machine, connection, code, message);
   }
 }
 
 type Connection = MachineInventory['connection'];
 
-export function classifyRemoteInventoryError(error: unknown): { connection: Connection; code: string; message: string } {
-  if (errorCode(error) === 'EINCOMPATIBLEINVENTORY') {
-    return { connection: 'incompatible', code: 'EINCOMPATIBLE', message: errorMessage(error) };
+const NO_SUCH_COMMAND = 127;
+const offline = { connection: 'offline', code: 'ESSHUNAVAILABLE' } as const;
+
+export function classifyRemoteInventoryError(error: unknown, sshTarget: string): { connection: Connection; code: string; message: string } {
+  if (!(error instanceof SshCommandError)) {
+    const hasAnswered = errorCode(error) === 'EINCOMPATIBLEINVENTORY';
+    const kind = hasAnswered ? ({ connection: 'incompatible', code: 'EINCOMPATIBLE' } as const) : offline;
+    return { ...kind, message: errorMessage(error) };
   }
-  const errorOutput = `${errorMessage(error)} ${textOf(membersOf(error)['stderr']) ?? ''}`;
-  if (/permission denied|authentication failed|publickey/i.test(errorOutput)) {
-    return { connection: 'unauthorized', code: 'ESSHAUTH', message: 'SSH authentication was rejected.' };
-  }
-  if (/not installed|not found|exit 127|code=127/i.test(errorOutput)) {
+  const problem = connectionProblem(error, sshTarget);
+  if (problem !== undefined) return { connection: problem.code === offline.code ? 'offline' : 'unauthorized', ...problem };
+  if (error.status === NO_SUCH_COMMAND) {
     const message = 'A compatible Brivora CLI is not installed on the remote machine.';
     return { connection: 'incompatible', code: 'ECLIMISSING', message };
   }
-  return { connection: 'offline', code: 'ESSHUNAVAILABLE', message: 'The machine could not be reached over SSH.' };
+  const message = 'The Brivora CLI of the remote machine failed. Run "brivora machine inspect local --json" there: it says why.';
+  return { connection: 'incompatible', code: 'EINCOMPATIBLE', message };
 }
 
 export const unavailableMachine = (

@@ -5,7 +5,7 @@ import { unavailableMachine } from './machine-inventory.ts';
 import { createMachineManagement } from './machine-management.ts';
 import { readMachineRegistrySummary, registerMachine, setMachineEnabled } from './machine-registry.ts';
 import { connectRemote } from './remote-connection.ts';
-import { SshCommandError } from './ssh-connect.ts';
+import { SshCommandError } from './ssh-failure.ts';
 
 /** A machine whose checkout runs, and the management of it from here. */
 async function management() {
@@ -99,8 +99,8 @@ test('a plan that cannot be applied is shown with its reason', async () => {
   const { id, blocker } = await far.manage.plan(add);
   expect(blocker).toContain('Remote Runtime is unhealthy');
   await expect(far.manage.apply(id)).rejects.toThrow(blocker ?? '');
-  far.run = () => Promise.reject(new SshCommandError('Remote SSH command failed', { stderr: 'no route to host\n' }));
-  await expect(far.manage.plan(add)).rejects.toThrow('Remote SSH command failed: no route to host');
+  far.run = () => Promise.reject(new SshCommandError('Remote SSH command failed', { stderr: 'tail: disk full\n', status: 1 }));
+  await expect(far.manage.plan(add)).rejects.toThrow('Remote SSH command failed: tail: disk full');
   for (const given of [null, { mode: 'add', label: 'x' }, { mode: 'remove' }]) {
     await expect(far.manage.plan(given)).rejects.toThrow('Enter an SSH target and Machine label.');
   }

@@ -20,7 +20,7 @@ import { connectRemote, type RemoteConnectionContext, type RemoteStage } from '.
 import { parseRemoteArgs, type RemoteOptions } from './remote-options.ts';
 import type { RemotePlan } from './remote-plan.ts';
 import { sanitizeDetail } from './runtime-status.ts';
-import { SshCommandError } from './ssh-connect.ts';
+import { connectionProblem, SshCommandError } from './ssh-failure.ts';
 
 const planInputSchema = z.discriminatedUnion('mode', [
   z.object({
@@ -131,8 +131,10 @@ export function createMachineManagement({
     try {
       await connect({ ...remoteOptions(request), planOnly }, { env: registry.env, signal, ...silent, ...hooks });
     } catch (error) {
-      const reason = error instanceof SshCommandError ? sanitizeDetail(error.stderr) : undefined;
-      throw reason === undefined ? error : new LauncherError('ESSH', `${errorMessage(error)}: ${reason}`, { cause: error });
+      if (!(error instanceof SshCommandError)) throw error;
+      const problem = connectionProblem(error, request.profile.sshTarget);
+      const reason = sanitizeDetail(error.stderr);
+      throw new LauncherError('ESSH', problem?.message ?? [errorMessage(error), reason].filter(Boolean).join(': '), { cause: error });
     }
   }
 

@@ -85,7 +85,7 @@ async function runRemote(argv: readonly string[], env: Env): Promise<void> {
   for (const name of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(name, () => ended.abort());
   process.exitCode = await connectRemote(remote, {
     env,
-    tunnel: { portsFile: remotePortsFile(env, homedir()), open: openRemotePage },
+    tunnel: { portsFile: remotePortsFile(env, homedir()), open: openRemotePage, command: ['brivora --remote', ...argv].join(' ') },
     print: console.log,
     warn: console.error,
     confirmPlan: (question) => confirmRemotePlan(question, process.stdin, process.stdout, ended.signal),

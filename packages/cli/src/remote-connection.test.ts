@@ -11,7 +11,7 @@ import { buildRemoteInstallCommand } from './remote-commands.ts';
 import { connectRemote, type RemoteStage } from './remote-connection.ts';
 import { parseRemoteArgs } from './remote-options.ts';
 import type { RemotePageOptions } from './remote-page.ts';
-import { SshCommandError } from './ssh-connect.ts';
+import { SshCommandError } from './ssh-failure.ts';
 
 const withCurl = test.skipIf(!hasCurl);
 
@@ -93,6 +93,7 @@ async function farMachine() {
         onProgress: (stage) => stages.push(stage),
         tunnel: {
           portsFile,
+          command: 'brivora --remote far',
           open: async (options) => {
             tunnels.push(options);
             await options.onReady?.(40_001);
@@ -180,6 +181,15 @@ withCurl('an update restarts the system that ran before, at its own port and wit
   expect(far.asked).toEqual(['Apply this remote plan?']);
   const actions = (await far.calls()).filter((call) => /server st(?:art|op)/.test(call));
   expect(actions).toEqual(['server stop --wait 120', 'server start --port 47400 --wait 120']);
+});
+
+test('who declines an update is led to the system that runs there, as it is', async () => {
+  await using far = await farMachine();
+  await far.install();
+  await far.setAnswers({ 'version.json': installed(far.prefix, '0.0.1'), 'status.json': running(far.prefix), version: '0.0.1' });
+  expect(await far.connect('', { answer: false })).toBe(0);
+  expect(far.tunnels).toMatchObject([{ remotePort: 47_331 }]);
+  expect((await far.calls()).filter((call) => /server st(?:art|op)/.test(call))).toEqual([]);
 });
 
 withCurl.for([

@@ -52,8 +52,8 @@ export interface RemoteConnectionContext {
   /** Given the first plan before anything else is done with it; may throw. */
   onPlan?: (plan: RemotePlan) => void;
   onProgress?: (stage: RemoteStage) => void;
-  /** The file remembers at which port the owner reached each machine. Null opens no page. */
-  tunnel: { portsFile: string; open: typeof openRemotePage } | null;
+  /** The file remembers at which port the owner reached each machine; `command` is what he has typed. Null opens no page. */
+  tunnel: { portsFile: string; open: typeof openRemotePage; command: string } | null;
   signal?: AbortSignal;
   shell?: RemoteShell;
 }
@@ -93,12 +93,18 @@ export async function connectRemote(requested: RemoteOptions, context: RemoteCon
     print('Plan complete. No remote files or processes were changed.');
     return 0;
   }
-  if (plan.mutations.length > 0 && !assumeYes && !(await flow.confirmPlan('Apply this remote plan?'))) {
-    print('No changes made.');
-    return 0;
+  if (plan.mutations.length > 0 && !assumeYes) {
+    const runsAlready = options.appDir === '' && isRemoteRuntimeAttachable(probe.status);
+    if (runsAlready) print('If you decline, what runs there is opened as it is.');
+    if (!(await flow.confirmPlan('Apply this remote plan?'))) {
+      print('No changes made.');
+      return runsAlready ? openTunnel(flow, probe) : 0;
+    }
   }
   const applied = await applyPlan(flow, plan, probe);
-  return applied === 'declined' ? 0 : openTunnel(flow, applied.plan, applied.probe);
+  if (applied === 'declined') return 0;
+  assertReached(options, applied);
+  return openTunnel(flow, applied.probe);
 }
 
 function refuseBlocked({ blocker }: RemotePlan): void {
@@ -302,30 +308,34 @@ export async function stopNativeRuntimeAfterUpdate(flow: Flow, owner: RunningOwn
 // The end of it
 
 /** The system that answers has to be the one that the plan meant. */
-async function openTunnel(flow: Flow, plan: RemotePlan, probe: RemoteProbe): Promise<number> {
-  const { env, options, tunnel, print, onProgress, signal } = flow;
+function assertReached(options: RemoteOptions, { plan, probe }: PlannedState): void {
   const { status } = probe;
   if (!isRemoteRuntimeAttachable(status)) {
     throw new LauncherError('EREMOTENOTREADY', `Remote Brivora Server is not ready after apply (${status?.class ?? 'no status'})`);
   }
-  onProgress?.('verifying');
   const mustMatch = plan.nativeRuntimeExpected || remoteRuntimeMustMatchPlan(options, probe);
   if (mustMatch && !runningRuntimeMatchesPlan(options, probe)) {
     throw new LauncherError('EREMOTERUNTIME', formatRunningRuntimeMismatch(options, probe));
   }
-  const remotePort = remoteRuntimePort(status) ?? 0;
+  const remotePort = remoteRuntimePort(status);
   if (options.remotePortExplicit && remotePort !== options.remotePort) {
     const portNote = `not the requested --remote-port ${options.remotePort}`;
     throw new LauncherError('EREMOTEPORT', `Remote Brivora Server is listening on ${remotePort}, ${portNote}`);
   }
+}
+
+async function openTunnel(flow: Flow, { status }: RemoteProbe): Promise<number> {
+  const { env, options, tunnel, print, onProgress, signal } = flow;
+  onProgress?.('verifying');
+  const remotePort = remoteRuntimePort(status) ?? 0;
   print(`Remote Brivora Server is ready at ${status?.endpoints.web}`);
   if (tunnel === null) return 0;
-  const { portsFile, open } = tunnel;
+  const { portsFile, open, command } = tunnel;
   const remember = (localPort: number) =>
     rememberRemotePort(portsFile, options, localPort).catch((error: unknown) =>
       print(`Brivora could not remember this tunnel port (${errorMessage(error)}).`),
     );
-  return open({ ...options, env, remotePort, onReady: remember, ...(signal && { signal }) }, print);
+  return open({ ...options, env, command, remotePort, onReady: remember, ...(signal && { signal }) }, print);
 }
 
 export async function stopManagedRemote(flow: Flow, cli: RemoteCli): Promise<number> {

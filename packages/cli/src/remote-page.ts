@@ -10,8 +10,10 @@ import { allocateLoopbackPort, LOOPBACK, type Endpoint } from './runtime-client.
 import { connectSsh, type PrintText, type SshTunnelOptions } from './ssh-connect.ts';
 import { WebRelay } from './web-relay.ts';
 
-export interface RemotePageOptions extends Omit<SshTunnelOptions, 'onReady'> {
+export interface RemotePageOptions extends Omit<SshTunnelOptions, 'onReady' | 'onLost'> {
   env: Record<string, string | undefined>;
+  /** Opens the same page once more. */
+  command: string;
   /** 0 chooses one. */
   localPort: number;
   preferredLocalPort?: number | null;
@@ -20,15 +22,16 @@ export interface RemotePageOptions extends Omit<SshTunnelOptions, 'onReady'> {
 
 /** Settles with the status of `ssh` when the way there has ended. */
 export async function openRemotePage(options: RemotePageOptions, print: PrintText): Promise<number> {
-  const { env, destination, onReady, ...tunnel } = options;
+  const { env, command, destination, onReady, ...tunnel } = options;
   const port = await chooseLocalPort(options, print);
   // On this computer a system may never have started, which makes it as well.
   if (!isStandaloneExecutable()) await buildInterface(resolve(import.meta.dirname, '../../..'));
   let relay: WebRelay | undefined;
   try {
-    return await connectSsh({
+    const status = await connectSsh({
       ...tunnel,
       destination,
+      onLost: () => print(`The connection to ${destination} is lost. It is being opened again ...`),
       async onReady(endpoint) {
         const machine = Buffer.from(destination).toString('hex');
         const id = await homeOf(endpoint);
@@ -40,6 +43,8 @@ export async function openRemotePage(options: RemotePageOptions, print: PrintTex
         await onReady?.(port);
       },
     });
+    if (!tunnel.signal?.aborted) print(`${destination} was out of reach for too long. To go on, run: ${command}`);
+    return status;
   } finally {
     await relay?.close();
   }

@@ -5,7 +5,8 @@ import { createServer } from 'node:net';
 import { dirname } from 'node:path';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
-import { hasSshServer, sshNetwork } from '@corvask/testing/ssh-host.ts';
+import { hasSshServer, loginShells, sshNetwork } from '@corvask/testing/ssh-host.ts';
+import { runningProcesses } from '@corvask/testing/machine-tools.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openRemotePage } from './remote-page.ts';
@@ -60,6 +61,22 @@ describe.skipIf(!hasSshServer)('another machine', () => {
     });
   });
 
+  test.for(loginShells)('with %s, a greeting is no part of the answer, and each word arrives as it is', async (shell) => {
+    const greeting = 'echo Welcome\nprintf kernel=Minix\n';
+    const startFiles = ['.bashrc', '.tcshrc', '.config/fish/config.fish'].map((file) => [`far/${file}`, greeting]);
+    await using home = await tempHome(Object.fromEntries(startFiles));
+    const path = process.env['PATH'];
+    const network = await sshNetwork(home.root);
+    await using _ = await network.open('far', undefined, shell);
+    process.env['PATH'] = network.path;
+    try {
+      const words = `O'Neil's \\'!x' $HOME "x" \\\\ \n ü`;
+      expect(await runSshCommand(far, `set -eu\nprintf %s ${shellQuote(words)}`)).toBe(words);
+    } finally {
+      process.env['PATH'] = path;
+    }
+  });
+
   test('what the owner has set up for his own sessions does not get in the way', async () => {
     expect(await runSshCommand({ destination: 'busy', batchMode: true }, 'echo there')).toBe('there\n');
   });
@@ -68,11 +85,11 @@ describe.skipIf(!hasSshServer)('another machine', () => {
     await using home = await tempHome();
     const path = process.env['PATH'];
     await mkdir(home.path('bin'));
-    await writeFile(home.path('bin/ssh'), '#!/bin/sh\nsleep 60 >/dev/null &\necho $!\n');
+    await writeFile(home.path('bin/ssh'), '#!/bin/sh\nsleep 60 >/dev/null &\nSLEEPER=$! exec sh\n');
     await chmod(home.path('bin/ssh'), 0o755);
     process.env['PATH'] = `${home.path('bin')}:${path}`;
     try {
-      process.kill(Number(await runSshCommand(far, 'true')));
+      process.kill(Number(await runSshCommand(far, 'echo $SLEEPER')));
     } finally {
       process.env['PATH'] = path;
     }
@@ -90,21 +107,32 @@ describe.skipIf(!hasSshServer)('another machine', () => {
     await expect(runSshCommand(far, 'yes')).rejects.toThrow('Remote SSH command produced too much output');
   });
 
-  test('a tunnel is ready when a runtime answers through it, and ends when it is told to', async () => {
+  test('a way to a runtime is opened again when its connection is lost, and ends when it is told to', async () => {
     const answer =
       'HTTP/1.1 200 OK\\r\\nContent-Type: application/json\\r\\nConnection: close\\r\\n\\r\\n{"authed":true,"tokenConfigured":true}';
     const script = `require('net').createServer(s=>s.once('data',()=>s.end('${answer}'))).listen(47331,'127.0.0.1')`;
     void runSshCommand(far, `${shellQuote(process.execPath)} -e ${shellQuote(script)}`).catch(() => undefined);
     const end = new AbortController();
     const ready = Promise.withResolvers<Endpoint>();
-    const tunnel = connectSsh({ ...far, remotePort: 47_331, waitMs: 20_000, signal: end.signal, onReady: ready.resolve });
+    let losses = 0;
+    const onLost = () => {
+      losses += 1;
+    };
+    const tunnel = connectSsh({ ...far, remotePort: 47_331, waitMs: 20_000, signal: end.signal, onReady: ready.resolve, onLost });
     tunnel.catch(ready.reject);
     const { url, socketPath = '' } = await ready.promise;
     const { mode } = await stat(dirname(socketPath));
     expect(mode & 0o777).toBe(0o700);
-    expect((await callLoopback(url, { socketPath })).body).toEqual({ authed: true, tokenConfigured: true });
+    const ask = async () => (await callLoopback(url, { socketPath })).body;
+    const status = { authed: true, tokenConfigured: true };
+    expect(await ask()).toEqual(status);
+
+    const connection = () => runningProcesses().find(({ command }) => command.startsWith('/usr/bin/ssh') && command.includes(socketPath));
+    process.kill(connection()?.pid ?? 0, 'SIGKILL');
+    await expect.poll(() => losses).toBe(1);
+    await expect.poll(() => ask().catch(() => undefined), { timeout: 20_000 }).toEqual(status);
     end.abort();
-    expect(await tunnel).toBe(0);
+    expect([await tunnel, losses]).toEqual([0, 1]);
     expect(existsSync(dirname(socketPath))).toBe(false);
   });
 
@@ -112,7 +140,7 @@ describe.skipIf(!hasSshServer)('another machine', () => {
     const other = createServer().listen(0, '127.0.0.1');
     await new Promise((done) => void other.once('listening', done));
     const { port } = other.address() as { port: number };
-    const tunnel = openRemotePage({ ...far, env: {}, localPort: port, remotePort: 47_331, waitMs: 1000 }, () => undefined);
+    const tunnel = openRemotePage({ ...far, env: {}, command: '', localPort: port, remotePort: 47_331, waitMs: 1000 }, () => undefined);
     await expect(tunnel).rejects.toThrow(`Local port ${port} is in use`);
     other.close();
     const nowhere = connectSsh({ ...far, destination: 'no-such-machine.invalid', remotePort: 1, waitMs: 20_000 });

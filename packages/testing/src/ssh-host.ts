@@ -9,6 +9,11 @@ const server = '/usr/sbin/sshd';
 /** Making such a network takes the rights of root, and the server has to be installed. */
 export const hasSshServer = process.platform === 'linux' && process.getuid?.() === 0 && existsSync(server);
 
+/** Besides the one of every system, the kinds of login shell that read commands in their own way. */
+const otherShells = ['/usr/bin/fish', '/usr/bin/tcsh'];
+export const loginShells: readonly string[] = ['/bin/bash', ...otherShells].filter((shell) => existsSync(shell));
+export const hasOtherShells = otherShells.every((shell) => loginShells.includes(shell));
+
 export interface SshHost extends AsyncDisposable {
   name: string;
   /** The home directory of the account there. */
@@ -40,14 +45,18 @@ export async function sshNetwork(directory: string, configuration = '') {
       const commands = await Promise.all(pids.map((pid) => readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')));
       return pids.filter((_, index) => commands[index]?.startsWith(`/usr/bin/ssh\0-F\0${clientConfig}\0`)).map(Number);
     },
-    async open(name: string, searchPath = '/usr/bin:/bin'): Promise<SshHost> {
+    async open(name: string, searchPath = '/usr/bin:/bin', loginShell?: string): Promise<SshHost> {
       const home = join(directory, name);
       await mkdir(home, { recursive: true });
-      const network = spawn('unshare', ['-n', '--', 'sh', '-c', 'ip link set lo up; echo up; exec sleep 3600'], {
+      // A list of users of its own, which nobody else sees.
+      const users = join(directory, `${name}.passwd`);
+      if (loginShell !== undefined) await writeFile(users, `root:x:0:0::${home}:${loginShell}\nsshd:x:100:65534::/run/sshd:/bin/false\n`);
+      const own = loginShell === undefined ? '' : `mount --bind '${users}' /etc/passwd; `;
+      const network = spawn('unshare', ['-n', '-m', '--', 'sh', '-c', `${own}ip link set lo up; echo up; exec sleep 3600`], {
         stdio: ['ignore', 'pipe', 'ignore'],
       });
       await once(network.stdout, 'data');
-      const enter = `nsenter --net=/proc/${network.pid}/ns/net`;
+      const enter = `nsenter --net=/proc/${network.pid}/ns/net --mount=/proc/${network.pid}/ns/mnt`;
       const serverConfig = join(directory, `${name}.sshd`);
       const lines = [
         `HostKey ${hostKey}`,
