@@ -69,12 +69,6 @@ test.for<[what: string, given: Start, home: string | null, boxes: string[]]>([
     null,
     [unavailableTitle],
   ],
-  [
-    'without the drive the usual place will do',
-    { stored: { selectedHome: '~/usb', askOnStartup: true }, answers: ['Use default location'] },
-    'default',
-    [unavailableTitle],
-  ],
   ['a damaged choice is asked for again', { stored: '{"selectedHome":', answers: [another, '~/mine'] }, 'mine', [first, picker]],
   ['so is one that names no folder', { stored: { selectedHome: 5, startupPromptCompleted: true }, answers: [null] }, null, [first]],
   ['foreign files are pointed out', { answers: [another, '~/photos', null] }, null, [first, picker, 'Use a non-empty folder?']],
@@ -98,6 +92,15 @@ test.for<[what: string, given: Start, home: string | null, boxes: string[]]>([
   // Older data that could not be moved the first time still belongs to the default home.
   expect(await owner.start()).toMatchObject({ home: owner.files.path(home), selectedDefault: home === 'default' });
   expect(owner.titles()).toEqual(boxes);
+});
+
+test('without its drive the usual place will do, and the drive is opened again once it is there', async () => {
+  await using owner = await machine({ stored: { selectedHome: '~/usb' }, answers: ['Use default location'] });
+  expect(await owner.start()).toMatchObject({ home: owner.files.path('default'), selectedDefault: true });
+  expect(await readdir(owner.files.root)).not.toContain('usb');
+  await mkdir(owner.files.path('usb/data/config'), { recursive: true });
+  expect(await owner.start()).toMatchObject({ home: owner.files.path('usb') });
+  expect(owner.titles()).toEqual([unavailableTitle]);
 });
 
 test('a damaged choice is kept for its owner, and found again until he has chosen', async () => {

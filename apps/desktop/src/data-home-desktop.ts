@@ -130,7 +130,8 @@ export async function resolveDesktopDataHome(options: DataHomeOptions): Promise<
       // The default home may be the stored choice although the older data could not be moved there yet.
       selection = { home, source: 'desktop-preference', selectedDefault: home === (await physicalPath(defaultHome)) };
     } catch (error) {
-      const promise = 'Brivora will not create an empty replacement at a missing saved path.';
+      const promise =
+        'Brivora will not create an empty replacement at a missing saved path. The default location is used for this start alone; the next one looks here again.';
       const answer = await askOwner({
         type: 'warning',
         title: 'Brivora data location is unavailable',
@@ -168,6 +169,8 @@ export async function resolveDesktopDataHome(options: DataHomeOptions): Promise<
   }
 
   selection ??= await useDefault();
+  // In the place of a drive that is not there now. Were it remembered, the owner's accounts would stay away when the drive is back.
+  if (isAnswered && selection.selectedDefault) return { ...selection, selectionLock, preferences };
   const remembered = rememberDataHome(preferences, selection.home);
   if (damage !== undefined) await setAside(preferencePath);
   await writeDataHomePreferences(preferencePath, remembered);

@@ -4,6 +4,7 @@ import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { errorDetails } from '@corvask/base/error-code.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { endAgentsOf } from '@corvask/base/started-for-home.ts';
+import { waitForEndingOwner } from '@corvask/guardian-runtime/existing-owner.ts';
 import { acquireGuardianRuntime, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { withSocksBridges } from '@corvask/guardian-runtime/socks-bridge.ts';
@@ -22,8 +23,6 @@ import { openServerSockets, type ServerSockets } from './server-sockets.ts';
 const READY_TIMEOUT_MS = 30_000;
 /** A runtime that has died so often within an hour is not started again. */
 const MAX_DEATHS = 5;
-/** One that leaves so many questions in a row without an answer, each for 10 s, counts as dead. */
-const MAX_SILENCES = 60;
 
 /** How the owner's pages reach the runtime: over HTTP from a browser, or over IPC from a window. */
 export interface PageConnectionOptions extends Pick<ServerChildrenOptions, 'output' | 'onRuntimeError' | 'onRuntimeMessage'> {
@@ -116,6 +115,7 @@ export function localSystem(options: LocalSystemOptions) {
   const acquireHome = ({ takeover = false } = {}): Promise<void> =>
     runStartStep(async () => {
       const { onOwnershipLost, provider, mode = 'foreground', onStopRequest: stop } = options;
+      await waitForEndingOwner({ userDataHome: home, launcherRoot }, period.signal);
       ownership = await acquireGuardianRuntime({ userDataHome: home, launcherRoot, launcher, takeover, onOwnershipLost });
       acquired.defer(ownership.release);
       acquired.defer(await startRuntimeControl({ home, appHome, project, launcher, mode, provider, status, stop }));
@@ -200,7 +200,7 @@ export function localSystem(options: LocalSystemOptions) {
     }
     state = 'running';
     revival.onReady();
-    void servers.watchNerith({ maxSilences: MAX_SILENCES });
+    void servers.watchNerith();
   };
 
   /** Comes back once the runtime answers. */
@@ -234,7 +234,7 @@ export function localSystem(options: LocalSystemOptions) {
     await settings.watch();
     state = 'running';
     hasBeenReady = true;
-    void started.watchNerith({ maxSilences: web.transport === 'ipc' ? Infinity : MAX_SILENCES });
+    void started.watchNerith();
     // The first start of a home may have brought the wish for chats over from an older one.
     if (readConnectorServiceEnabled(home) && !started.isRunning('connector')) await started.reconcileConnector(true);
     signal.throwIfAborted();

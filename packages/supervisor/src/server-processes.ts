@@ -23,6 +23,8 @@ const SIGTERM_GRACE_MS = 5000;
 const UTA_RESTART_GRACE_MS = 8000;
 const WATCH_EVERY_MS = 2000;
 const SILENCE_MS = 10_000;
+/** A runtime that leaves so many questions in a row without an answer counts as dead. */
+const MAX_SILENCES = 60;
 const silenceAdvice =
   'Brivora has not answered for a while. Wait a minute. If it stays so, end it with Ctrl-C in its window or with “brivora server stop”, and start it again: agents stop then, and orders that wait for you are not sent.';
 
@@ -122,7 +124,7 @@ export class ServerProcesses {
    * Logs when the runtime stops answering, and when it answers again, until it ends. A blocked runtime can't log that itself. After so many
    * questions in a row that it has left without an answer, it is killed.
    */
-  async watchNerith({ silenceMs = SILENCE_MS, maxSilences = Infinity } = {}): Promise<void> {
+  async watchNerith({ silenceMs = SILENCE_MS, maxSilences = MAX_SILENCES } = {}): Promise<void> {
     const runtime = this.#children.nerith;
     const isWatched = () => !this.#stopping && this.#children.nerith === runtime && this.isRunning('nerith');
     const ask = () => callServer(this.#options.nerith, READINESS_PATH, { signal: AbortSignal.timeout(silenceMs) });
