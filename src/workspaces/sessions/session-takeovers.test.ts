@@ -113,6 +113,22 @@ test('what the owner does in the Session puts the takeover off, and a clock that
   await session.reaches({ state: 'running' });
 });
 
+test.for([
+  ['is handed over once it was left alone for as long in all', false, 'running'],
+  ['is not, when its owner has used it meanwhile', true, 'pending'],
+] as const)('a Session that is asked for again by who can only wait for 50 s %s', async ([, isUsed, state]) => {
+  await using session = await openTakeovers(idle);
+  const caller = new AbortController();
+  const first = session.takeovers.acquire(target, issue, 60, caller.signal);
+  await session.clock.advance(50_000);
+  caller.abort();
+  await expect(first).rejects.toMatchObject({ code: 'takeover_withdrawn' });
+  if (isUsed) session.takeovers.noteOwnerActivity('amber-fox');
+  await session.ask();
+  await session.clock.advance(11_000);
+  await session.reaches({ state }, 1);
+});
+
 test('requests for one Session are served one after another, whatever becomes of the first', async () => {
   await using session = await openTakeovers();
   const { takeovers } = session;
