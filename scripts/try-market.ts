@@ -3,6 +3,7 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { createExecutor } from '@corvask/mercalto/executor.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
+import { setTimeout as pause } from 'node:timers/promises';
 import { credentialFields } from '#src/domain/market-data/credentials.ts';
 
 const lastWeek = new Date(Date.now() - 7 * 86_400_000).toISOString().slice(0, 10);
@@ -74,6 +75,8 @@ const questions: [provider: string, model: string, params: Row][] = [
   ['twse', 'EquityPriceHistorical', { symbol: '2330.TW', start_date: lastWeek }],
   ['twse', 'EquityProfile', { symbol: '2330.TW' }],
   ['twse', 'EquityFundamentalMetrics', { symbol: '2330.TW' }],
+  ['eastmoney', 'EquityPriceHistorical', { symbol: '600519.SS', start_date: lastWeek }],
+  ['eastmoney', 'EquitySearch', { query: '茅台' }],
   ['fmp', 'EquityCalendarEarnings', { symbol: 'AAPL' }],
   ['fmp', 'EquityCalendarEarnings', { start_date: lastWeek, end_date: nextWeek }],
   ['fmp', 'EquityCalendarIpo', { start_date: lastWeek, end_date: nextWeek }],
@@ -101,6 +104,11 @@ for (const [provider, model, params] of questions) {
   } catch (error) {
     if (errorCode(error) === 'key_missing') {
       console.log(`no key ${name}`);
+      continue;
+    }
+    if (errorCode(error) === 'not_ready') {
+      await pause(2000);
+      questions.push([provider, model, params]);
       continue;
     }
     process.exitCode = 1;

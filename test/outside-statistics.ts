@@ -68,6 +68,8 @@ const services: Record<string, (pathname: string) => unknown> = {
     },
   ],
   'openapi.twse.com.tw': () => [taiwan],
+  'push2.eastmoney.com': () => ({ data: { total: 1, diff: [{ f12: '600519', f13: 1, f14: '贵州茅台' }] } }),
+  'push2his.eastmoney.com': () => ({ data: { klines: [`${lastMonth},1500.00,1488.00,1505.00,1480.00,50000,7500000000.00`] } }),
   'www.econdb.com': () => ({ results: [{ dataset: 'CPI', description: 'Prices' }] }),
   'api-v2.intrinio.com': () => ({ securities: [{ ticker: 'AAPL', name: 'Apple Inc' }] }),
 };

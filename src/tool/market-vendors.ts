@@ -6,7 +6,7 @@ export const createVendorTools = (options: VendorOptions) => ({
   listMarketVendors: defineTool({
     description: [
       'List the market-data vendors available for symbol search, each with its on/off state and a usage note (what it covers, symbol convention, search-language quirks).',
-      "Reach for this FIRST when a marketSearchForResearch / searchBars comes up empty, or before working a market you haven't queried (such as Taiwan) — it tells you which vendor covers it and how to address symbols. If the right vendor is off, turn it on with setMarketVendor; the change is live immediately, no restart.",
+      "Reach for this FIRST when a marketSearchForResearch / searchBars comes up empty, or before working a market you haven't queried (CN A-shares, Taiwan, etc.) — it tells you which vendor covers it and how to address symbols. If the right vendor is off, turn it on with setMarketVendor; the change is live immediately, no restart.",
     ].join('\n\n'),
     inputSchema: z.object({}).meta({ examples: [{}] }),
     execute: async () => ({ vendors: await listMarketVendors(options) }),
@@ -15,11 +15,11 @@ export const createVendorTools = (options: VendorOptions) => ({
   setMarketVendor: defineTool({
     description: [
       'Turn a market-data vendor on or off. Effective on the NEXT search — no restart.',
-      'Use after listMarketVendors shows the vendor for the market you want is off — e.g. enable "twse" before searching Taiwan stocks by Chinese name. Chinese shares are found by ticker (600519.SS, 000001.SZ, 0700.HK). The always-on primary vendor (yfinance) cannot be toggled.',
+      'Use after listMarketVendors shows the vendor for the market you want is off — e.g. enable "twse" before searching Taiwan stocks by Chinese name, or "eastmoney" for CN A-shares. The always-on primary vendor (yfinance) cannot be toggled.',
     ].join('\n\n'),
     inputSchema: z
       .object({
-        vendor: z.string().describe('Vendor id from listMarketVendors, e.g. "twse"'),
+        vendor: z.string().describe('Vendor id from listMarketVendors, e.g. "twse", "eastmoney"'),
         enabled: z.boolean().describe('true to turn on, false to turn off'),
       })
       .meta({ examples: [{ vendor: 'twse', enabled: true }] }),

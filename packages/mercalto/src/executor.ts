@@ -40,66 +40,78 @@ const callLimitMs = 10_000;
 /** A call whose requests can't even begin has a longer one. */
 const queueLimitMs = 30_000;
 
+interface Peer {
+  provider: Provider;
+  turns: ParallelRequestLimiter;
+}
+
 /** One serves a whole process, since it is what keeps the requests to a provider few. */
 export function createExecutor({ fetch, clock = systemClock, providers = createProviders() }: ExecutorOptions): MarketDataExecutor {
-  const providersByName = new Map(providers.map((provider) => [provider.name, { provider, turns: new ParallelRequestLimiter() }]));
+  const providersByName = new Map<string, Peer>(
+    providers.map((provider) => [provider.name, { provider, turns: new ParallelRequestLimiter() }]),
+  );
+
+  async function runCall<T>({ provider, turns }: Peer, credentials: Credentials, task: (call: ProviderCall) => Promise<T>): Promise<T> {
+    const { name } = provider;
+    const end = new AbortController();
+    const { signal } = end;
+    const late = new Promise<never>((_resolve, reject) => {
+      // A moment later, so that a provider can still give what has come.
+      signal.addEventListener('abort', () => setImmediate(() => reject(signal.reason as Error)), { once: true });
+    });
+    let stopTimer: (() => void) | undefined;
+    const limit = (ms: number, message: string) => {
+      stopTimer?.();
+      stopTimer = clock.after(ms, () => end.abort(new MarketDataError('unreachable', message)));
+    };
+    const limitAnswer = () => limit(callLimitMs, `${name} did not answer within ${callLimitMs / 1000} s`);
+    limitAnswer();
+    const onWait = () => {
+      limit(queueLimitMs, `too many requests to ${name}: this one got no turn within ${queueLimitMs / 1000} s`);
+      return limitAnswer;
+    };
+    const limitedFetch = providerFetch({ provider: name, fetch, limiter: turns, signal, onWait });
+    const call: ProviderCall = {
+      fetch: limitedFetch,
+      json: async (url, schema, init) => {
+        const text = await (await requireSuccess(name, await limitedFetch(url, init))).text();
+        const answer = jsonValue(text);
+        if (answer === undefined) throw unknownFormError(name, text, 'no JSON');
+        const parsed = schema.safeParse(answer);
+        if (parsed.success) return parsed.data;
+        throw unknownFormError(name, answer, errorMessage(parsed.error));
+      },
+      text: async (url, init) => (await requireSuccess(name, await limitedFetch(url, init))).text(),
+      key: (field) => keyOf(provider, field, credentials),
+      optionalKey: (field) => credentials[field] || undefined,
+      pause: (ms) =>
+        new Promise((resolve) => {
+          signal.addEventListener('abort', clock.after(ms, resolve), { once: true });
+        }),
+      now: () => clock.now(),
+      apart: (other) => runCall({ provider, turns }, credentials, other),
+    };
+    try {
+      return await Promise.race([task(call), late]);
+    } catch (error) {
+      if (error instanceof MarketDataError) {
+        for (const key of Object.values(credentials)) if (key.length > 4) error.message = error.message.replaceAll(key, '[REDACTED]');
+      }
+      throw error;
+    } finally {
+      stopTimer?.();
+      end.abort(); // what a failed call has left running
+    }
+  }
 
   return {
     async execute(name, model, params, credentials) {
-      const { provider, turns } = providersByName.get(name) ?? {};
-      if (provider === undefined || turns === undefined || !Object.hasOwn(provider.models, model)) {
-        throw new MarketDataError('not_supplied', `${name} does not supply ${model}`);
-      }
-      const end = new AbortController();
-      const { signal } = end;
-      const late = new Promise<never>((_resolve, reject) => {
-        // A moment later, so that a provider can still give what has come.
-        signal.addEventListener('abort', () => setImmediate(() => reject(signal.reason as Error)), { once: true });
-      });
-      let stopTimer: (() => void) | undefined;
-      const limit = (ms: number, message: string) => {
-        stopTimer?.();
-        stopTimer = clock.after(ms, () => end.abort(new MarketDataError('unreachable', message)));
-      };
-      const limitAnswer = () => limit(callLimitMs, `${name} did not answer within ${callLimitMs / 1000} s`);
-      limitAnswer();
-      const onWait = () => {
-        limit(queueLimitMs, `too many requests to ${name}: this one got no turn within ${queueLimitMs / 1000} s`);
-        return limitAnswer;
-      };
-      const limitedFetch = providerFetch({ provider: name, fetch, limiter: turns, signal, onWait });
-      const call: ProviderCall = {
-        fetch: limitedFetch,
-        json: async (url, schema, init) => {
-          const text = await (await requireSuccess(name, await limitedFetch(url, init))).text();
-          const answer = jsonValue(text);
-          if (answer === undefined) throw unknownFormError(name, text, 'no JSON');
-          const parsed = schema.safeParse(answer);
-          if (parsed.success) return parsed.data;
-          throw unknownFormError(name, answer, errorMessage(parsed.error));
-        },
-        text: async (url, init) => (await requireSuccess(name, await limitedFetch(url, init))).text(),
-        key: (field) => keyOf(provider, field, credentials),
-        optionalKey: (field) => credentials[field] || undefined,
-        pause: (ms) =>
-          new Promise((resolve) => {
-            signal.addEventListener('abort', clock.after(ms, resolve), { once: true });
-          }),
-        now: () => clock.now(),
-      };
-      try {
-        const rows = await Promise.race([provider.models[model]?.({ ...params }, call) ?? [], late]);
-        if (rows.length === 0 || rows.some((row) => hasFiguresBeside(params, row))) return rows;
-        throw new MarketDataError('refused', `${name} gave none of the figures that were asked for`);
-      } catch (error) {
-        if (error instanceof MarketDataError) {
-          for (const key of Object.values(credentials)) if (key.length > 4) error.message = error.message.replaceAll(key, '[REDACTED]');
-        }
-        throw error;
-      } finally {
-        stopTimer?.();
-        end.abort(); // what a failed call has left running
-      }
+      const peer = providersByName.get(name);
+      const answer = peer !== undefined && Object.hasOwn(peer.provider.models, model) ? peer.provider.models[model] : undefined;
+      if (peer === undefined || answer === undefined) throw new MarketDataError('not_supplied', `${name} does not supply ${model}`);
+      const rows = await runCall(peer, credentials, (call) => answer({ ...params }, call));
+      if (rows.length === 0 || rows.some((row) => hasFiguresBeside(params, row))) return rows;
+      throw new MarketDataError('refused', `${name} gave none of the figures that were asked for`);
     },
 
     listProviders: () =>

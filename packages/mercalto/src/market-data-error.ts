@@ -1,7 +1,15 @@
 import { CodedError } from '@corvask/base/error-code.ts';
 import type { Row } from './provider.ts';
 
-export type MarketDataErrorCode = 'not_supplied' | 'invalid_query' | 'key_missing' | 'rate_limited' | 'unreachable' | 'refused';
+/** `not_ready`: the provider gathers the data now. */
+export type MarketDataErrorCode =
+  | 'not_supplied'
+  | 'invalid_query'
+  | 'key_missing'
+  | 'rate_limited'
+  | 'unreachable'
+  | 'refused'
+  | 'not_ready';
 
 /** What callers and agents look for in the text itself. */
 const errorPrefixes: Partial<Record<MarketDataErrorCode, string>> = {

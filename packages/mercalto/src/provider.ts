@@ -21,6 +21,8 @@ export interface ProviderCall {
   pause: (ms: number) => Promise<void>;
   /** Milliseconds since 1970. */
   now: () => number;
+  /** Gives a call of its own, with its own time, for what goes on when this one has been answered. */
+  apart: <T>(task: (call: ProviderCall) => Promise<T>) => Promise<T>;
 }
 
 export interface VendorMeta {

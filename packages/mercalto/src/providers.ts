@@ -1,6 +1,7 @@
 import { bls } from './bls.ts';
 import { cboe } from './cboe.ts';
 import { deribit } from './deribit.ts';
+import { eastmoney } from './eastmoney.ts';
 import { ecb } from './ecb.ts';
 import { econdb } from './econdb.ts';
 import { eia } from './eia.ts';
@@ -17,12 +18,12 @@ import { yfinanceBars } from './yfinance-bars.ts';
 import { YfinanceSession } from './yfinance-session.ts';
 import { yfinance } from './yfinance.ts';
 
-/** Every source there is. `contact` is an e-mail address for those that want to know whom to write to about our requests. */
-export function createProviders(contact = 'owner@brivora.example'): Provider[] {
+/** Every source there is. `cacheDirectory` is for lists that take long to read. */
+export function createProviders({ cacheDirectory }: { cacheDirectory?: string } = {}): Provider[] {
   const session = new YfinanceSession();
   return [
     yfinance(session),
-    sec(contact),
+    sec(),
     deribit(),
     federalReserve(),
     oecd(),
@@ -36,5 +37,6 @@ export function createProviders(contact = 'owner@brivora.example'): Provider[] {
     econdb(),
     intrinio(),
     twse(yfinanceBars(session)['EquityPriceHistorical']!),
+    eastmoney(cacheDirectory),
   ];
 }

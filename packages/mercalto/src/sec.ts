@@ -9,7 +9,9 @@ const listingSchema = z.object({
 });
 
 /** The regulator turns away programs that do not name whom to write to. */
-export const sec = (contact: string): Provider => ({
+const contact = 'owner@brivora.example';
+
+export const sec = (): Provider => ({
   name: 'sec',
   website: 'https://www.sec.gov',
   models: {

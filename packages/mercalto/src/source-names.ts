@@ -17,6 +17,7 @@ export const sourceNames: ReadonlyMap<string, string> = new Map(
     deribit: 'Deribit',
     cboe: 'Cboe',
     twse: 'Taiwan Stock Exchange',
+    eastmoney: 'Eastmoney',
     econdb: 'EconDB',
     intrinio: 'Intrinio',
     nasdaq: 'Nasdaq Data Link',

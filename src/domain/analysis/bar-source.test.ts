@@ -230,6 +230,20 @@ test.for<[name: string, accounts: NamedAccount[], sources: string]>([
   } else expect(source.refs.map(({ barId }) => describe(barId)).join(', ')).toBe(sources);
 });
 
+test('a share that two vendors call by names in two languages is one', async () => {
+  await using home = await tempHome({
+    'data/config/market-data.json': { extraVendors: ['eastmoney'] },
+    'data/cache/equity/eastmoney.json': { readAt: Date.now(), shares: [{ symbol: '600519.SS', name: '贵州茅台' }] },
+  });
+  await using market = await namedMarket(home.root, []);
+  const read = async (query: string) => {
+    const source = await resolveBarSources(market.barService, { query });
+    return 'error' in source ? source.error : source.refs.map(({ barId }) => barId);
+  };
+  expect(await read('600519')).toEqual(['yfinance|600519.SS', 'eastmoney|600519.SS']);
+  expect(await read('茅台')).toEqual(['eastmoney|600519.SS']);
+});
+
 test.for<[text: string, meant: string, kind?: 'crypto']>([
   ['NVDA', 'NVDA'],
   ['nvidia', 'NVDA'],

@@ -1,6 +1,8 @@
 // Market data of the runtime: one executor, the clients over it, and what is built on them.
+import { join } from 'node:path';
 import type { Clock } from '@corvask/base/clock.ts';
 import { createExecutor } from '@corvask/mercalto/executor.ts';
+import { createProviders } from '@corvask/mercalto/providers.ts';
 import type { MarketDataConfig } from '../../core/config-sections.ts';
 import type { Roots } from '../../core/paths.ts';
 import { createBarService, type BarServiceNeeds } from './bars/bar-service.ts';
@@ -28,7 +30,7 @@ export type MarketData = ReturnType<typeof startMarketData>;
 
 /** Nothing here waits for a network. `loadSymbols` has the list of shares ready before the first search asks for it. */
 export function startMarketData({ homes, config, utaManager, fetch, clock, log }: MarketDataOptions) {
-  const executor = createExecutor({ fetch });
+  const executor = createExecutor({ fetch, providers: createProviders({ cacheDirectory: join(homes.home, 'data/cache/equity') }) });
   const clients = createMarketDataClients(executor, config);
   const symbolIndex = createSymbolIndex({ home: homes.home, equityClient: clients.equity, log });
   const marketSearch: MarketSearch = {

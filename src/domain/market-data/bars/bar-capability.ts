@@ -7,5 +7,5 @@ export const capabilityRank = (capability: string | undefined): number => FRESHN
 /** The capability of paper accounts: made-up prices, which must not be taken for the market's. */
 export const SIMULATED_CAPABILITY = 'simulated';
 
-const delayedVendors = new Set(['yfinance', 'fmp', 'twse']);
+const delayedVendors = new Set(['yfinance', 'fmp', 'eastmoney', 'twse']);
 export const vendorCapability = (provider: string): string | undefined => (delayedVendors.has(provider) ? 'delayed' : undefined);

@@ -2,7 +2,7 @@ import { matchScores } from '../symbol-search/match-score.ts';
 import { plainName, shortName } from '../symbol-search/plain-name.ts';
 import type { BarCandidate } from './bar.ts';
 import { isDerivativeBarId } from './bar-id.ts';
-import { instrumentKey, scoreCandidates } from './bar-search.ts';
+import { instrumentKeys, scoreCandidates } from './bar-search.ts';
 
 export interface InstrumentChoice {
   /** What the name means; nothing where it may mean several things. */
@@ -69,7 +69,7 @@ function thingsOf(candidates: readonly BarCandidate[]): BarCandidate[] {
   const things: BarCandidate[] = [];
   const keys = new Set<string>();
   for (const candidate of meant.length > 0 ? meant : candidates) {
-    const own = [instrumentKey(candidate), thingKey(candidate)]; // sources call one share by names in several languages
+    const own = [...instrumentKeys(candidate), thingKey(candidate)]; // sources call one share by names in several languages
     if (!own.some((key) => keys.has(key))) things.push(candidate);
     for (const key of own) keys.add(key);
   }
@@ -79,7 +79,7 @@ function thingsOf(candidates: readonly BarCandidate[]): BarCandidate[] {
 /** Equal for a coin in any money, and for all shares of a company. */
 function thingKey(candidate: BarCandidate): string {
   const { assetClass, symbol, name = '' } = candidate;
-  const key = instrumentKey(candidate);
+  const [key = ''] = instrumentKeys(candidate);
   if (assetClass === 'crypto') return key.replace(/\/.*/, '');
   return assetClass === 'equity' && !symbol.startsWith('^') ? shortName(name) || plainName(symbol) : key;
 }

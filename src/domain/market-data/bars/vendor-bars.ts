@@ -17,7 +17,8 @@ export interface VendorInstrument {
   symbol: string;
 }
 
-/** Both give the bars of the first, which has none of 4 hours. */
+const withoutFourHours = new Set(['yfinance', 'eastmoney', 'twse']);
+/** Both give the bars of the first. */
 const yfinanceVendors = new Set(['yfinance', 'twse']);
 /** How many days they keep bars below a day. */
 const daysOfHistory = new Map(Object.entries({ '1m': 7, '5m': 59, '15m': 59, '30m': 59, '1h': 729 }));
@@ -30,7 +31,7 @@ export async function fetchVendorBars(
   today: string,
 ): Promise<Row[]> {
   const { interval, end } = window;
-  if (interval === '4h' && yfinanceVendors.has(provider)) {
+  if (interval === '4h' && withoutFourHours.has(provider)) {
     throw new Error(`${provider} does not supply 4h bars; request 1h and aggregate locally, or choose a source supporting 4h`);
   }
   if (interval === '1w' && provider === 'fmp') {

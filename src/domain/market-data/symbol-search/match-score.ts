@@ -43,7 +43,8 @@ export function matchScore(query: string): (row: Row) => number {
     if (hasName || plainSymbol.startsWith(`${wanted} `)) return matchScores.symbolOfKind;
     if (plainSymbol.startsWith(wanted)) return matchScores.symbolStart;
     if (name.startsWith(`${wanted} `)) return matchScores.nameStart;
-    if (` ${name} `.includes(` ${wanted} `)) return matchScores.wordOfName;
-    return name.includes(wanted) ? matchScores.partOfName : matchScores.nothing;
+    if (!name.includes(wanted)) return matchScores.nothing;
+    const isWord = ` ${name} `.includes(` ${wanted} `) || /\p{Script=Han}/u.test(wanted); // Chinese has no blanks between words
+    return isWord ? matchScores.wordOfName : matchScores.partOfName;
   };
 }

@@ -28,7 +28,7 @@ export interface SymbolSearchResult extends Row {
 const maxResults = 100;
 
 /** Failures of the moment. Others, such as a key that is refused, are there each time and say nothing about what the rest has answered. */
-const temporaryErrors = new Set(['unreachable', 'rate_limited']);
+const temporaryErrors = new Set(['unreachable', 'rate_limited', 'not_ready']);
 const keyOf = (sourceId: string, symbol: string): string => `${sourceId}|${symbol.toUpperCase()}`;
 
 /** As listings write it: "BRK-B" for "BRK.B", and "McDonalds". */

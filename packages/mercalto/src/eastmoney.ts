@@ -1,0 +1,98 @@
+// Chinese shares, by the addresses that the website of "eastmoney" reads for itself. Nothing of them is documented.
+import * as z from 'zod';
+import { eastmoneyRequests, type AskEastmoney } from './eastmoney-requests.ts';
+import { EastmoneyShares } from './eastmoney-shares.ts';
+import { figureOf } from './figure.ts';
+import { MarketDataError } from './market-data-error.ts';
+import { dayMs, dayOf, daysBefore } from './periods.ts';
+import { supply, type Provider, type ProviderCall } from './provider.ts';
+import { optionalChoice, optionalDate, text } from './query-fields.ts';
+
+const intervals = { '1m': '1', '5m': '5', '15m': '15', '30m': '30', '1h': '60', '1d': '101', '1w': '102' } as const;
+type Interval = keyof typeof intervals;
+const minutes: Partial<Record<Interval, number>> = { '1m': 1, '5m': 5, '15m': 15, '30m': 30, '1h': 60 };
+
+/** By what stands behind the point of a symbol. Volumes of the mainland are told in lots of 100 shares; not confirmed by an answer yet. */
+const markets = new Map([
+  ['SS', { id: '1', currency: 'CNY', lot: 100 }],
+  ['SZ', { id: '0', currency: 'CNY', lot: 100 }],
+  ['BJ', { id: '0', currency: 'CNY', lot: 100 }],
+  ['HK', { id: '116', currency: 'HKD', lot: 1 }],
+]);
+
+const barsQuery = z.object({
+  symbol: text,
+  start_date: optionalDate,
+  end_date: optionalDate,
+  interval: optionalChoice(Object.keys(intervals) as [Interval, ...Interval[]]),
+});
+/** Date, open, close, high, low, volume and what was paid for it. */
+const barLine = z.string().regex(/^\d{4}-\d\d-\d\d( \d\d:\d\d)?(,[^,]+){6}/, 'no bar');
+const barsSchema = z.object({ data: z.object({ klines: z.array(barLine) }).nullable() });
+
+async function fetchBars(ask: AskEastmoney, call: ProviderCall, { symbol, interval = '1d', ...window }: z.infer<typeof barsQuery>) {
+  const [, code = '', suffix = ''] = /^(\d+)\.([a-z]{2})$/i.exec(symbol) ?? [];
+  const market = markets.get(suffix.toUpperCase());
+  if (market === undefined) {
+    throw new MarketDataError(
+      'invalid_query',
+      `eastmoney has Chinese shares only, such as 600519.SS, 000001.SZ or 0700.HK, and not "${symbol}"`,
+    );
+  }
+  const { id, currency, lot } = market;
+  const day = (date: string) => date.replaceAll('-', '');
+  const answer = await ask(
+    call,
+    'https://push2his.eastmoney.com/api/qt/stock/kline/get',
+    {
+      secid: `${id}.${id === '116' ? code.padStart(5, '0') : code}`,
+      klt: intervals[interval],
+      fqt: '1', // a split or a dividend is no fall
+      beg: day(window.start_date ?? daysBefore(call.now(), 365)),
+      end: day(window.end_date ?? dayOf(call.now() + dayMs)),
+      fields1: 'f1,f2,f3',
+      fields2: 'f51,f52,f53,f54,f55,f56,f57',
+    },
+    barsSchema,
+  );
+  return (answer.data?.klines ?? []).map((line) => {
+    const [time = '', open, close, high, low, volume] = line.split(',');
+    const lots = figureOf(volume);
+    return {
+      date: dateOf(time, interval),
+      open: figureOf(open) ?? null,
+      high: figureOf(high) ?? null,
+      low: figureOf(low) ?? null,
+      close: figureOf(close) ?? null,
+      volume: lots === undefined ? null : lots * lot,
+      currency,
+    };
+  });
+}
+
+/** As other sources date a bar, by its begin: the Monday of a week, and a moment, where this one tells the end in Chinese time. */
+function dateOf(time: string, interval: Interval): string {
+  const length = minutes[interval];
+  const at = Date.parse(`${time.replace(' ', 'T')}${length === undefined ? '' : ':00'}Z`);
+  if (length !== undefined) return `${new Date(at - length * 60_000).toISOString().slice(0, 19)}+08:00`;
+  return interval === '1w' ? dayOf(at - ((new Date(at).getUTCDay() + 6) % 7) * dayMs) : time;
+}
+
+/** `directory` keeps the list of shares. */
+export function eastmoney(directory?: string): Provider {
+  const ask = eastmoneyRequests();
+  const shares = new EastmoneyShares(ask, directory);
+  return {
+    name: 'eastmoney',
+    website: 'https://www.eastmoney.com',
+    vendorMeta: {
+      coverage: 'Shares of mainland China (A-shares), and bars of Hong Kong.',
+      howToUse:
+        'Search by code (600519) or Chinese name (茅台). Symbols read 600519.SS, 000001.SZ or 0700.HK. The first search begins to read the list of shares, which takes two minutes. Bars are adjusted for splits and dividends. Asked too often, it is closed for a while.',
+    },
+    models: {
+      EquitySearch: supply(z.object({ query: text }), ({ query }, call) => shares.search(query, call)),
+      EquityPriceHistorical: supply(barsQuery, (query, call) => fetchBars(ask, call, query)),
+    },
+  };
+}
