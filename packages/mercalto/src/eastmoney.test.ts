@@ -37,7 +37,10 @@ async function website(directory?: string) {
   const clock = manualClock(Date.UTC(2026, 11, 25, 12));
   const start = () => {
     const { execute } = createExecutor({
-      fetch: (input, init) => fetch(String(input).replace(/^https:\/\/[^/]+/, peer.url), init),
+      fetch: (input, init) => {
+        const { pathname, search } = new URL(input instanceof Request ? input.url : input);
+        return fetch(peer.url + pathname + search, init);
+      },
       clock,
       providers: createProviders(directory === undefined ? {} : { cacheDirectory: directory }),
     });

@@ -30,6 +30,8 @@ const barsQuery = z.object({
 const barLine = z.string().regex(/^\d{4}-\d\d-\d\d( \d\d:\d\d)?(,[^,]+){6}/, 'no bar');
 const barsSchema = z.object({ data: z.object({ klines: z.array(barLine) }).nullable() });
 
+const compactDay = (day: string): string => day.replaceAll('-', '');
+
 async function fetchBars(ask: AskEastmoney, call: ProviderCall, { symbol, interval = '1d', ...window }: z.infer<typeof barsQuery>) {
   const [, code = '', suffix = ''] = /^(\d+)\.([a-z]{2})$/i.exec(symbol) ?? [];
   const market = markets.get(suffix.toUpperCase());
@@ -40,7 +42,6 @@ async function fetchBars(ask: AskEastmoney, call: ProviderCall, { symbol, interv
     );
   }
   const { id, currency, lot } = market;
-  const day = (date: string) => date.replaceAll('-', '');
   const answer = await ask(
     call,
     'https://push2his.eastmoney.com/api/qt/stock/kline/get',
@@ -48,8 +49,8 @@ async function fetchBars(ask: AskEastmoney, call: ProviderCall, { symbol, interv
       secid: `${id}.${id === '116' ? code.padStart(5, '0') : code}`,
       klt: intervals[interval],
       fqt: '1', // a split or a dividend is no fall
-      beg: day(window.start_date ?? daysBefore(call.now(), 365)),
-      end: day(window.end_date ?? dayOf(call.now() + dayMs)),
+      beg: compactDay(window.start_date ?? daysBefore(call.now(), 365)),
+      end: compactDay(window.end_date ?? dayOf(call.now() + dayMs)),
       fields1: 'f1,f2,f3',
       fields2: 'f51,f52,f53,f54,f55,f56,f57',
     },

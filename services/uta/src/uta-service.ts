@@ -68,6 +68,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   const fxService = new FxService({
     hub: config.marketData.hub,
     currencyClient: createCurrencyRates({ config: config.marketData, fetch }),
+    file: dataPath(home, 'cache/currency-rates.json'),
   });
   const loadBrokerEngine = brokerEngineLoader({ home, resourcesHome: roots.appHome, env });
   const isModeFixed = parseTradingModeEnv(env) !== undefined;

@@ -1,7 +1,9 @@
+import { readFile } from 'node:fs/promises';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { FxService } from './fx-service.ts';
+import { FxService, type CurrencyClient } from './fx-service.ts';
 
 const minute = 60_000;
 
@@ -85,4 +87,21 @@ test('a rate that cannot be is not taken, and an old one is told', async () => {
   expect(await fx.convertToUsd('10', 'EUR')).toEqual({ usd: '11' });
   await clock.advance(3 * 24 * 60 * minute);
   expect(await fx.convertToUsd('10', 'EUR')).toEqual({ usd: '11', fxWarning: `EUR: using the rate 1.1 of ${day}` });
+});
+
+test('after a start without a network, the last rates count', async () => {
+  await using home = await tempHome();
+  const clock = manualClock();
+  const start = (getSnapshots: CurrencyClient['getSnapshots']) =>
+    new FxService({ clock, currencyClient: { getSnapshots }, file: home.path('rates.json'), warn: () => undefined });
+  const online = start(async ({ base }) => [{ counter_currency: 'USD', last_rate: base === 'EUR' ? 1.2 : 0.03 }]);
+  await Promise.all([online.getRate('EUR'), online.getRate('TWD')]);
+  await expect.poll(async () => (await readFile(home.path('rates.json'), 'utf8').catch(() => '')).match(/0\.03|1\.2/g)).toHaveLength(2);
+  const day = new Date(clock.now()).toISOString().slice(0, 10);
+  await clock.advance(6 * 24 * 60 * minute);
+
+  const offline = start(() => Promise.reject(new Error('offline')));
+  expect(await offline.getRate('TWD')).toMatchObject({ rate: 0.03, source: 'cached', stale: true });
+  expect(await offline.convertToUsd('100', 'EUR')).toEqual({ usd: '120', fxWarning: `EUR: using the rate 1.2 of ${day}` });
+  expect(await offline.getRate('GBP')).toMatchObject({ source: 'default' });
 });

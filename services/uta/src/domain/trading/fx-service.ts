@@ -1,6 +1,9 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { readJson, writeJson } from '@corvask/base/json-file.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import type { FxConverter, FxRate, UsdAmount } from '@corvask/uta-protocol/fx.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
+import * as z from 'zod';
 import { DEFAULT_RATES, DEFAULT_RATES_DATE } from './fx-default-rates.ts';
 import { fxHub, type HubRate, type HubSettings } from './fx-hub.ts';
 
@@ -12,6 +15,8 @@ export interface CurrencyClient {
 export interface FxServiceOptions {
   currencyClient?: CurrencyClient;
   hub?: HubSettings;
+  /** Keeps the rates for a start at which no source answers. */
+  file?: string;
   clock?: Pick<Clock, 'now' | 'elapsed'>;
   warn?: (line: string) => void;
 }
@@ -22,9 +27,11 @@ const oldRateMs = 5 * 86_400_000;
 /** By how many times a rate may differ from the built-in one. Beyond lies a rate the wrong way round, or a point in the wrong place. */
 const maxRateFactor = 10;
 
+const ratesSchema = z.record(z.string(), z.object({ rate: z.number().positive(), updatedAt: z.string() }));
+
 /**
- * What currencies are worth in USD: from its short memory, the hub, a market-data vendor, its expired memory or a built-in
- * table, in this order. A currency that is found nowhere counts 1:1, with a warning.
+ * What currencies are worth in USD: from its short memory, the hub, a market-data vendor, its expired memory, also from before the start,
+ * or a built-in table, in this order. A currency that is found nowhere counts 1:1, with a warning.
  */
 export class FxService implements FxConverter {
   readonly #client: CurrencyClient | undefined;
@@ -33,22 +40,27 @@ export class FxService implements FxConverter {
   readonly #askHub: ((code: string) => Promise<HubRate | undefined>) | undefined;
   readonly #cache = new Map<string, HubRate & { fetchedAt: number }>();
   readonly #warnedCurrencies = new Set<string>();
+  readonly #file: string | undefined;
+  #isLoaded: Promise<void> | undefined;
 
-  constructor({ currencyClient, hub, clock = systemClock, warn = console.warn }: FxServiceOptions = {}) {
+  constructor({ currencyClient, hub, file, clock = systemClock, warn = console.warn }: FxServiceOptions = {}) {
     this.#client = currencyClient;
     this.#clock = clock;
     this.#warn = warn;
     this.#askHub = hub && fxHub(hub, clock);
+    this.#file = file;
   }
 
   async getRate(currency: string): Promise<FxRate> {
     const code = currency.toUpperCase();
     if (code === 'USD') return { rate: 1, source: 'live', updatedAt: this.#now() };
+    await (this.#isLoaded ??= this.#load());
     const known = this.#cache.get(code);
     if (known !== undefined && this.#clock.elapsed() - known.fetchedAt < cacheMs) return toLiveRate(known);
     const found = plausibleRate(code, await this.#askHub?.(code)) ?? plausibleRate(code, await this.#askVendor(code));
     if (found !== undefined) {
       this.#cache.set(code, { ...found, fetchedAt: this.#clock.elapsed() });
+      void this.#save();
       return toLiveRate(found);
     }
     if (known !== undefined) return { rate: known.rate, source: 'cached', updatedAt: known.updatedAt, stale: true };
@@ -63,6 +75,21 @@ export class FxService implements FxConverter {
     if (source === 'default') return { usd, fxWarning: `${currency}: using default rate ${rate} (last updated ${updatedAt})` };
     const isOld = this.#clock.now() - Date.parse(updatedAt) > oldRateMs;
     return isOld ? { usd, fxWarning: `${currency}: using the rate ${rate} of ${updatedAt.slice(0, 10)}` } : { usd };
+  }
+
+  async #load(): Promise<void> {
+    const rates = this.#file === undefined ? {} : await readJson(this.#file, ratesSchema, {}).catch(() => ({}));
+    for (const [code, rate] of Object.entries(rates)) {
+      if (plausibleRate(code, rate)) this.#cache.set(code, { ...rate, fetchedAt: -Infinity });
+    }
+  }
+
+  /** A failure leaves the older rates there. */
+  async #save(): Promise<void> {
+    const file = this.#file;
+    if (file === undefined) return;
+    const rates = () => Object.fromEntries([...this.#cache].map(([code, { rate, updatedAt }]) => [code, { rate, updatedAt }]));
+    await inFileQueue(file, () => writeJson(file, rates())).catch(() => undefined);
   }
 
   async #askVendor(code: string): Promise<HubRate | undefined> {
