@@ -12,7 +12,7 @@ export async function buyAapl(page: Page, quantity: string, account: string): Pr
   await page.getByText('Place an order').click();
   await page.getByLabel('What to trade').fill('AAPL');
   await page.getByRole('button', { name: 'Search' }).click();
-  await page.getByRole('button', { name: /^AAPL/ }).click();
+  await page.getByRole('listitem').getByRole('button', { name: /^AAPL/ }).click();
   await page.getByLabel('Quantity').fill(quantity);
   await page.getByRole('button', { name: 'Check the order' }).click();
   const question = page.getByRole('dialog');

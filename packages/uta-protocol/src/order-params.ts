@@ -42,10 +42,12 @@ export const clientOrderIdSchema = z.string().regex(/^[\da-f]{32}$/, 'clientOrde
 
 /**
  * The owner's own way out of a position: `cancelFirst` are the orders that would outlive it, or that hold its quantity. When there are others by
- * now, nothing is sent. Without a list nothing is cancelled, whatever waits.
+ * now, nothing is sent. Without a list nothing is cancelled, whatever waits. `reduceFirst` are those that go on to guard what is left of a
+ * position, for no more than that.
  */
 export const closeAtOnceSchema = closePositionSchema.extend({
   cancelFirst: z.array(z.string().min(1)).exactOptional(),
+  reduceFirst: z.array(z.object({ orderId: z.string().min(1), totalQuantity: z.string().min(1) })).exactOptional(),
   clientOrderId: clientOrderIdSchema.exactOptional(),
 });
 export type CloseAtOnceParams = z.input<typeof closeAtOnceSchema>;

@@ -1,6 +1,13 @@
 // What changes something at a venue. The trading mode "readonly" forbids it; preparing an order is none.
 
-const venueWritePaths = ['/wallet/push', '/wallet/place-order', '/wallet/close-position', '/wallet/cancel-order', '/simulate-price'];
+const venueWritePaths = [
+  '/wallet/push',
+  '/wallet/place-order',
+  '/wallet/close-position',
+  '/wallet/modify-order',
+  '/wallet/cancel-order',
+  '/simulate-price',
+];
 
 /** Whether a request to the trading account service is such a write. */
 export function isVenueWrite(method: string, path: string): boolean {
@@ -16,7 +23,7 @@ export function isVenueWrite(method: string, path: string): boolean {
 export const VALID_UNTIL_HEADER = 'x-valid-until';
 /** The code of a refusal for this reason. */
 export const WRITE_TOO_LATE = 'WRITE_TOO_LATE';
-const validForMs = 60_000;
+export const validForMs = 60_000;
 /** A request without the header has only just come. */
 export const validUntil = (header: string | undefined, now: number): number =>
   header === undefined ? now + validForMs : Date.parse(header);

@@ -262,7 +262,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'which of two changes is too large',
     ['1', '2'].map((orderId) => ({ action: 'modifyOrder', orderId, changes: { totalQuantity: orderId === '2' ? '900' : '2' } })),
     { orders: [waitingOrder('1', 'BUY', 1, limit(90)), waitingOrder('2', 'BUY', 1, limit(95))], percent: 25 },
-    /^Change Buy 1 AAPL at 95 USD or less: This account’s limit will refuse it/,
+    /^Change Buy 1 AAPL at 95 USD or less, quantity 900 instead of 1: This account’s limit will refuse it/,
   ],
   ['a fraction that stays', [closing()], { held: [holding(10.25)] }, /^A rest of 0.25 stays/],
   [

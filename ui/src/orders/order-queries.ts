@@ -60,6 +60,16 @@ export function useOrderOf(accountId: string, operations: readonly JsonOperation
     'orderId' in operation ? data?.orders.find(({ orderId }) => orderId === operation.orderId) : undefined;
 }
 
+/** Why the broker would refuse to change an order so, or at all. */
+export const changeProblemQuery = (accountId: string, orderId: string, changes: Record<string, string> = {}) => ({
+  queryKey: ['trading', 'change problem', accountId, orderId, changes],
+  queryFn: () =>
+    get<{ problem?: string }>(
+      `${accountPath(accountId)}/orders/${encodeURIComponent(orderId)}/change-problem?${new URLSearchParams(changes)}`,
+    ),
+  refetchInterval: false as const,
+});
+
 /** For so long an answer counts while none follows. */
 const MAX_AGE_MS = 60_000;
 

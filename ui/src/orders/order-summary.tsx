@@ -188,8 +188,10 @@ function Operations({ weighed: { operations, cash, share, isLoading } }: { weigh
       <ol class="operations">
         {operations.map((one, index) => {
           const { operation } = one;
-          const { deed, price: at, terms, order } = one.words;
-          const rest = [at, ...terms.map(({ name, text }) => `${name} ${text}`), instrumentOf(one), order].filter(Boolean).join(' · ');
+          const { deed, price: at, change, terms, order } = one.words;
+          const rest = [at, change, ...terms.map(({ name, text }) => `${name} ${text}`), instrumentOf(one), order]
+            .filter(Boolean)
+            .join(' · ');
           return (
             <li key={index}>
               <span>

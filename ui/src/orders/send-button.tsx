@@ -4,7 +4,7 @@ import { accountClause, accountState } from '../waiting-lines.ts';
 import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 
 /** Says what happens, and with whose money. */
-export function sendLabel({ isReal }: Account, { operations }: Weighed): string {
+export function sendLabel({ isReal }: Account, operations: Weighed['operations']): string {
   const money = isReal ? 'with real money' : 'on paper';
   const [only] = operations;
   if (operations.length !== 1 || only === undefined) return `Send all ${operations.length} orders ${money}`;

@@ -1,5 +1,6 @@
 // What became of an order or a decision is what the ledger says, whatever became of the answer.
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { errorMessage, ifPossible } from '@corvask/base/error-code.ts';
+import { validForMs } from '@corvask/uta-protocol/venue-writes.ts';
 import { ApiError, queryClient, TRADING_UNREACHABLE } from '../api.ts';
 import { commitQuery } from '../trading-queries.ts';
 
@@ -8,8 +9,34 @@ export class UnansweredError extends Error {
   override name = 'UnansweredError';
 }
 
-/** Of orders and commits that this page has sent without an answer, by the order's name or the commit's hash. */
-const unansweredErrors = new Map<string, UnansweredError>();
+/** What was sent without an answer. */
+interface LostAnswer {
+  /** The name of the order, or the hash of the commit, by which the ledger knows it. */
+  name: string;
+  at: number;
+  message: string;
+}
+
+/** The browser keeps them, since the owner may load the page anew before he asks for the same once more. */
+const storageKey = 'lost-answers';
+const maxAgeMs = 24 * 60 * 60_000;
+const lostAnswers = new Map(
+  Object.entries(ifPossible(() => JSON.parse(localStorage[storageKey] as string) as Record<string, LostAnswer>) ?? {}).filter(
+    ([, { at }]) => Date.now() - at < maxAgeMs,
+  ),
+);
+const keepLostAnswers = () => ifPossible(() => (localStorage[storageKey] = JSON.stringify(Object.fromEntries(lostAnswers))));
+
+/** What was sent without an answer for the same. `error` says so for as long as it may still arrive. */
+export function lostAnswerTo(asked: string): { name: string; error: UnansweredError | undefined } | undefined {
+  const lost = lostAnswers.get(asked);
+  return lost && { name: lost.name, error: Date.now() - lost.at < validForMs ? new UnansweredError(lost.message) : undefined };
+}
+
+/** The owner has read what became of it: whoever asks for the same again means another one. */
+export function forgetLostAnswer(asked: string): void {
+  if (lostAnswers.delete(asked)) keepLostAnswers();
+}
 
 /** Whether trading was away. It may have taken an earlier request of the same order before. */
 const isTradingAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_UNREACHABLE;
@@ -24,20 +51,27 @@ const saysNothingSent = (error: unknown): boolean =>
 
 /**
  * Sends the commit of this hash, or the order of this name, and gives its commit. After a failure the ledger is asked: the error counts
- * only where that knows nothing of it, or where the commit is no longer the one that the owner has read.
+ * only where that knows nothing of it, or where the commit is no longer the one that the owner has read. `asked` is the same for all that
+ * ask for the same.
  */
-export async function sendAndFindCommit(accountId: string, name: string, send: () => Promise<{ hash: string }>): Promise<{ hash: string }> {
+export async function sendAndFindCommit(
+  accountId: string,
+  name: string,
+  send: () => Promise<{ hash: string }>,
+  asked = name,
+): Promise<{ hash: string }> {
   try {
     return await send();
   } catch (error) {
     if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true) throw error;
     const commit = await queryClient.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
     if (commit !== undefined) return commit;
-    const earlier = unansweredErrors.get(name);
-    if (earlier && isTradingAway(error)) throw earlier;
+    const earlier = lostAnswers.get(asked);
+    if (earlier && isTradingAway(error)) throw new UnansweredError(earlier.message);
     if (saysNothingSent(error)) throw error;
-    const lost = new UnansweredError(errorMessage(error));
-    unansweredErrors.set(name, lost);
-    throw lost;
+    const message = errorMessage(error);
+    lostAnswers.set(asked, { name, at: Date.now(), message });
+    keepLostAnswers();
+    throw new UnansweredError(message);
   }
 }

@@ -11,13 +11,15 @@ import { useReady } from '../late.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
 import { useAccounts, usePositions, useWallets, type Account } from '../trading-queries.ts';
+import { OrderChange } from './order-change.tsx';
 import { OwnOrder } from './own-order.tsx';
 import { useWorkingOrders, workingOrdersQuery, type JsonOrder } from './order-queries.ts';
 
 /** The open orders of one account. */
 export function WorkingOrders({ account }: { account: Account }) {
-  /** An order that the owner wants to cancel. It is kept here, since it disappears from the list. */
+  // Orders that the owner wants to cancel or to change. They are kept here, since they may disappear from the list.
   const [cancelled, setCancelled] = useState<string>();
+  const [changed, setChanged] = useState<JsonOrder>();
   const { data: holdings } = usePositions(account.id);
   const sellsTooMuch = (order: JsonOrder): boolean =>
     holdings !== undefined && ordersSellingTooMuch([order], holdings.positions).length > 0;
@@ -38,13 +40,18 @@ export function WorkingOrders({ account }: { account: Account }) {
                   {order.notCancellableHere ? (
                     <span class="quiet">Placed in the broker’s app or by another program: cancel it there</span>
                   ) : (
-                    <button
-                      type="button"
-                      aria-label={`Cancel ${orderSentence(order, wordFormats())}`}
-                      onClick={() => setCancelled(order.orderId)}
-                    >
-                      Cancel
-                    </button>
+                    <span class="actions">
+                      <button type="button" aria-label={`Change ${orderSentence(order, wordFormats())}`} onClick={() => setChanged(order)}>
+                        Change
+                      </button>
+                      <button
+                        type="button"
+                        aria-label={`Cancel ${orderSentence(order, wordFormats())}`}
+                        onClick={() => setCancelled(order.orderId)}
+                      >
+                        Cancel
+                      </button>
+                    </span>
                   )}
                 </li>
               ))}
@@ -55,6 +62,7 @@ export function WorkingOrders({ account }: { account: Account }) {
       {cancelled !== undefined && (
         <OwnOrder account={account} operation={{ action: 'cancelOrder', orderId: cancelled }} close={() => setCancelled(undefined)} />
       )}
+      {changed && <OrderChange account={account} order={changed} close={() => setChanged(undefined)} />}
     </>
   );
 }

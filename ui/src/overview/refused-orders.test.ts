@@ -7,19 +7,23 @@ const sell = 'Sell 1 AAPL (share, USD) at 95 USD or more, valid today';
 const refusal = 'refused: [guard:max-position-size] Position for BTC would be 4.9% of equity (limit: 2%)';
 
 test.for([
-  [{ refused: `${buy} → ${refusal}` }, 'Not carried out: Buy 2 BTC/USDT at the market', /^Your own limit stopped it/],
+  [{ refused: `${buy} → ${refusal}` }, [['Not carried out: Buy 2 BTC/USDT at the market', /^Your own limit stopped it/]]],
   [
     { refused: `${buy} → refused`, unknown: `${sell} → outcome unknown: look` },
-    'Nobody knows yet whether it was sent: Sell 1 AAPL at 95 USD or more, and 1 more',
-    /^Outcome/,
+    [
+      ['Nobody knows yet whether it was sent: Sell 1 AAPL at 95 USD or more', /^Outcome/],
+      ['Not carried out: Buy 2 BTC/USDT at the market', /^Refused$/],
+    ],
   ],
   [
     { refused: `${buy} → refused`, stopEnded: `${sell} → cancelled` },
-    'A stop has ended: Sell 1 AAPL at 95 USD or more, and 1 more',
-    /without it$/,
+    [
+      ['A stop has ended: Sell 1 AAPL at 95 USD or more', /without it$/],
+      ['Not carried out: Buy 2 BTC/USDT at the market', /^Refused$/],
+    ],
   ],
-  [{ positionChanged: 'Your 2 AAPL are gone → Probably split' }, 'Your 2 AAPL are gone', /^Probably split$/],
-] as const)('%j is told as "%s"', ([refused, title, reason]) => {
+  [{ positionChanged: 'Your 2 AAPL are gone → Probably split' }, [['Your 2 AAPL are gone', /^Probably split$/]]],
+] as const)('%j is told as %j', ([refused, lines]) => {
   const commit = {
     message: 'Trade',
     timestamp: '2026-12-28T18:00:00Z',
@@ -36,9 +40,12 @@ test.for([
   };
   const told = refusedOrders([{ account: { id: 'okx' }, wallet } as unknown as WaitingWallet]);
   // One that still needs the owner is told however old it is.
-  expect(told).toMatchObject([
-    { hash: 'one', title, reason: expect.stringMatching(reason), isOpen: Object.keys(refused).some((outcome) => outcome !== 'refused') },
-  ]);
+  expect(told).toMatchObject(
+    lines.map(([title, reason]) => {
+      const isOpen = !title.startsWith('Not carried out');
+      return { hash: 'one', title, reason: expect.stringMatching(reason), isOpen };
+    }),
+  );
 });
 
 test('what an older release on another machine has refused is told as well', () => {

@@ -1,4 +1,5 @@
 import { systemClock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import { Contract } from '@corvask/ibkr/contract.ts';
@@ -44,6 +45,16 @@ export function accountRoutes(context: UTARouteContext) {
       const ids = c.req.query('ids');
       const read = () => (ids ? uta.reader.getOrders(ids.split(',')) : uta.reader.getWaitingOrders());
       return answerFromReachableBroker(uta, async () => ({ orders: await read() }));
+    })
+    .get('/uta/:id/orders/:orderId/change-problem', async (c) => {
+      const change = { ...c.req.query(), orderId: c.req.param('orderId') };
+      const asking = account(c).assertChangeFeasible({ modify: change }, []);
+      return answer(
+        await asking.then(
+          () => ({}),
+          (error: unknown) => ({ problem: errorMessage(error) }),
+        ),
+      );
     })
     .post('/uta/:id/operation-readings', async (c) => {
       const uta = account(c);

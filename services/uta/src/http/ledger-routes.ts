@@ -70,7 +70,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     .post(
       '/uta/:id/wallet/stage-modify-order',
       stagingHandler(async (uta, fields, by) => {
-        await uta.assertChangeFeasible({ modify: fields }, by);
+        await uta.assertChangeFeasible({ modify: fields }, uta.git.draftsOf(by));
         return () => uta.stageModifyOrder(fields);
       }),
     )
@@ -85,7 +85,7 @@ export function ledgerRoutes(context: UTARouteContext) {
       '/uta/:id/wallet/stage-cancel-order',
       stagingHandler(async (uta, { orderId }, by) => {
         if (typeof orderId !== 'string' || orderId === '') throw new Error('orderId is required');
-        const order = await uta.assertChangeFeasible({ cancel: { orderId } }, by);
+        const order = await uta.assertChangeFeasible({ cancel: { orderId } }, uta.git.draftsOf(by));
         return () => uta.stageCancelOrder({ orderId }, order);
       }),
     )

@@ -5,6 +5,7 @@ import * as z from 'zod';
 import { HttpError, readJson } from '#src/core/http-error.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
+import type { PushResult } from '@corvask/uta-protocol/ledger.ts';
 import { clientOrderIdSchema, closeAtOnceSchema } from '@corvask/uta-protocol/order-params.ts';
 import { VALID_UNTIL_HEADER, validUntil } from '@corvask/uta-protocol/venue-writes.ts';
 import { jsonFormOf } from '../domain/trading/git/commit-record.ts';
@@ -52,8 +53,19 @@ export const closePositionSchema = z.object({
   qty: text.exactOptional(),
   subAccountId: z.string().exactOptional(),
   cancelFirst: closeAtOnceSchema.shape.cancelFirst,
+  reduceFirst: closeAtOnceSchema.shape.reduceFirst,
   clientOrderId: closeAtOnceSchema.shape.clientOrderId,
   endedPositionsText,
+  message,
+});
+
+export const modifyOrderSchema = z.object({
+  orderId: text,
+  totalQuantity: text.exactOptional(),
+  lmtPrice: text.exactOptional(),
+  auxPrice: text.exactOptional(),
+  trailStopPrice: text.exactOptional(),
+  trailingPercent: text.exactOptional(),
   message,
 });
 
@@ -87,16 +99,24 @@ export function oneShotRoutes(context: UTARouteContext) {
       };
       return outcomeAnswer(await closeAtOnce(account, commitMessage, close, approvalValidUntil(c), assertAsRead));
     })
+    .post('/uta/:id/wallet/modify-order', async (c) => {
+      const account = accountOf(context, c, 'UTA not found');
+      const { message: commitMessage, ...change } = await readOrderRequest(c, modifyOrderSchema);
+      return answerPush(account.changeAtOnce(change, commitMessage, approvalValidUntil(c)));
+    })
     .post('/uta/:id/wallet/cancel-order', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
       const { orderId, message: commitMessage } = await readOrderRequest(c, cancelOrderSchema);
-      const cancelling = account.cancelAtOnce({ orderId }, commitMessage);
-      return answer(
-        await cancelling.catch((error: unknown) => {
-          throw new HttpError(500, errorMessage(error), { phase: 'push' });
-        }),
-      );
+      return answerPush(account.cancelAtOnce({ orderId }, commitMessage));
     });
+}
+
+async function answerPush(sending: Promise<PushResult>): Promise<Response> {
+  try {
+    return answer(await sending);
+  } catch (error) {
+    throw new HttpError(500, errorMessage(error), { phase: 'push' });
+  }
 }
 
 /** When the owner's approval ends: a minute from now where the request doesn't say. */

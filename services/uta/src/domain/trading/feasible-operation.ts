@@ -6,13 +6,13 @@ import { quantityStepOf } from '@corvask/uta-protocol/account-readings.ts';
 import type { IBroker, OpenOrder, Position, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { holdingKey, isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import { withChanges, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
 import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
 import type { Decimal } from 'decimal.js';
 import type { BrokerMarket } from './broker-market.ts';
 import { toDecimal } from './position.ts';
-import { timeLimiter, tradeProblem, type Trade } from './trade-obstacles.ts';
+import { changedBy, timeLimiter, tradeProblem, type Trade } from './trade-obstacles.ts';
 
 type Change = Extract<Operation, { action: 'modifyOrder' | 'cancelOrder' }>;
 
@@ -106,11 +106,9 @@ export async function assertChangeFeasible(
 /** These orders as an operation changes or cancels them. One that it places isn't added, and the exits of a cancelled
  * purchase stay, though many brokers cancel them with it. */
 const ordersLeftAfter = (orders: OpenOrder[], operation: Operation): OpenOrder[] =>
-  operation.action === 'modifyOrder'
-    ? orders.map((one) => (one.orderId === operation.orderId ? { ...one, order: withChanges(one.order, operation.changes) } : one))
-    : operation.action === 'cancelOrder'
-      ? orders.filter(({ orderId }) => orderId !== operation.orderId)
-      : orders;
+  operation.action === 'cancelOrder'
+    ? orders.filter(({ orderId }) => orderId !== operation.orderId)
+    : orders.map((one) => changedBy(one, operation));
 
 /** Exits that are orders of their own, held against an entry of which nothing is filled: later they may follow the price anywhere. */
 function attachedExitsProblem(orders: OpenOrder[]): string | undefined {

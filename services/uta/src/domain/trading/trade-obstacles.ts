@@ -16,6 +16,7 @@ import {
   positionOf,
 } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
+import { withChanges } from '@corvask/uta-protocol/order-abilities.ts';
 import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import { ordersToCancelText } from '@corvask/uta-protocol/order-words.ts';
 
@@ -71,9 +72,9 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
   const isSame = (one: OpenOrder) => one.contract.nerithId === contract.nerithId;
   const isSuspect = (one: OpenOrder) => isSame(one) && (one.refusesOtherSide || one.reservesPosition || isAtMarket(one.order));
   const isUnread = (one: OpenOrder) => isRead && !one.notCancellableHere && holdingKey(one.contract) === holdingKey(contract);
-  const listed = ((await broker.getOpenOrders?.(contract)) ?? []).filter(
-    (one) => isWorking(one) && !isCancelled(one) && (isSuspect(one) || isUnread(one)),
-  );
+  const listed = ((await broker.getOpenOrders?.(contract)) ?? [])
+    .filter((one) => isWorking(one) && !isCancelled(one) && (isSuspect(one) || isUnread(one)))
+    .map((one) => before.reduce(changedBy, one));
   if (listed.length === 0) return undefined;
   const obstacleAmong = (openOrders: OpenOrder[], held: readonly Position[]) => {
     const [suspects, unread] = [openOrders.filter(isSuspect), openOrders.filter(isUnread)];
@@ -91,6 +92,12 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
     ) ?? [];
   return reason && `${reason} ${cancelAdvice(orders)}`;
 }
+
+/** An order as an operation before the trade changes it. */
+export const changedBy = (open: OpenOrder, operation: Operation): OpenOrder =>
+  operation.action === 'modifyOrder' && operation.orderId === open.orderId
+    ? { ...open, order: withChanges(open.order, operation.changes) }
+    : open;
 
 interface OrdersBeside {
   position: Position | undefined;
