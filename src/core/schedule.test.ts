@@ -89,12 +89,14 @@ test('time zones are those of the platform, and there always is a local one', ()
 
 test.for([
   ['a period that never ran is due at once', { kind: 'every', every: '4h' }, {}, 0],
-  ['a held moment is for cron alone', { kind: 'every', every: '4h' }, { fired: 5, held: 9 }, 5],
-  ['a cron schedule that never ran looks back', cron('0 9 * * *'), {}, nine - 60_000],
+  ['it keeps its rhythm over times that do not count', { kind: 'every', every: '2s' }, { fired: 5, held: 5004 }, 4005],
+  ['and has none to leave out before its next one', { kind: 'every', every: '2s' }, { fired: 5, held: 1999 }, 5],
+  ['a moment that does not count has passed', { kind: 'at', at: '2030-01-01' }, { held: 7 }, 7],
+  ['a cron schedule of which nothing is known waits', cron('0 9 * * *'), {}, nine],
   ['it goes on from its last run', cron('0 9 * * *'), { fired: 5 }, 5],
   ['or from where a failed start left it', cron('0 9 * * *'), { fired: 5, held: 5 }, 5],
   ['unless it ran since', cron('0 9 * * *'), { fired: 9, held: 5 }, 9],
   ['a held moment stands alone too', cron('0 9 * * *'), { held: 7 }, 7],
 ] as const)('%s', ([, when, marks, base]) => {
-  expect(fireBase(when, marks, nine, 60_000)).toBe(base);
+  expect(fireBase(when, marks, nine)).toBe(base);
 });

@@ -143,19 +143,20 @@ function parseInstant(value: string): number | null {
 export interface ScheduleMarks {
   /** The scan that last started a run. */
   fired?: number | null | undefined;
-  /** Where a cron schedule's search starts after a run that failed to start. */
+  /** No time up to this one counts: the schedule was made, changed or switched on then, or has given up a run that failed to start. */
   held?: number | null | undefined;
   /** Instead of both, while they lie in the future because the machine's clock was wrong then, or is now. */
   since?: number | undefined;
 }
 
 /**
- * The moment after which the next run is sought. A cron schedule that never ran looks back `lookbackMs`, so that it does
- * not run for a time that passed before it was made; the others have their first run due at once.
+ * The moment after which the next run is sought. What runs every so often begins at once, and then keeps its rhythm over the times that
+ * don't count; a cron schedule of which nothing is known waits for its next time.
  */
-export function fireBase(when: IssueWhen, { fired, held, since }: ScheduleMarks, now: number, lookbackMs: number): number {
+export function fireBase(when: IssueWhen, { fired, held, since }: ScheduleMarks, now: number): number {
   if (since !== undefined) return since;
-  if (when.kind !== 'cron') return fired ?? 0;
-  if (typeof held === 'number' && held >= (fired ?? held)) return held;
-  return fired ?? now - lookbackMs;
+  if (when.kind !== 'every') return Math.max(fired ?? 0, held ?? 0) || (when.kind === 'cron' ? now : 0);
+  const period = parseDuration(when.every);
+  if (typeof fired !== 'number' || period === null) return fired ?? 0;
+  return fired + Math.floor(Math.max(0, (held ?? fired) - fired) / period) * period;
 }

@@ -213,7 +213,7 @@ export const issueCreateFactory = workspaceTool({
     const workspace = ownWorkspace(context);
     const { when } = input;
     const now = Date.now();
-    const due = when && computeNextRun(when, fireBase(when, {}, now, 0));
+    const due = when && computeNextRun(when, fireBase(when, {}, now));
     // Otherwise the work would never be done, without a word.
     if (when && due === null) throw new ToolRefusal(`this schedule never comes due: ${JSON.stringify(when)}; ${scheduleForms[when.kind]}`);
     if (when?.kind === 'at' && due && due < now - MAX_TIME_PAST_MS) throw new ToolRefusal(`${when.at} has passed: it is ${localTime(now)}`);

@@ -22,11 +22,27 @@ type ScheduleMarker = {
   fired?: number;
   held?: number;
   since?: number;
+  /** As the last scan has found it. */
+  schedule?: string;
+  /** The last scan has found that the Issue starts no runs. */
+  isClosed?: true;
   /** Why the last scheduled run did not start. */
   refused?: string;
   /** The owner knows that it has failed, or that it waits for him, and it has not run well since. */
   told?: 'failed' | 'blocked';
 };
+
+/** When a scan looks at an Issue. */
+export interface ScheduleLook {
+  now: number;
+  /** Whether the Issue starts no runs, as when it is done. */
+  isClosed: boolean;
+  /** From when on the times of an Issue count that is found for the first time, and of one that has changed. */
+  newSince: number;
+  changedSince: number;
+  /** The last scan did not have the workspace. */
+  isBack: boolean;
+}
 
 export interface ScheduleMarkerOptions {
   path: string;
@@ -132,22 +148,24 @@ export class ScheduleMarkerStore {
   /** The Issue has run. */
   async setFired(workspaceId: string, issueId: string, fired: number): Promise<void> {
     const key = this.key(workspaceId, issueId);
-    const { told } = this.#markers.get(key) ?? {};
-    this.#markers.set(key, { fired, ...(told && { told }) });
+    const { held, since, refused, ...marker } = this.#markers.get(key) ?? {};
+    this.#markers.set(key, { ...marker, fired });
     await this.flush();
   }
 
   /** Counts an Issue as run that was due when it may have run unknown to the markers. False where they know. */
   skipIfUnsure(workspaceId: string, { id, title }: Pick<IssueRecord, 'id' | 'title'>, dueAt: number): boolean {
     if (dueAt > this.#unsureUntil) return false;
-    this.#markers.set(this.key(workspaceId, id), { fired: this.#unsureUntil });
+    const key = this.key(workspaceId, id);
+    this.#markers.set(key, { ...this.#markers.get(key), fired: this.#unsureUntil });
     this.#unsureTitles.push(quoted(truncate(title, 100)));
     return true;
   }
 
   /** The Issue could not run. Its next run is the first one after `time`. */
   async skipRunsUntil(workspaceId: string, issueId: string, time: number): Promise<void> {
-    await this.markNotDueUntil(workspaceId, issueId, time);
+    const key = this.key(workspaceId, issueId);
+    this.#markers.set(key, heldUntil(time, this.#markers.get(key)));
     await this.flush();
   }
 
@@ -169,15 +187,24 @@ export class ScheduleMarkerStore {
   }
 
   /**
-   * No time for the Issue counts until `time`. The next one does also when the runtime is off then, its run does not start, or its file
-   * cannot be read. Each call moves that time on, but only the first for an Issue writes it at once.
+   * Takes in the schedule of an Issue as a scan finds it. Each of its times counts, also when the runtime is off then or the run does not
+   * start, but none that passed while the Issue was closed, away with its workspace or on another schedule: nobody wants the purchases of his
+   * holidays on the day after. A single moment that is named anew counts also when it has just passed.
    */
-  async markNotDueUntil(workspaceId: string, issueId: string, time: number): Promise<void> {
-    const key = this.key(workspaceId, issueId);
-    const isNew = !this.#markers.has(key);
-    const { held = time, since, ...marker } = this.#markers.get(key) ?? {};
-    this.#markers.set(key, { ...marker, held: Math.max(held, time), ...(since !== undefined && { since: time }) });
-    if (isNew) await this.flush();
+  async follow(workspaceId: string, { id, when }: Pick<IssueRecord, 'id' | 'when'>, look: ScheduleLook): Promise<void> {
+    const key = this.key(workspaceId, id);
+    if (when === undefined && !this.#markers.has(key)) return;
+    const { isClosed: wasClosed = false, ...marker } = this.marks(workspaceId, id);
+    const last = marker.schedule; // unknown of a new Issue, and of one that only an older release has seen
+    const schedule = when === undefined ? last : JSON.stringify(when);
+    const isOther = last !== undefined && last !== schedule;
+    let next: ScheduleMarker = { ...marker, ...(schedule !== undefined && { schedule }) };
+    if (look.isClosed) next = { ...heldUntil(look.now, next), isClosed: true };
+    else if (isOther && when?.kind === 'at' && !look.isBack) delete next.held;
+    else if (isOther || wasClosed || look.isBack) next = heldUntil(look.changedSince, next);
+    else if (when?.kind === 'cron' && next.fired === undefined && next.held === undefined) next = heldUntil(look.newSince, next);
+    this.#markers.set(key, next);
+    if (last !== schedule || wasClosed !== look.isClosed) await this.flush(); // what counts of a closed one moves on with each scan
   }
 
   /** Forgets every Issue that is not to be kept. To be called after each scan. */
@@ -204,6 +231,13 @@ export class ScheduleMarkerStore {
   }
 }
 
+/** The marker with no time up to this one counting. */
+const heldUntil = (time: number, { held = time, since, ...marker }: ScheduleMarker = {}): ScheduleMarker => ({
+  ...marker,
+  held: Math.max(held, time),
+  ...(since !== undefined && { since: time }),
+});
+
 /** When the file got its place. Copying keeps the time at which it was written, and on a Mac that at which it was made, too. */
 function placeTimeOf(path: string): number {
   const { birthtimeMs, ctimeMs } = statSync(path);
@@ -222,8 +256,10 @@ function laterOf(marker: ScheduleMarker | undefined, other: ScheduleMarker): Sch
 
 /** Older files have the time of the last run alone. */
 function parseMarker(value: unknown): ScheduleMarker | undefined {
-  const { refused, told, ...times } = isRecord(value) ? value : { fired: value };
+  const { refused, told, schedule, isClosed, ...times } = isRecord(value) ? value : { fired: value };
   const marker: ScheduleMarker = typeof refused === 'string' ? { refused } : {};
+  if (typeof schedule === 'string') marker.schedule = schedule;
+  if (isClosed === true) marker.isClosed = isClosed;
   if (told === 'failed' || told === 'blocked') marker.told = told;
   for (const name of ['fired', 'held', 'since'] as const) {
     if (Number.isFinite(times[name])) marker[name] = times[name] as number;

@@ -21,12 +21,10 @@ export interface ScheduledIssueSnapshot extends Pick<ScheduledIssue, 'id' | 'whe
 export interface ScheduleMoment {
   marks: ScheduleMarks;
   now: number;
-  /** How far back a cron schedule that never ran looks for a time to run. */
-  lookbackMs: number;
 }
 
-export const nextIssueRun = (when: IssueWhen, { marks, now, lookbackMs }: ScheduleMoment): number | null =>
-  computeNextRun(when, fireBase(when, marks, now, lookbackMs));
+export const nextIssueRun = (when: IssueWhen, { marks, now }: ScheduleMoment): number | null =>
+  computeNextRun(when, fireBase(when, marks, now));
 
 export function snapshotScheduledIssue(issue: ScheduledIssue, moment: ScheduleMoment): ScheduledIssueSnapshot {
   const { id, title, when, assignee, status } = issue;

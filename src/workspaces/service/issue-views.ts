@@ -37,7 +37,7 @@ import type { ScheduledWork } from '../issues/trouble-reports.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
-import { DEFAULT_INTERVAL_MS, type ScheduleScanner, type ScheduleSnapshot } from '../schedule/schedule-scanner.ts';
+import type { ScheduleScanner, ScheduleSnapshot } from '../schedule/schedule-scanner.ts';
 import { isScheduledIssue, snapshotScheduledIssue, type ScheduledIssue } from '../schedule/scheduled-issue.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import { resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
@@ -118,7 +118,7 @@ export function createIssueViews(options: IssueViewOptions) {
   }
 
   const scheduled = (wsId: string, issue: ScheduledIssue, at: number) =>
-    snapshotScheduledIssue(issue, { marks: markers.marks(wsId, issue.id), now: at, lookbackMs: DEFAULT_INTERVAL_MS });
+    snapshotScheduledIssue(issue, { marks: markers.marks(wsId, issue.id), now: at });
 
   /** How things stand with each schedule of a workspace. */
   async function scheduleStandings(workspace: WorkspaceMeta, issues: readonly IssueRecord[], moment: Moment) {
