@@ -16,6 +16,7 @@ import { readStructuredOutput } from './headless/turn-reply.ts';
 import type { SessionRuntimeSelection } from './launch/session-runtime-binding.ts';
 import { defaultWorkspaces, type WorkspaceResolution } from './lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from './lifecycle/workspace-registry.ts';
+import type { IssueRunRequest } from './schedule/issue-run.ts';
 import type { ScheduleScanner, StartedRun } from './schedule/schedule-scanner.ts';
 import type { HeadlessDispatch } from './service/dispatch.ts';
 import type { ExecutionOrigin } from './sessions/execution.ts';
@@ -48,6 +49,8 @@ export interface ConversationAskInput {
   selection?: SessionRuntimeSelection | undefined;
   /** Fires when the caller has disconnected. A question that has not reached its Session by then is dropped: the caller will repeat it. */
   callerGone?: AbortSignal | undefined;
+  /** As that of a run: calls the question off while it waits for its Session. */
+  confirm?: IssueRunRequest['confirm'];
   /** Called before an existing Session is asked, which may take days to become free. An error calls the question off. */
   beforeAsking?: ((resumeId: string) => Promise<void> | void) | undefined;
 }
@@ -175,6 +178,7 @@ export function createWorkspaceConversationControl({
       origin: executionOrigin(source),
       timeoutMs: input.timeoutMs,
       callerGone: input.callerGone,
+      confirm: input.confirm,
       resumeId: session?.resumeId,
       ...(subject && { inquiry: { subject, question: prompt, resolution: inquiryResolution(resolution) } }),
       selection: input.selection,

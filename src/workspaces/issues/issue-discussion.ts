@@ -66,7 +66,7 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
     const patienceOver = Promise.withResolvers<IssueCommentReplyDispatch>();
     const pendingReply = dispatchIssueCommentReply({
       conversation,
-      workspaceId: workspace.id,
+      workspace,
       issue,
       comment,
       authorResumeId: source.kind === 'session' ? source.resumeId : undefined,

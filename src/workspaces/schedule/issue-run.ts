@@ -40,7 +40,10 @@ export interface IssueRunRequest extends HeadlessRun {
   selection?: SessionRuntimeSelection | undefined;
   conversation?: ConversationDispatch | undefined;
   createdBy?: IssueSessionBirth | undefined;
-  /** Called right before the run gets the Session of `resumeId`, which can be days later. An error calls the run off. */
+  /**
+   * Called while the run waits for the Session of `resumeId`, which can take days, and right before it gets it. A `CalledOffError` ends the
+   * wait at once; any error then keeps the run from starting.
+   */
   confirm?: (() => Promise<void>) | undefined;
 }
 

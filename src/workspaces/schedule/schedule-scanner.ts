@@ -12,6 +12,7 @@ import type { CliAdapter } from '../cli-adapter.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import { olderThreadParts } from '../issues/issue-comments.ts';
+import { assertSameAgent, assertSameIssue } from '../issues/called-off.ts';
 import { connectorDesksOf, deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { isFireable } from '../issues/issue-document.ts';
@@ -313,9 +314,9 @@ export class ScheduleScanner {
       if (errorCode(error) === 'takeover_declined') this.#declinedUntil.set(key, this.#clock.elapsed() + DECLINED_MS);
       const waitsForItsTurn = passingRefusals.has(errorCode(error)) && scheduleCatchesUp(issue.when);
       // What keeps its Session from being started is asked of that: the owner may have allowed it again since.
-      const isToldElsewhere = ['not_fireable', 'session_blocked'].includes(errorCode(error) ?? '');
+      const isToldElsewhere = ['not_fireable', 'session_blocked', 'called_off'].includes(errorCode(error) ?? '');
       if (!waitsForItsTurn && !isToldElsewhere) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
-      await this.#noteCronMiss(workspace.id, issue, scannedAt);
+      if (errorCode(error) !== 'called_off') await this.#noteCronMiss(workspace.id, issue, scannedAt); // it is due as it reads now
       if (this.#isNewTrouble(key, reason)) log.info('schedule.fire_skipped', { ...fields, reason });
     }
   }
@@ -426,11 +427,8 @@ export class ScheduleScanner {
     }
     const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;
     const request = issueRunRequest({ issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, failedRun });
-    const confirm = async () => {
-      const isSame = isDeepStrictEqual(await readIssue(issueWorkspace.dir, issueId), issue);
-      if (!isSame) throw new Error('The Issue was changed while its run waited for its Session.');
-    };
-    const run = await hooks.dispatch({ ...request, ...(fire.kind !== 'comment' && { confirm }) });
+    const assertWanted = fire.kind === 'comment' ? assertSameAgent : assertSameIssue;
+    const run = await hooks.dispatch({ ...request, confirm: () => assertWanted(issueWorkspace.dir, issue) });
     // What runs every so often begins at once. Where the owner has been quicker, that was its first time.
     const isFirst = fire.kind === 'manual' && issue.when?.kind === 'every' && markers.marks(wsId, issueId).fired === undefined;
     if (fire.kind === 'schedule') await markers.setFired(wsId, issueId, this.#markerTime(fire.scannedAt));
