@@ -188,7 +188,6 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     toolCenter,
     workspaceTools,
     connectorSupport: createConnectorSupportRoutes({ home, service: workspaces, toolCenter, serverKey }),
-    log,
   });
   serveToolPort(await tools.atOwnPort({ mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins }));
   await web.serve({

@@ -60,7 +60,7 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
   const entityStore = createEntityStore({ home: home.root, log });
   const workspaceTools = createWorkspaceToolCenter({ service, factories, proofs, log, inboxStore, entityStore, clock });
   const toolCenter = new ToolCenter(async () => ['searchContracts']);
-  const gateway = createToolGateway({ project, toolCenter, workspaceTools, log });
+  const gateway = createToolGateway({ project, toolCenter, workspaceTools });
   const session = proofs.environment('session', 'sess-1');
   return {
     home,

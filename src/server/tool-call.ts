@@ -5,9 +5,10 @@ import type { Context } from 'hono';
 import { addWorkDetail } from '../core/tracked-work.ts';
 import { argumentSizeProblem } from '../core/size-limits.ts';
 import { HttpError, readJson } from '../core/http-error.ts';
-import type { Tool, ToolCallOptions } from '../core/tool-center.ts';
+import type { Tool } from '../core/tool-center.ts';
 import { withCommandNames } from './cli-commands.ts';
 import { shortAnswer, type ShortAnswer } from './short-answer.ts';
+import type { CallerOptions } from './workspace-tool-center.ts';
 import { toolArguments, wrapToolExecute, type McpContentBlock } from '../core/tool-execution.ts';
 
 export interface ToolCall {
@@ -43,7 +44,7 @@ export async function runToolCall(
   c: Context,
   tool: Tool,
   { args, isShort }: ToolCall,
-  caller: Pick<ToolCallOptions, 'by' | 'author' | 'onCommit'>,
+  caller: CallerOptions,
 ): Promise<McpContentBlock[]> {
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
