@@ -4,6 +4,7 @@ import { artifactRefSchema, provenanceActions, type ArtifactRef } from '../core/
 import { sessionSignature } from '../workspaces/issues/issue-assignee.ts';
 import { MAX_SESSION_DISPLAY_NAME } from '../workspaces/sessions/session-dossiers.ts';
 import { callingSession } from './tool-origin.ts';
+import { workspaceIdOf } from './workspace-names.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
 export const sessionSignatureFactory = workspaceTool({
@@ -63,16 +64,17 @@ export const provenanceShowFactory = workspaceTool({
     action: z.enum(provenanceActions).optional(),
     limit: z.coerce.number().int().min(1).max(500).default(100),
   }),
-  execute({ kind, resumeId, action, limit, ...keys }, { workspaceId: ownId, service }) {
+  execute({ kind, resumeId, action, limit, ...keys }, context) {
     if (kind === undefined && resumeId === undefined) throw new ToolRefusal('provide an artifact kind or resumeId');
-    const artifact = kind && artifactFromArgs(kind, { ...keys, workspaceId: keys.workspaceId ?? ownId });
-    const newest = service.provenanceStore.list({ artifact, resumeId, action, limit: limit + 1 });
+    const artifact = kind && artifactFromArgs(kind, { ...keys, workspaceId: workspaceIdOf(keys.workspaceId ?? context.workspaceId, context) });
+    const newest = context.service.provenanceStore.list({ artifact, resumeId, action, limit: limit + 1 });
     const records = newest.slice(0, limit);
-    const note = 'Only what went through Brivora is recorded. A file names its author in its line "Signed-by", or in git log.';
+    const note =
+      'This does not mean that nobody made it: only what went through Brivora is recorded, under exactly these names. A file names its author in its line "Signed-by", or in git log.';
     return {
       count: records.length,
       hasMore: newest.length > limit,
-      ...(kind === 'report' && records.length === 0 && { note }),
+      ...(records.length === 0 && { note }),
       records: records.map((record) => ({ ...record, fingerprint: undefined })),
     };
   },

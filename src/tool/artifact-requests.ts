@@ -2,6 +2,7 @@
 import * as z from 'zod';
 import { issueInquiryTarget } from '../workspaces/issues/issue-inquiry.ts';
 import { askAboutInboxEntry, askAgent, conversationAskCommonShape } from './conversations.ts';
+import { issuesNamed } from './workspace-names.ts';
 import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
@@ -29,7 +30,7 @@ export const issueAskFactory = workspaceTool({
   ].join('\n\n'),
   inputSchema: z.object({
     id: text.describe('Issue id or title, resolved across the global board.'),
-    wsId: text.optional().describe('Optional Workspace id only for disambiguating duplicate Issue names.'),
+    wsId: text.optional().describe('Optional Workspace, by id or name, only for disambiguating duplicate Issue names.'),
     creator: z.boolean().default(false).describe('Ask the Issue creator (the default when no selector is passed).'),
     owner: z.boolean().default(false).describe('Ask the declared stable resume owner.'),
     runId: text.optional().describe('Ask the product Session behind one Issue run task id.'),
@@ -54,8 +55,8 @@ export const issueAskFactory = workspaceTool({
   },
 });
 
-async function findIssue(id: string, wsId: string | undefined, { service }: WorkspaceToolContext) {
-  const found = (await service.resolveIssuesByName(id)).filter((match) => wsId === undefined || match.wsId === wsId);
+async function findIssue(id: string, wsId: string | undefined, context: WorkspaceToolContext) {
+  const found = await issuesNamed(id, wsId, context);
   const [issue, ...more] = found;
   if (issue === undefined) throw new ToolRefusal(`issue not found: ${id}${wsId === undefined ? '' : ` in ${wsId}`}`);
   if (more.length > 0) throw new ToolRefusal('issue name is ambiguous; retry with --ws-id', { ambiguous: found });

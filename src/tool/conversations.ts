@@ -11,6 +11,7 @@ import type { InquirySubject } from '../workspaces/dispatch-communication.ts';
 import type { SessionRuntimeSelection } from '../workspaces/launch/session-runtime-binding.ts';
 import { originOfInboxEntry } from '../workspaces/tool-caller.ts';
 import { callingSession } from './tool-origin.ts';
+import { workspaceIdOf } from './workspace-names.ts';
 import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
@@ -125,13 +126,13 @@ async function askAndAwait(args: ConverseArguments, context: WorkspaceToolContex
 /** The one target that the arguments name. */
 function targetOf(
   { resumeId, inboxId, wsId: named, issueId, harness }: ConverseArguments,
-  { workspaceId, resolveWorkspace }: WorkspaceToolContext,
+  context: WorkspaceToolContext,
 ): ConversationTarget {
-  const wsId = named === undefined ? undefined : (resolveWorkspace(named)?.id ?? named);
+  const wsId = named === undefined ? undefined : workspaceIdOf(named, context);
   const targets: ConversationTarget[] = [
     ...(resumeId === undefined ? [] : [{ kind: 'resume', resumeId } as const]),
     ...(inboxId === undefined ? [] : [{ kind: 'inbox', inboxEntryId: inboxId } as const]),
-    ...(issueId === undefined ? [] : [{ kind: 'issue', workspaceId: wsId ?? workspaceId, issueId } as const]),
+    ...(issueId === undefined ? [] : [{ kind: 'issue', workspaceId: wsId ?? context.workspaceId, issueId } as const]),
     ...(harness === undefined ? [] : [{ kind: 'harness', harness } as const]),
     ...(wsId === undefined || issueId !== undefined ? [] : [{ kind: 'workspace', workspaceId: wsId } as const]),
   ];

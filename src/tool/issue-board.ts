@@ -14,6 +14,7 @@ import { ISSUE_PRIORITIES, type IssuePriority, type IssueStatus } from '../works
 import { readOneIssue } from '../workspaces/issues/workspace-issues.ts';
 import { turnAnswer, waitForTurns } from './conversations.ts';
 import { failedIssueRuns } from './failed-issue-runs.ts';
+import { issuesNamed } from './workspace-names.ts';
 import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
@@ -216,7 +217,7 @@ async function readSelfIssue(id: string, { workspaceId, resolveWorkspace }: Work
 
 const runFields = {
   id: text.describe('Issue id or title on the global board.'),
-  wsId: text.optional().describe('Workspace id to disambiguate matching Issues.'),
+  wsId: text.optional().describe('Workspace, by id or name, to disambiguate matching Issues.'),
   await: z.boolean().default(false).describe('Wait for completion; otherwise return taskId immediately.'),
 };
 
@@ -242,7 +243,7 @@ async function runIssue(
   { signal, maxWaitMs = Infinity }: ToolCallOptions,
 ): Promise<object> {
   const { service, origin } = context;
-  const found = (await service.resolveIssuesByName(id)).filter((match) => wsId === undefined || match.wsId === wsId);
+  const found = await issuesNamed(id, wsId, context);
   const [issue, ...more] = found;
   if (issue === undefined) throw new ToolRefusal('Issue not found. Those whose file cannot be read are `invalid` in nerith issue list.');
   if (more.length > 0) {

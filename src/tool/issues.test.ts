@@ -78,6 +78,7 @@ test.for<[tool: string, args: object, error: string | RegExp, workspace?: string
     { id: 'silver', status: 'done' },
     /^no such issue in this workspace: silver; a global match belongs to lab-tag\/silver\. .* --id "silver" --owner/,
   ],
+  ['issue_update', { id: 'chat', status: 'canceled' }, /^chat is the owner's chat.*every: 24h/],
   ['issue_update', { id: 'tin', status: 'done' }, 'no such issue in this workspace: tin'],
   ['issue_comment', { id: 'silver', text: 'x' }, /^no such issue in this workspace: silver; a global match/],
   ['issue_create', { title: 'Gold' }, 'issue already exists: gold'],
@@ -94,7 +95,8 @@ test.for<[tool: string, args: object, error: string | RegExp, workspace?: string
   ['issue_ask', { id: 'gold', prompt: 'x', runId: 'run-x' }, /^issue run not found: run-x; use nerith issue show --id gold to/],
   ['inbox_ask', { id: 'gone', prompt: 'x' }, 'inbox entry not found: gone'],
 ])('%s with %o answers "%s"', async ([name, args, error, workspace]) => {
-  await using tools = await openTools({ gold: issueFile('Gold'), broken: 'no settings', 'lab/silver': issueFile('Silver') });
+  const chat = issueFile('Chat', 'connectorDesk: telegram');
+  await using tools = await openTools({ gold: issueFile('Gold'), broken: 'no settings', chat, 'lab/silver': issueFile('Silver') });
   const { resumeRegistry } = tools.agents;
   for (const resumeId of ['resume-young', 'resume-gone']) await resumeRegistry.ensure({ resumeId, wsId: 'desk', agent: 'claude' });
   for (const presence of ['archived', 'deleted'] as const)
@@ -178,7 +180,7 @@ test('an Issue is shown by its name, wherever it is, and its runs can be started
   const waiting = tools.call('issue_run', { id: 'weekly', await: true });
   await expect.poll(() => agents.headlessTasks.runningCount()).toBe(1);
   const [run] = agents.headlessTasks.list({ limit: 100 });
-  const refused = await tools.call('issue_run', { id: 'weekly', wsId: 'desk' });
+  const refused = await tools.call('issue_run', { id: 'weekly', wsId: 'desk-tag' });
   expect(refused).toEqual({ ok: false, error: 'This Issue already has a run in progress.', code: 'already_running' });
   await agents.end(run!.taskId, { text: 'Gold fell.' });
   expect(await waiting).toMatchObject({ ok: true, issueId: 'gold', taskId: run!.taskId, assistantText: 'Gold fell.', awaited: true });
@@ -219,7 +221,7 @@ test('an Issue is shown by its name, wherever it is, and its runs can be started
   const asked = await tools.call('issue_ask', { id: 'weekly', runId: run!.taskId, prompt: 'Why?' });
   const subject = { kind: 'issue', id: 'gold', workspaceId: 'desk', relation: 'run', runId: run!.taskId };
   expect(asked).toMatchObject({ ok: true, subject, resumeId: run!.resumeId });
-  expect(await tools.call('issue_ask', { id: 'same', wsId: 'lab', prompt: 'Why?' })).toMatchObject({
+  expect(await tools.call('issue_ask', { id: 'same', wsId: 'Lab-Tag', prompt: 'Why?' })).toMatchObject({
     subject: { id: 'silver', relation: 'creator' },
     resolution: { mode: 'reconstructed', reason: 'missing-origin' },
   });

@@ -15,7 +15,7 @@ import {
 } from '../workspaces/issues/issue-assignee.ts';
 import { issueSettings } from '../workspaces/issues/issue-board.ts';
 import { createIssue, updateIssueFields } from '../workspaces/issues/issue-changes.ts';
-import type { IssueRecord } from '../workspaces/issues/issue-document.ts';
+import { isConnectorDeskIssue, isTerminalStatus, type IssueRecord } from '../workspaces/issues/issue-document.ts';
 import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS } from '../workspaces/issues/issue-frontmatter.ts';
 import { resumeObstacle } from '../workspaces/sessions/resume-registry.ts';
 import { callingSession, provenanceOriginOf } from './tool-origin.ts';
@@ -82,6 +82,9 @@ async function missingIssue(id: string, { workspaceId, service }: WorkspaceToolC
   return new ToolRefusal(`no such issue in this workspace: ${id}${hint}`);
 }
 
+const deskStays = (id: string): string =>
+  `${id} is the owner's chat, which only the owner can end. To be woken less often, set \`when: { kind: every, every: 24h }\` in .nerith/issues/${id}.md.`;
+
 const nullable = <S extends z.ZodType>(schema: S) => schema.nullable().optional();
 
 export const issueUpdateFactory = workspaceTool({
@@ -92,7 +95,7 @@ export const issueUpdateFactory = workspaceTool({
     '`@me` makes the Issue that of the calling Session. `@new-then-resume` recruits a Session once and keeps it. An exact `@resumeId` gives the Issue to another known Session.',
     'What is the one Markdown definition of the work, and exactly the prompt of a scheduled run. commentPrompt is the template for replies to comments: it needs `{comment}`, and null brings the default back. timeout is an optional watchdog (15m, 30m, 45m or 60m); omitted or null means no limit.',
     'The schedule `when` is kept. To change it, edit the file `.nerith/issues/<id>.md` itself.',
-    'Marking an Issue done or canceled is how a self-scheduled Issue is turned off; there is no other switch.',
+    'Marking an Issue done or canceled is how a self-scheduled Issue is turned off; there is no other switch. The chat of the owner stays on.',
   ].join('\n\n'),
   inputSchema: z.object({
     id: text.describe('The issue id (the filename stem of `.nerith/issues/<id>.md`).'),
@@ -125,9 +128,12 @@ export const issueUpdateFactory = workspaceTool({
       );
     }
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
-    const updated = await context.service.issueTracker.change(by, () => updateIssueFields(workspace.dir, id, patch));
+    const isClosed = fields.status !== undefined && isTerminalStatus(fields.status);
+    const expected = (issue: IssueRecord) => !(isClosed && isConnectorDeskIssue(issue));
+    const updated = await context.service.issueTracker.change(by, () => updateIssueFields(workspace.dir, id, patch, { expected }));
     if (updated.ok) return { issue: rowOf(updated.issue) };
-    throw updated.reason === 'not_found' ? await missingIssue(id, context) : new ToolRefusal(updated.error);
+    if (updated.reason === 'not_found') throw await missingIssue(id, context);
+    throw new ToolRefusal(updated.reason === 'changed' ? deskStays(id) : updated.error);
   },
 });
 

@@ -2,6 +2,7 @@
 import * as z from 'zod';
 import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
 import { sessionDisplayTitle } from '../workspaces/session-registry.ts';
+import { workspaceIdOf } from './workspace-names.ts';
 import type { ToolWorkspaceService } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
@@ -39,8 +40,8 @@ export const workspaceSessionsFactory = workspaceTool({
     id: z.string().min(1).describe('Workspace id to inspect.'),
     limit: z.int().min(1).max(100).default(50).describe('Newest Sessions to return.'),
   }),
-  async execute({ id, limit }, { service, resolveWorkspace }) {
-    const directory = await service.sessionDirectory(resolveWorkspace(id)?.id ?? id, limit + 1);
+  async execute({ id, limit }, context) {
+    const directory = await context.service.sessionDirectory(workspaceIdOf(id, context), limit + 1);
     if (directory === undefined) throw new ToolRefusal(`unknown workspace: ${id}`);
     const { workspace, sessions } = directory;
     const hasMore = sessions.length > limit;
