@@ -40,12 +40,7 @@ export function checkArguments(tool: Tool, args: unknown): { data: Record<string
 }
 
 /** The tool's result. Invalid arguments and a failure of the tool are thrown as the error that answers the caller. */
-export async function runToolCall(
-  c: Context,
-  tool: Tool,
-  { args, isShort }: ToolCall,
-  caller: CallerOptions,
-): Promise<McpContentBlock[]> {
+export async function runToolCall(c: Context, tool: Tool, { args, isShort }: ToolCall, caller: CallerOptions): Promise<McpContentBlock[]> {
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
   // An interim answer: the agents' command says then what it waits for.

@@ -66,7 +66,8 @@ export const provenanceShowFactory = workspaceTool({
   }),
   execute({ kind, resumeId, action, limit, ...keys }, context) {
     if (kind === undefined && resumeId === undefined) throw new ToolRefusal('provide an artifact kind or resumeId');
-    const artifact = kind && artifactFromArgs(kind, { ...keys, workspaceId: workspaceIdOf(keys.workspaceId ?? context.workspaceId, context) });
+    const artifact =
+      kind && artifactFromArgs(kind, { ...keys, workspaceId: workspaceIdOf(keys.workspaceId ?? context.workspaceId, context) });
     const newest = context.service.provenanceStore.list({ artifact, resumeId, action, limit: limit + 1 });
     const records = newest.slice(0, limit);
     const note =

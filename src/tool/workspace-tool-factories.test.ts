@@ -50,7 +50,9 @@ test('a report is signed and names its files as they were, and everybody can rea
     origin: { kind: 'session', workspaceId: 'desk', resumeId: 'resume-ada', agent: 'claude', execution: expect.anything() },
   });
   expect(await tools.call('provenance_show', { kind: 'report', path: 'reports/a.md' })).toMatchObject({ count: 1 });
-  expect(await tools.call('provenance_show', { kind: 'report', path: 'reports/a.md', workspaceId: 'desk-tag' }, 'lab')).toMatchObject({ count: 1 });
+  expect(await tools.call('provenance_show', { kind: 'report', path: 'reports/a.md', workspaceId: 'desk-tag' }, 'lab')).toMatchObject({
+    count: 1,
+  });
   const unrecorded = { count: 0, note: expect.stringContaining('does not mean that nobody made it') };
   expect(await tools.call('provenance_show', { kind: 'issue', issueId: 'gold', workspaceId: 'lab' })).toMatchObject(unrecorded);
 });

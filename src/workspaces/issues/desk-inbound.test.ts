@@ -225,7 +225,8 @@ test.for([
   await using at = await chat();
   const inbound = at.start();
   at.launches.admit = async ({ resumeId, confirm }) => {
-    while (resumeId === 'resume-ada') {
+    if (resumeId !== 'resume-ada') return;
+    for (;;) {
       await confirm?.();
       await pause(1000, at.clock);
     }

@@ -148,7 +148,7 @@ export class ScheduleMarkerStore {
   /** The Issue has run. */
   async setFired(workspaceId: string, issueId: string, fired: number): Promise<void> {
     const key = this.key(workspaceId, issueId);
-    const { held, since, refused, ...marker } = this.#markers.get(key) ?? {};
+    const { held: _held, since: _since, refused: _refused, ...marker } = this.#markers.get(key) ?? {};
     this.#markers.set(key, { ...marker, fired });
     await this.flush();
   }
