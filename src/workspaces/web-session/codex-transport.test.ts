@@ -163,19 +163,15 @@ test('only the thread itself says what it does', async () => {
 });
 
 test('a turn whose answer is lost goes on when Codex has begun it', async () => {
-  const clock = manualClock();
   const steps = [
     ...openingSteps,
     promptStep,
     tell('turn/started', { turn: { id: 't' } }),
     tell('item/agentMessage/delta', { itemId: '1', delta: 'x' }),
   ];
-  await using conversation = webConversation(steps, { ...codex, clock });
+  await using conversation = webConversation(steps, codex);
   await conversation.start();
-  const prompt = conversation.prompt('Go');
-  await conversation.until(({ streamingMessage }) => streamingMessage !== null);
-  await clock.advance(15_000);
-  expect(await prompt).toMatchObject({ phase: 'working', error: null });
+  expect(await conversation.prompt('Go')).toMatchObject({ phase: 'working', error: null });
 });
 
 test('whatever Codex asks is answered once, in the form that it expects', async () => {
@@ -255,4 +251,14 @@ test('whatever Codex asks is answered once, in the form that it expects', async 
 test('a thread without an id is no conversation', async () => {
   const conversation = webConversation([...greetingSteps, { expect: { method: 'thread/start' } }, answer({ thread: {} })], codex);
   await expect(conversation.start()).rejects.toThrow('Codex app-server returned no thread id');
+});
+
+test('a prompt that Codex has not answered for a minute is none that has failed', async () => {
+  const clock = manualClock();
+  await using conversation = webConversation([...openingSteps, promptStep], { ...codex, clock });
+  await conversation.start();
+  conversation.prompt('Sell half').catch(() => undefined);
+  await clock.advance(60_000);
+  expect(conversation.host.get('row')).toMatchObject({ phase: 'working', error: null });
+  await expect(conversation.prompt('Sell half')).rejects.toThrow('still working on the previous prompt');
 });

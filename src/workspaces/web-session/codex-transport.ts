@@ -21,6 +21,12 @@ const DEFAULT_DECISIONS = ['accept', 'acceptForSession', 'decline'];
 type Members = Record<string, unknown>;
 type Question = Omit<WebSessionRequest, 'id' | 'createdAt'>;
 
+interface Turn {
+  id?: string;
+  /** Tells the sender of its prompt that Codex has it. */
+  begun?: () => void;
+}
+
 /** Codex as its own app server, whose conversations are threads. */
 export class CodexAppServerTransport implements WebSessionTransport {
   readonly #context: WebSessionTransportContext;
@@ -29,7 +35,7 @@ export class CodexAppServerTransport implements WebSessionTransport {
   readonly #requests: OwnerRequests;
   #threadId: string | null;
   /** The turn that runs. Its id is known once Codex has told it. */
-  #turn: { id?: string } | null = null;
+  #turn: Turn | null = null;
   /** Items whose text came bit by bit. */
   readonly #streamedItems = new Set<string>();
   /** The part of an item that wrote last, to tell where another one begins. */
@@ -65,7 +71,8 @@ export class CodexAppServerTransport implements WebSessionTransport {
     const { state } = this.#context;
     if (this.#threadId === null) throw new Error('Codex thread is not established');
     if (this.#turn !== null) throw new Error('Codex is still working on the previous prompt');
-    const turn: { id?: string } = {};
+    const begun = Promise.withResolvers<void>();
+    const turn: Turn = { begun: begun.resolve };
     this.#turn = turn;
     state.error = null;
     this.#builder.user(text);
@@ -77,9 +84,9 @@ export class CodexAppServerTransport implements WebSessionTransport {
       this.#publishThreadId();
     };
     try {
-      await this.#peer.request('turn/start', params, { answered });
+      // However late the answer comes, Codex may have the prompt: the owner must not read that it failed, and write "sell half" again.
+      await Promise.race([this.#peer.request('turn/start', params, { limitMs: null, answered }), begun.promise]);
     } catch (error) {
-      if (this.#turn !== turn || turn.id !== undefined) return; // Codex has begun it, only its answer is missing
       this.#turn = null;
       state.error = errorMessage(error);
       state.setPhase('idle');
@@ -158,6 +165,7 @@ export class CodexAppServerTransport implements WebSessionTransport {
         const { id } = membersOf(turn);
         this.#turn ??= {};
         if (typeof id === 'string') this.#turn.id = id;
+        this.#turn.begun?.();
         this.#publishThreadId();
         state.setPhase('working');
         break;

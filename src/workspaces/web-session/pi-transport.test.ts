@@ -156,6 +156,15 @@ test('a silent Pi fails the start after a minute, and an open conversation until
   await conversation.until(({ phase }) => phase === 'working');
 });
 
+test('a prompt that Pi has not answered for a minute is none that has failed', async () => {
+  const clock = manualClock();
+  await using conversation = conversationWith([...answering({}), { expect: { type: 'prompt' } }], { clock });
+  await conversation.start();
+  conversation.prompt('Sell half').catch(() => undefined);
+  await clock.advance(60_000);
+  expect(conversation.host.get('row')).toMatchObject({ phase: 'working', error: null });
+});
+
 test.for([
   [undefined, ''],
   [7, [{ type: 'data', value: 7 }]],

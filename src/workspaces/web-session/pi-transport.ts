@@ -51,8 +51,9 @@ export class PiRpcTransport implements WebSessionTransport {
       this.#phaseUnknown = true;
     };
     try {
-      // During a turn, Pi takes a prompt only when it is told what to do with it.
-      await this.#command('prompt', { message: text, streamingBehavior: 'followUp' }, { answered });
+      // During a turn, Pi takes a prompt only when it is told what to do with it. However late it answers, it may have it: the owner must not
+      // read that it failed, and write "sell half" again.
+      await this.#command('prompt', { message: text, streamingBehavior: 'followUp' }, { limitMs: null, answered });
     } catch (error) {
       state.error = errorMessage(error);
       if (channel.closed) state.setPhase('failed');
