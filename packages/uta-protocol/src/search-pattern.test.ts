@@ -11,6 +11,9 @@ test.for([
   ['EURUSD=X', 'currency', 'EUR'],
   ['EUR', 'currency', 'EUR'],
   [' BRK.B ', 'equity', 'BRK.B'],
+  ['0700.HK', 'equity', '700'],
+  ['VOLV-B.ST', undefined, 'VOLV-B'],
+  ['Ferrari N.V', undefined, 'Ferrari N.V'],
   ['BTCUSD', undefined, 'BTCUSD'],
   ['  ', 'crypto', ''],
 ] as const)('"%s" as %s is searched as "%s"', ([pattern, assetClass, searched]) =>

@@ -3,7 +3,6 @@ import { priceUnitOf } from '@corvask/uta-protocol/instrument-words.ts';
 import { resultWithin } from '@corvask/base/time-limit.ts';
 import type { UTAAccountSDK } from '../../../services/uta-client/uta-account-sdk.ts';
 import { knownInstrument, knownInstrumentOf, pairOf } from '../symbol-search/known-names.ts';
-import { listingAbroad } from '../symbol-search/listing-abroad.ts';
 import { shareClass } from '../symbol-search/plain-name.ts';
 import type { SymbolSearchResult } from '../symbol-search/symbol-search.ts';
 import { historyRequestOf, barToOhlcv } from './account-bars.ts';
@@ -139,11 +138,11 @@ function vendorSymbol(symbol: string, assetClass: BarAssetClass): string {
   return (pairOf(symbol) ?? [symbol.toUpperCase(), 'USD']).join('-');
 }
 
-/** What accounts find it by, however they write it: "BTC" for "bitcoin" and "BTCUSD", "BRK" for "BRK.B", and "ALV" for "ALV.DE". */
+/** What accounts find it by, however they write it: "BTC" for "bitcoin" and "BTCUSD", and "BRK" for "BRK.B". */
 function accountPattern(query: string): string {
   const { assetClass, symbol = query } = knownInstrument(query)?.instrument ?? {};
   const isPair = assetClass === undefined || assetClass === 'crypto' || assetClass === 'currency';
-  return (isPair && pairOf(symbol)?.[0]) || (shareClass.exec(query.trim())?.[1] ?? listingAbroad(query)?.symbol ?? query);
+  return (isPair && pairOf(symbol)?.[0]) || (shareClass.exec(query.trim())?.[1] ?? query);
 }
 
 /** What to search for to find a symbol: itself, its parts, and a pair's first half, as in BTCUSD. */

@@ -17,6 +17,8 @@ export const matchScores = {
   symbolStart: 80,
   nameStart: 70,
   wordOfName: 50,
+  /** Over the counter lie receipts for parts of a share, such as a tenth of Allianz. Who asks for the company means the share. */
+  receipt: 45,
   partOfName: 30,
   nothing: 10,
 } as const;
@@ -29,7 +31,7 @@ export function matchScore(query: string): (row: Row) => number {
   const wanted = plainName(query);
   const wantedName = shortName(query);
   const { instrument: known, isSure } = knownInstrument(query) ?? {};
-  return (row) => {
+  const scoreOf = (row: Row): number => {
     const [symbol, fullName] = [tickerText(row['symbol'] ?? row['id']), tickerText(row['name'])];
     if (known?.assetClass === row['assetClass'] && (known?.symbol ?? known?.id) === symbol) {
       return isSure ? matchScores.meant : matchScores.symbol;
@@ -46,5 +48,28 @@ export function matchScore(query: string): (row: Row) => number {
     if (!name.includes(wanted)) return matchScores.nothing;
     const isWord = ` ${name} `.includes(` ${wanted} `) || /\p{Script=Han}/u.test(wanted); // Chinese has no blanks between words
     return isWord ? matchScores.wordOfName : matchScores.partOfName;
+  };
+  return (row) => {
+    const score = scoreOf(row);
+    return isReceipt(row) && score < matchScores.symbol && score > matchScores.receipt ? matchScores.receipt : score;
+  };
+}
+
+/** What tells instruments apart, of a vendor's row or of a candidate for bars. */
+type Listed = Readonly<Partial<Record<'assetClass' | 'symbol' | 'name' | 'exchange' | 'currency', unknown>>>;
+
+const isReceipt = ({ assetClass, exchange }: Listed): boolean => assetClass === 'equity' && /^(otc|pink)/i.test(tickerText(exchange));
+const companyOf = ({ name }: Listed): string => plainName(tickerText(name)).replace('aktiengesellschaft', 'ag');
+
+/**
+ * Orders rows that match equally well. Shares in other money and of a special kind, such as "BAC-PL", come later, and of companies with the
+ * same name those without receipts: "Siemens Limited", in India, after "Siemens Aktiengesellschaft".
+ */
+export function rankAmong(rows: readonly Listed[]): (row: Listed) => number {
+  const withReceipts = new Set(rows.filter(isReceipt).map(companyOf));
+  return (row) => {
+    const { assetClass, symbol, currency = 'USD' } = row;
+    const isLesser = assetClass === 'equity' && (currency !== 'USD' || /\w[^\w]/.test(tickerText(symbol)));
+    return 2 * Number(isLesser) + Number(!withReceipts.has(companyOf(row)));
   };
 }

@@ -17,6 +17,9 @@ test.for<[query: string, row: object, score: keyof typeof matchScores]>([
   ['gme', { symbol: 'GME-USD', name: 'GME USD', assetClass: 'crypto' }, 'symbolOfKind'],
   ['apple', { symbol: 'X', name: 'Apple Hospitality' }, 'nameStart'],
   ['oil', { symbol: 'USO', name: 'United States Oil Fund' }, 'wordOfName'],
+  ['茅台', { symbol: '600519.SS', name: '贵州茅台' }, 'wordOfName'],
+  ['allianz', { symbol: 'ALIZY', name: 'ALLIANZ SE', exchange: 'OTC', assetClass: 'equity' }, 'receipt'],
+  ['ALIZY', { symbol: 'ALIZY', name: 'ALLIANZ SE', exchange: 'OTC', assetClass: 'equity' }, 'symbol'],
   ['app', { symbol: 'X', name: 'Apple' }, 'partOfName'],
   ['oil', { id: 'brent' }, 'nothing'],
 ])('"%s" and %o have in common: %s', ([query, row, score]) => expect(matchScore(query)({ ...row })).toBe(matchScores[score]));
@@ -59,6 +62,21 @@ test('all sources together, the best match first, and no share of a vendor twice
     'crypto XAUT-USD',
   ]);
   expect(brief(await aggregateSymbolSearch(sources({ equityVendors: () => [] }), 'gold'))[1]).toBe('equity GLD yfinance');
+});
+
+test('a company itself comes before its subsidiary, and its receipts last', async () => {
+  const search = sources({
+    symbolIndex: { search: async () => [{ symbol: 'SIEGY', name: 'SIEMENS AG', exchange: 'OTC', source: 'sec' }] },
+    equityClient: {
+      search: async () => [
+        { symbol: 'SIEMENS.NS', name: 'Siemens Limited' },
+        { symbol: 'SIE.DE', name: 'Siemens Aktiengesellschaft' },
+      ],
+    },
+    equityVendors: () => ['v'],
+    cryptoClient: { search: async () => [] },
+  });
+  expect(brief(await aggregateSymbolSearch(search, 'siemens'))).toEqual(['equity SIE.DE v', 'equity SIEMENS.NS v', 'equity SIEGY v']);
 });
 
 test('a blank word asks nobody, and a limit is brought into its bounds', async () => {

@@ -6,7 +6,7 @@ import type { BarAssetClass } from '../bars/bar.ts';
 import { searchEntries } from './entry-search.ts';
 import { knownInstrument, knownNames } from './known-names.ts';
 import { shareClass } from './plain-name.ts';
-import { matchScore, tickerText } from './match-score.ts';
+import { matchScore, rankAmong, tickerText } from './match-score.ts';
 import type { SymbolIndex } from './symbol-index.ts';
 
 export interface MarketSearch {
@@ -102,10 +102,10 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
   ];
   const failure = failures.find((error) => answers === 0 || temporaryErrors.has(errorCode(error) ?? ''));
   if (all.length === 0 && failure !== undefined) throw failure;
-  const scoreOf = matchScore(trimmedQuery);
+  const [scoreOf, rankOf] = [matchScore(trimmedQuery), rankAmong(all)];
   return all
-    .map((row) => ({ row, score: scoreOf(row) }))
-    .toSorted((a, b) => b.score - a.score)
+    .map((row) => ({ row, score: scoreOf(row), rank: rankOf(row) }))
+    .toSorted((a, b) => b.score - a.score || a.rank - b.rank)
     .slice(0, bound)
     .map(({ row }) => row);
 }
