@@ -196,7 +196,12 @@ function endOrder(type: 'limit' | 'stop', status: 'expired' | 'canceled'): void 
 const ordersTold = () => chat().filter((text) => text.startsWith('Waits for you to decide')).length;
 /** An order that he finds in his chat, and decides on there. */
 async function decideInChat(): Promise<void> {
-  await onPhone('POST', `${uta}/wallet/stage-place-order`, { nerithId: `${id}|AAPL`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
+  await onPhone('POST', `${uta}/wallet/stage-place-order`, {
+    nerithId: `${id}|AAPL`,
+    action: 'SELL',
+    orderType: 'MKT',
+    totalQuantity: '1',
+  });
   await onPhone('POST', `${uta}/wallet/commit`, { message: 'By the plan' });
   const toldBefore = ordersTold();
   for (let minutes = 0; minutes < 15; minutes += 1) {

@@ -55,6 +55,24 @@ test('pages go back from the newest entry, within what the query asks for', asyn
   expect(await bodies({ unread: true, before: page.entries[0]?.id })).toEqual([]);
 });
 
+test('all that the owner has seen in the list is read at once, and what came since is new', async () => {
+  await using box = await inbox();
+  const { store, bodies } = box;
+  const add = async (body: string) => (await store.append({ workspaceId: 'w', body })).id;
+  for (let n = 1; n <= 150; n += 1) await add(String(n));
+  const newest = await add('newest');
+  const earlier = (await store.read({ limit: 3 })).entries.at(-1)!;
+  await store.markRead(earlier.id, 7);
+  await add('later');
+  expect(await store.markReadUpTo(newest, 9)).toBe(true);
+  expect(await store.read({ unread: true })).toMatchObject({ entries: [{ body: 'later' }], unread: 1 });
+  expect([(await store.get(newest))?.readAt, (await store.get(earlier.id))?.readAt]).toEqual([9, 7]);
+  const reopened = await openInboxStore({ home: box.home.root, log: recordedLogger().logger });
+  expect((await reopened.read({ unread: true })).entries).toHaveLength(1);
+  expect(await store.markReadUpTo('gone')).toBe(false);
+  expect(await bodies({ unread: true })).toEqual(['later']);
+});
+
 test('a report written while the clock was ahead stands where it came', async () => {
   const ahead = { id: 'ahead', workspaceId: 'w', body: 'ahead', ts: Date.now() + 400 * 86_400_000 };
   await using box = await inbox({ [entriesFile]: `${JSON.stringify(ahead)}\n` });

@@ -113,13 +113,17 @@ export async function openInboxStore({
   const appended = new Set<(entry: InboxEntry) => void>();
   const removed = new Set<(id: string) => void>();
 
-  const changeMarks = async (entry: InboxEntry, change: (next: Map<string, number>) => void) => {
+  const changeMarks = async (ids: readonly string[], change: (next: Map<string, number>, id: string) => void) => {
     const next = new Map(marks);
-    const before = listsOf(entry);
-    change(next);
+    /** Of a deleted entry only the mark is left. */
+    const changed = ids.flatMap((id) => {
+      const entry = entries.get(id);
+      return entry === undefined ? [] : [[id, listsOf(entry)] as const];
+    });
+    for (const id of ids) change(next, id);
     await marksFile.replace(jsonText({ version: 1, read: Object.fromEntries(next) }));
     marks = next;
-    entries.updateLists(entry.id, before);
+    for (const [id, before] of changed) entries.updateLists(id, before);
   };
   const isListed = (lists: readonly (string | undefined)[], entry: InboxEntry | undefined): boolean =>
     entry !== undefined && lists.every((list) => list === undefined || listsOf(entry).includes(list));
@@ -167,30 +171,35 @@ export async function openInboxStore({
       return entry;
     },
 
-    /** Both give false when there is no such entry. */
+    /** These give false when there is no such entry. */
     markRead: (id: string, readAt: number = Date.now()): Promise<boolean> =>
       writes.run(async () => {
-        const entry = entries.get(id);
-        if (entry === undefined) return false;
-        await changeMarks(entry, (next) => next.set(id, readAt));
+        if (entries.get(id) === undefined) return false;
+        await changeMarks([id], (next) => next.set(id, readAt));
         return true;
       }),
     markUnread: (id: string): Promise<boolean> =>
       writes.run(async () => {
-        const entry = entries.get(id);
-        if (entry === undefined) return false;
-        if (marks.has(id)) await changeMarks(entry, (next) => next.delete(id));
+        if (entries.get(id) === undefined) return false;
+        if (marks.has(id)) await changeMarks([id], (next) => next.delete(id));
+        return true;
+      }),
+    /** Marks what is unread of this entry and all before it: what came later, the owner hasn't seen. */
+    markReadUpTo: (id: string, readAt: number = Date.now()): Promise<boolean> =>
+      writes.run(async () => {
+        if (entries.get(id) === undefined) return false;
+        const older = Array.from(entries.each(listNames.unread, id), (entry) => entry.id);
+        await changeMarks(marks.has(id) ? older : [id, ...older], (next, one) => next.set(one, readAt));
         return true;
       }),
 
     /** Gives false when there was no such entry. */
     async delete(id: string): Promise<boolean> {
       const isDeleted = await writes.run(async () => {
-        const entry = entries.get(id);
-        if (entry === undefined || !(await entries.remove(id))) return false;
+        if (entries.get(id) === undefined || !(await entries.remove(id))) return false;
         // The entry is deleted, even when its mark can't be.
         if (marks.has(id))
-          await changeMarks(entry, (next) => next.delete(id)).catch((err: unknown) => log.warn('inbox.mark_left_over', { err }));
+          await changeMarks([id], (next) => next.delete(id)).catch((err: unknown) => log.warn('inbox.mark_left_over', { err }));
         return true;
       });
       if (isDeleted) notifyListeners(removed, id);

@@ -119,6 +119,31 @@ test('those of a workspace know who calls, and foreign pages reach none', async 
   expect(preflight.headers.get('access-control-allow-origin')).toBe('http://localhost:6274');
 });
 
+test('what a model leaves out as null is left out, and commands that the client lacks are told by their tools', async () => {
+  const advice = defineTool({
+    inputSchema: z.object({ issue: z.string().optional(), parent: z.string().nullable().optional() }),
+    execute: (args) => ({
+      args,
+      body: 'Run nerith issue show --id 7',
+      hint: 'See `nerith issue show --ws-id w`, or `nerith-uta git push`.',
+    }),
+  });
+  const routes = await createMcpRoutes({
+    toolCenter: { getMcpTools: async () => new Map([['advice', advice]]) },
+    workspaceTools: undefined,
+  });
+  const headers = { 'content-type': 'application/json', accept: 'application/json, text/event-stream' };
+  const params = { name: 'advice', arguments: { issue: null, parent: null } };
+  const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params });
+  const answer = await (await routes.request('http://127.0.0.1/', { method: 'POST', headers, body })).text();
+  const { result } = JSON.parse(/^data: (.*)$/m.exec(answer)?.[1] ?? answer) as { result: { content: [{ text: string }] } };
+  expect(JSON.parse(result.content[0].text)).toEqual({
+    args: { parent: null }, // there it means something
+    body: 'Run nerith issue show --id 7',
+    hint: 'See `issue_show wsId w`, or `tradingPush`.',
+  });
+});
+
 test('a call that takes long sends signs to a client that wants them, and ends in time for one that does not', async () => {
   const twoSigns = Promise.withResolvers<void>();
   const slow = defineTool({

@@ -16,6 +16,8 @@ export interface EntityBacklink {
   workspaceTag: string;
   /** In the workspace, with slashes on every system. */
   path: string;
+  /** Of an Issue. */
+  issueId?: string;
 }
 
 /** Each name has the indexes of its notes: there are millions of mentions where every note mentions every name. */
@@ -60,7 +62,8 @@ export async function scanLinks({ workspaces, names }: LinkScan): Promise<LinkIn
         if (noteIndexes !== undefined) mentioned.add(noteIndexes);
       }
       for (const noteIndexes of mentioned) noteIndexes.push(notes.length);
-      if (mentioned.size > 0) notes.push({ workspaceId, workspaceTag, path });
+      const issueId = path.startsWith(`${ISSUES}/`) ? path.slice(ISSUES.length + 1, -'.md'.length) : undefined;
+      if (mentioned.size > 0) notes.push({ workspaceId, workspaceTag, path, ...(issueId && { issueId }) });
     }
   }
   return { notes, places: new Map(Array.from(places, ([name, noteIndexes]) => [name, Uint32Array.from(noteIndexes)])) };

@@ -54,7 +54,8 @@ async function readHistory(query: Record<string, string>): Promise<Reports> {
   };
 }
 
-const useUnreadReports = () => useQuery({ queryKey: ['inbox', 'unread'], queryFn: () => readHistory({ limit: '100', unread: '1' }) });
+export const useUnreadReports = () =>
+  useQuery({ queryKey: ['inbox', 'unread'], queryFn: () => readHistory({ limit: '100', unread: '1' }) });
 
 /** What is wrong with the owner's accounts, each named by `subject`. */
 export function useAccountTroubles(): Trouble[] {

@@ -445,11 +445,14 @@ export function plainWords(text: string, here: RemediesHere = {}): string | unde
   return pattern && words && capitalized(core.replace(pattern, withRemedies(words, here)));
 }
 
+/** The same for texts that mean the same, whatever numbers and names stand in them. Undefined where there are no words of ours. */
+export const meaningOf = (text: string): string | undefined => phraseFor(text).words;
+
 /** What keeps agents from working for a while, and ends without them. */
 const providerTroubles: readonly (string | undefined)[] = [logIn, tooBusy, noAnswer, usedUpForNow, usedUpUntil, noCredit, badKey];
 
 /** Whether an agent program tells of its AI provider, its plan or the connection, and not of itself. */
-export const isProviderTrouble = (text: string): boolean => providerTroubles.includes(phraseFor(text).words);
+export const isProviderTrouble = (text: string): boolean => providerTroubles.includes(meaningOf(text));
 
 /** The same, or the text as it was. */
 export const plain = (text: string, here?: RemediesHere): string => plainWords(text, here) ?? text;

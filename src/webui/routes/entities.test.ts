@@ -30,7 +30,7 @@ test('shows tracked entities with the notes and Issues that mention them', async
   const routes = createEntityRoutes(entities, registryOf(home.path('ws')));
   const ask = async (path: string) => (await routes.request(path)).json();
   const links = [
-    { workspaceId: 'w 1', workspaceTag: 'desk', path: '.nerith/issues/buy-chips.md' },
+    { workspaceId: 'w 1', workspaceTag: 'desk', path: '.nerith/issues/buy-chips.md', issueId: 'buy-chips' },
     { workspaceId: 'w 1', workspaceTag: 'desk', path: 'notes/power.md' },
   ];
   expect(await ask('/')).toMatchObject({

@@ -11,8 +11,7 @@ const entityNodeId = ({ name }: TrackedEntity): string => `entity:${encodeURICom
 const artifactNodeId = ({ workspaceId, path }: EntityBacklink): string =>
   `artifact:${encodeURIComponent(workspaceId)}:${encodeURIComponent(path)}`;
 
-function artifactNode(link: EntityBacklink) {
-  const issueId = /^\.nerith\/issues\/(.+)\.md$/.exec(link.path)?.[1];
+function artifactNode({ issueId, ...link }: EntityBacklink) {
   return {
     id: artifactNodeId(link),
     kind: 'artifact' as const,

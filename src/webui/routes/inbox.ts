@@ -76,7 +76,8 @@ export function createInboxRoutes(inbox: InboxStore, directoryOf: (workspaceId: 
     .put('/:id/read', async (c) => {
       const { id } = c.req.param();
       const readAt = Date.now();
-      assertEntryExists(await inbox.markRead(id, readAt));
+      const isAllBefore = c.req.query('before') === '1';
+      assertEntryExists(await (isAllBefore ? inbox.markReadUpTo(id, readAt) : inbox.markRead(id, readAt)));
       return c.json({ ok: true, id, readAt });
     })
     .delete('/:id/read', async (c) => {

@@ -118,6 +118,16 @@ test('a message keeps the time at which it was written, also beside newer ones',
   await inbound.stop();
 });
 
+test('what a platform delivers late stands before what he wrote after it', async () => {
+  await using at = await chat();
+  const inbound = at.start();
+  at.say('No!', 'telegram', '2030-01-01T00:00:09.000Z');
+  at.say('Buy it', 'telegram', '2030-01-01T00:00:01.000Z');
+  await at.polled(() => at.queue.length === 0);
+  expect((await at.comments())[0]?.markdown).toMatch(/> Buy it\n> No!$/);
+  await inbound.stop();
+});
+
 test('each message is acted on once, also when it comes again together with new ones', async () => {
   await using at = await chat();
   const inbound = at.start();

@@ -14,12 +14,14 @@ async function reporting() {
   const home = await tempHome();
   const { logger: log } = recordedLogger();
   const requests: TakeoverRequest[] = [];
-  const look = async (...states: [state: IssueAutomationHealth['state'], message?: string, more?: Partial<ScheduledWork['issue']>][]) => {
+  const look = async (
+    ...states: [state: IssueAutomationHealth['state'], message?: string, more?: Partial<ScheduledWork['issue']>, nextDueAtMs?: number][]
+  ) => {
     const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), latestRun: () => undefined, log });
     const told: string[] = [];
-    const works = states.map(([state, message = '', more], index) => {
+    const works = states.map(([state, message = '', more, nextDueAtMs = null], index) => {
       const issue = { id: `i${index}`, title: `Purchase ${index}`, ...more } as ScheduledWork['issue'];
-      return { wsId: 'w', issue, nextDueAtMs: null, automationHealth: { state, message, latestTaskId: message } };
+      return { wsId: 'w', issue, nextDueAtMs, automationHealth: { state, message, latestTaskId: message } };
     });
     await reportIssueTroubles({
       schedules: async () => works,
@@ -48,6 +50,13 @@ test('an Issue in trouble is told of once, until it has run well, and again when
   expect(await home.look(['blocked', lost])).toHaveLength(1);
   expect(await home.look(['healthy'])).toEqual([]);
   expect(await home.look(['failed', usedUp])).toEqual([failed]);
+});
+
+test('who has a schedule is not to be asked to run again', async () => {
+  await using home = await reporting();
+  expect(await home.look(['failed', usedUp, {}, Date.UTC(2030, 0, 8, 9)])).toEqual([
+    expect.stringMatching(/is used up until Monday 9am\. It tries again by itself then\. It runs next on .*8 January 2030/),
+  ]);
 });
 
 test('what is found together comes as one report, without what the owner knows, and in our words alone', async () => {

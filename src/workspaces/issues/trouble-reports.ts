@@ -73,8 +73,9 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
 }
 
 function troubleText({ issue, words, automationHealth: health, nextDueAtMs }: ScheduledWork & { words: string }): string {
-  const reason = plainWords(health.message, { ...remediesInChat, again: 'ask an agent to run it again' });
   const next = health.state === 'blocked' || nextDueAtMs === null ? '' : ` It runs next on ${longTime(nextDueAtMs)}.`;
+  const again = next ? 'it tries again by itself' : 'ask an agent to run it again';
+  const reason = plainWords(health.message, { ...remediesInChat, again });
   const otherwise = health === heldByTerminal ? health.message : 'Its page in Brivora shows what the agent said last.';
   return `${quoted(truncate(issue.title, 100))} ${words}. ${reason ?? otherwise}${next}`;
 }

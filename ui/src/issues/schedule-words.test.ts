@@ -6,6 +6,8 @@ setLocale('en-US');
 test.for([
   ['30 8 * * 1-5', 'Monday to Friday at 8:30 AM'],
   ['0 18 * * MON,thu', 'Monday, Thursday at 6:00 PM'],
+  ['0 7,15 * * *', 'every day at 7:00 AM and 3:00 PM'],
+  ['30 8,12,18 * * 1-5', 'Monday to Friday at 8:30 AM, 12:30 PM and 6:30 PM'],
   ['5 0 * * 7', 'Sunday at 12:05 AM'],
   ['0 7 * * *', 'every day at 7:00 AM'],
   ['15 * * * *', 'every hour at 15 past'],

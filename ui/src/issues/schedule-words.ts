@@ -28,8 +28,9 @@ function cronInWords(cron: string): string | undefined {
   const onDays = daysInWords(weekdays);
   if (onDays === undefined) return undefined;
   if (hour === '*') return `${onDays === 'every day' ? '' : `${onDays}, `}every hour at ${minute} past`;
-  if (!/^\d{1,2}$/.test(hour)) return undefined;
-  return `${onDays} at ${clock(new Date().setHours(Number(hour), Number(minute), 0, 0))}`;
+  if (!/^\d{1,2}(?:,\d{1,2})*$/.test(hour)) return undefined;
+  const times = hour.split(',').map((one) => clock(new Date().setHours(Number(one), Number(minute), 0, 0)));
+  return `${onDays} at ${times.join(', ').replace(/, ([^,]+)$/, ' and $1')}`;
 }
 
 /** "1-5" and "MON,THU". */

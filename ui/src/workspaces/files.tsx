@@ -87,8 +87,17 @@ export function Files({ workspace }: { workspace: Workspace }) {
 
 const File = ({ id, path, back }: FileProps & { back: string }) => (
   <article class="report">
-    <a class="back" href={back}>
-      All files
+    <a
+      class="back"
+      href={back}
+      onClick={(event) => {
+        if (history.length === 1) return;
+        event.preventDefault();
+        event.stopPropagation();
+        history.back(); // to the report that names the file, or to the list
+      }}
+    >
+      Back
     </a>
     <header>
       <h2 class="clip">{path}</h2>

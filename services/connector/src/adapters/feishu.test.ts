@@ -55,6 +55,24 @@ test('the owner’s words go to the desk, once, and nobody else’s', async () =
   expect(await chat.say(people.owner, 'hello')).toEqual(['Brivora could not accept this message. Check Connector Settings and logs.']);
 });
 
+test('what he answers to goes along with his words, as far as it is known', async () => {
+  await using chat = await openFeishu();
+  const { platform, people } = chat;
+  await using bot = await started(chat, { ownerUserId: people.owner });
+  const forward = vi.spyOn(bot.context, 'forwardOwnerText');
+  await bot.adapter.sendOwnerText('You hold 10 AAPL.\n\nAnd 5 F.');
+  await platform.sendToApp(people.owner, { text: 'Sell half of it' }, { id: 'om_own', parent: platform.messages[0]?.id });
+  await platform.sendToApp(people.owner, { text: 'And that?' }, { parent: 'om_own' });
+  await platform.sendToApp(people.owner, { text: 'That, too' }, { parent: 'om_before_a_restart' });
+  await platform.sendToApp(people.owner, { text: '/uta' }, { parent: 'om_own' });
+  await expect.poll(chat.received).toHaveLength(2);
+  expect(forward.mock.calls.map(([{ text }]) => text)).toEqual([
+    '> You hold 10 AAPL.\n>\n> And 5 F.\n\nSell half of it',
+    '> Sell half of it\n\nAnd that?',
+    expect.stringMatching(/^> \(an earlier message [^]*\n\nThat, too$/),
+  ]);
+});
+
 test('the platform need not wait for a slow command, nor repeat it', async () => {
   await using chat = await openFeishu();
   const { platform, people } = chat;
