@@ -50,6 +50,6 @@ export const createSectorRotationTools = (reference: Pick<ReferenceBoardService,
       'This is the broad-sector lens. For a specific theme (robotics, uranium, cybersecurity, ...) use etfSearch + etfGetInfo to go one level deeper. See the methodology field for the exact definitions and the fund-flow-proxy caveat.',
     ].join('\n\n'),
     inputSchema: z.object({}).meta({ examples: [{}] }),
-    execute: () => reference.rotation('yfinance'),
+    execute: () => reference.rotation(),
   }),
 });

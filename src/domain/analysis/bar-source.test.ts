@@ -230,6 +230,16 @@ test.for<[name: string, accounts: NamedAccount[], sources: string]>([
   } else expect(source.refs.map(({ barId }) => describe(barId)).join(', ')).toBe(sources);
 });
 
+test('the search on the page lists first what a name means', async () => {
+  await using home = await tempHome();
+  await using market = await namedMarket(home.root, ['ibkr']);
+  const first = async (query: string) => {
+    const [best] = await market.barService.searchBarSources(query);
+    return `${best?.sourceId} ${market.symbolOf(best?.barId ?? '')}`;
+  };
+  expect([await first('siemens'), await first('roche'), await first('nvidia')]).toEqual(['ibkr SIE.DE', 'ibkr ROG.SW', 'ibkr NVDA']);
+});
+
 test('a share that two vendors call by names in two languages is one', async () => {
   await using home = await tempHome({
     'data/config/market-data.json': { extraVendors: ['eastmoney'] },

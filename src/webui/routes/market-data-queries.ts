@@ -1,5 +1,6 @@
 // Every query of the market-data package over HTTP: GET /equity/price/historical?symbol=AAPL.
 import type { MarketDataExecutor } from '@corvask/mercalto/executor.ts';
+import type { MarketDataErrorCode } from '@corvask/mercalto/market-data-error.ts';
 import { commandMap, routes, type Area } from '@corvask/mercalto/routes.ts';
 import { Hono } from 'hono';
 import type { ConfigSections } from '../../core/config-sections.ts';
@@ -14,10 +15,20 @@ interface MarketDataQueryOptions {
   executor: MarketDataExecutor;
 }
 
+const statuses = {
+  invalid_query: 400,
+  key_missing: 400,
+  not_supplied: 404,
+  rate_limited: 429,
+  unreachable: 502,
+  refused: 502,
+  not_ready: 503,
+} satisfies Record<MarketDataErrorCode, number>;
+
 export function createMarketDataQueryRoutes({ config, executor }: MarketDataQueryOptions) {
   const widgets = buildWidgetsJson(executor);
   return new Hono()
-    .onError(failures({ invalid_query: 400, key_missing: 400, not_supplied: 404, rate_limited: 429, unreachable: 502, refused: 502 }))
+    .onError(failures(statuses))
     .get('/widgets.json', (c) => c.json(widgets))
     .get('/:area/:route{.+}', async (c) => {
       const { area, route } = c.req.param();

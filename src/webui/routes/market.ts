@@ -33,7 +33,7 @@ export const createMarketRoutes = ({ config, marketSearch, equityClient, referen
         return c.json({ results: [], count: 0, error: errorMessage(error) });
       }
     })
-    .get('/sector-rotation', async (c) => c.json(await reference.rotation(config.marketData.providers.equity)))
+    .get('/sector-rotation', async (c) => c.json(await reference.rotation()))
     .get('/equity/:endpoint', async (c) => {
       const method = equityEndpoints.get(c.req.param('endpoint'));
       if (method === undefined) throw new HttpError(404, `Unknown equity endpoint. Available: ${[...equityEndpoints.keys()].join(', ')}`);

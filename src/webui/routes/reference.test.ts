@@ -42,7 +42,7 @@ test('agents read the same boards', async () => {
   await expect(read({ board: 'fed' })).rejects.toThrow('no key');
 });
 
-test('agents read the rotation of sectors from the keyless provider', async () => {
-  const { sectorRotation } = createSectorRotationTools({ rotation: async (provider) => ({ meta: { provider, asOf: '' } }) });
-  expect(await sectorRotation.execute({}, options)).toEqual({ meta: { provider: 'yfinance', asOf: '' } });
+test('agents read the rotation of sectors', async () => {
+  const { sectorRotation } = createSectorRotationTools({ rotation: async () => ({ meta }) });
+  expect(await sectorRotation.execute({}, options)).toEqual({ meta });
 });

@@ -1,4 +1,4 @@
-import { matchScores, rankAmong } from '../symbol-search/match-score.ts';
+import { matchScores } from '../symbol-search/match-score.ts';
 import { plainName, shortName } from '../symbol-search/plain-name.ts';
 import type { BarCandidate } from './bar.ts';
 import { isDerivativeBarId } from './bar-id.ts';
@@ -16,8 +16,7 @@ export interface InstrumentChoice {
 /** The one place that decides what a name means. How fresh a source is plays no part in it. */
 export function chooseInstrument(query: string, candidates: readonly BarCandidate[]): InstrumentChoice {
   const { meant, symbol, name, symbolOfKind, nameStart, wordOfName, receipt } = matchScores;
-  const rankOf = rankAmong(candidates);
-  const scored = scoreCandidates(query, candidates).toSorted((a, b) => b.score - a.score || rankOf(a.candidate) - rankOf(b.candidate));
+  const scored = scoreCandidates(query, candidates);
   const between = (least: number, most: number) =>
     thingsOf(scored.flatMap(({ candidate, score }) => (score >= least && score <= most ? [candidate] : [])));
 

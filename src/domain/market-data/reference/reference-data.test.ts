@@ -249,7 +249,7 @@ test('fed: what answers is shown, in dollars', async () => {
 test('the rotation of sectors is made here when the hub has none', async () => {
   const { reference } = boards(() => [{ date: '2030-02-28', close: 1 }]);
   const meta = { provider: 'main', asOf: '2030-02-28', origin: 'local' };
-  expect(await reference.rotation('main')).toMatchObject({ sectors: { length: 11 }, meta });
+  expect(await reference.rotation()).toMatchObject({ sectors: { length: 11 }, meta });
   const finished = { meta: { ...meta, origin: 'hub' } } as const;
-  expect(await boards(down, async (name) => (name === 'rotation' ? finished : null)).reference.rotation('main')).toBe(finished);
+  expect(await boards(down, async (name) => (name === 'rotation' ? finished : null)).reference.rotation()).toBe(finished);
 });

@@ -55,10 +55,10 @@ export function createReferenceData({ clients, equityProvider, hubBoard, clock =
     shipping: board('shipping', 6 * 60, (now) => fetchShipping(economy, now)),
     fed: board('fed', 60, (now) => fetchFedBoard(economy, now)),
     /** Of sectors. Fetched anew each time: it follows the prices of the day. */
-    rotation: (provider: string) =>
+    rotation: () =>
       fetchBoard('rotation', async (now) => {
         const rotation = await fetchSectorRotation(equity, now);
-        return { ...rotation, meta: { provider, asOf: rotation.asOf } };
+        return { ...rotation, meta: { provider: equityProvider, asOf: rotation.asOf } };
       }),
   };
 }
