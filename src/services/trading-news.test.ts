@@ -28,14 +28,14 @@ test('the owner hears once of what has gone wrong since he decided, also after a
   happens(stop, 'stopEnded');
   await tell();
   expect(reports).toEqual([]); // a stop that is moved at the broker is gone for a moment
-  await clock.advance(60_000);
+  await clock.advance(90_000);
   for (const look of [tell, tell, restart()]) await look();
   expect(reports).toEqual([
     expect.stringMatching(/^A stop has ended: Sell 10 AAPL [^]*held without it\. Known since 7 January 2030 .*14:30[^]*Alpaca\.$/),
   ]);
   happens(sale, 'refused');
   happens(stop, 'expired');
-  await clock.advance(60_000);
+  await clock.advance(90_000);
   for (const look of [restart(), restart()]) await look();
   expect(reports.slice(1)).toEqual([expect.stringMatching(/^Not carried out: Sell 3 F at the market/)]);
 });

@@ -12,8 +12,8 @@ import type { UTAAccountSDK } from './uta-client/uta-account-sdk.ts';
 /** By account, the time of the newest of which he was told. */
 const toldSchema = z.record(z.string(), z.string());
 
-/** A stop that is moved at the broker is gone for a moment. */
-const SETTLED_MS = 60_000;
+/** A stop that is moved at the broker is gone until the ledger takes in the new one, a good minute later. */
+const SETTLED_MS = 90_000;
 
 export interface TradingNewsOptions {
   /** Remembers what he was told. */

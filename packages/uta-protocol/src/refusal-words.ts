@@ -13,6 +13,7 @@ export interface RefusalReport extends Pick<RefusedCommit, 'hash' | 'timestamp' 
 /** The gravest first. */
 const titles: Record<RefusedOutcome, string> = {
   unknown: 'Nobody knows yet whether it was sent',
+  turnedUp: 'An order that was turned away is at the broker after all',
   stopEnded: 'A stop has ended',
   positionChanged: '', // its words are a sentence
   refused: 'Not carried out',

@@ -128,6 +128,22 @@ test('a position that has lost its stop is told until it is guarded again, whoev
   expect(lostStops()).toEqual([]);
 });
 
+test('a stop that its owner moves in the broker’s app is missed for a minute only', async () => {
+  await using opened = await accountWithShares();
+  const { account, alpaca, clock, push, stop } = opened;
+  const outcomes = () => account.git.status().refused?.flatMap((told) => told.outcomes);
+  account.stagePlaceOrder(stop);
+  await push();
+  const [order = expect.unreachable()] = alpaca.orders.slice(-1);
+  order.status = 'canceled';
+  alpaca.place({ symbol: 'AAPL', side: 'sell', type: 'stop', stop_price: '85', qty: '10', time_in_force: 'gtc' });
+  await account.orderSync.sync();
+  expect(outcomes()).toEqual(['stopEnded']);
+  await pause(60_000, clock);
+  await account.orderSync.sync();
+  expect(outcomes()).toBeUndefined();
+});
+
 test('a stop that ended with a reverse split, after which the share has another name, is told', async () => {
   await using opened = await accountWithShares();
   const { account, alpaca, push, stop } = opened;

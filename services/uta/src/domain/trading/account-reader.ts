@@ -11,7 +11,7 @@ import { finalFill } from './broker-order.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { listLagMs } from './order-updates.ts';
-import { PositionChanges } from './position-changes.ts';
+import { PositionChanges, type PositionChangesOptions } from './position-changes.ts';
 import { toDecimal } from './position.ts';
 import { endedOrderOf } from './sent-terms.ts';
 import { unansweredInstruments } from './unanswered-orders.ts';
@@ -23,6 +23,7 @@ export interface AccountReaderOptions {
   connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'answersWithoutAccount' | 'callThatMayStayLocal'>;
   identity: Pick<ContractIdentity, 'resolve'>;
   clock: Clock;
+  twins: PositionChangesOptions['twins'];
 }
 
 /** How long open pages share an answer of the broker. */

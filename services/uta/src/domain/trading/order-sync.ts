@@ -207,14 +207,18 @@ export class OrderSync {
       !ownIds.has(open.orderId) && !git.orders.orderIds.has(open.orderId) && !untoldHoldings.has(holdingKey(open.contract)) && isDue(open);
     await this.#reopenOrders(openOrders);
     if (own.length === 0 && !openOrders.some(isForeign)) return { observed: 0 };
-    const stateAfter = await reader.getState(openOrders);
+    const known = await reader.getState(openOrders);
     if (git.inflightWrite) return { observed: 0 };
+    const foreignOrders = openOrders.filter(isForeign);
+    const foundAgain = own.flatMap(({ open }) => (isWorking(open) && !git.orders.orderIds.has(open.orderId) ? [open] : []));
+    // The account as the ledger reads it lacks what it takes in only now: a stop among that guards its position.
+    const stateAfter = { ...known, pendingOrders: [...known.pendingOrders, ...foundAgain, ...foreignOrders] };
     const record = async (message: string, observed: ObservedOrder[]) => {
       if (observed.length === 0) return;
       await git.record(observedOrdersCommit(message, observed), stateAfter);
       warn(message);
     };
-    const foreign = openOrders.filter(isForeign).map(({ contract, order, orderId }) => {
+    const foreign = foreignOrders.map(({ contract, order, orderId }) => {
       const bookedQty = reader.wallet.bookedQuantity(contract, order, stateAfter.positions);
       return { contract, order, orderId, bookedQty };
     });

@@ -5,6 +5,7 @@ import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position, Side } from '@corvask/uta-protocol/broker.ts';
 import { isWorking, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
+import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
 import { Decimal } from 'decimal.js';
 import { partialState } from './git/commit-record.ts';
@@ -25,6 +26,8 @@ export interface PositionChangesOptions {
   unheardInstruments: () => { symbol: string }[];
   /** Orders that wait and have filled a part. */
   partlyFilledOrders: () => OpenOrder[];
+  /** The other accounts here that are this one at the broker, under keys of their own. */
+  twins: () => readonly { id: string; git: Pick<TradingGit, 'positionBook' | 'toldPosition'> }[];
   /** Orders that the ledger follows, as the broker tells them now. */
   readPendingOrders: (pending: PendingOrderRef[]) => Promise<OpenOrder[]>;
 }
@@ -104,7 +107,7 @@ export class PositionChanges {
 
   async #book(changes: readonly FoundChange[], positions: readonly Position[]): Promise<void> {
     const { git, clock } = this.#options;
-    const news = changes.filter(({ before, after }) => !before.eq(after));
+    const news = changes.filter((change) => !change.before.eq(change.after) && !this.#isToldByTwin(change));
     const today = new Date(clock.now()).toISOString().slice(0, 10).replaceAll('-', '');
     const words = news.length > 0 ? positionChangeWords(news, today) : undefined;
     const differences = changes.map(({ contract: { nerithId = '' }, counted, after }) => {
@@ -113,6 +116,14 @@ export class PositionChanges {
     });
     await git.record(positionChangesCommit(words, differences), partialState([...positions]));
     this.#lastingOf([]);
+  }
+
+  /** Whether another ledger here accounts for what is held now: an order from there has done it, or its owner has read of it there. */
+  #isToldByTwin({ contract: { nerithId = '' }, after }: FoundChange): boolean {
+    return this.#options.twins().some(({ id, git }) => {
+      const name = `${id}|${parseNerithId(nerithId)?.nativeKey}`;
+      return git.positionBook.isOpen && git.toldPosition(name) !== undefined && git.positionBook.sizeOf(name).eq(after);
+    });
   }
 
   #changesIn(positions: readonly Position[]): FoundChange[] {

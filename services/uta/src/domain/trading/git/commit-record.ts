@@ -75,9 +75,27 @@ export const partialState = (positions: Position[], pendingOrders: OpenOrder[] =
 export const tellsAccount = ({ operations, repeatsState }: GitCommit<WireOrder>): boolean =>
   repeatsState !== true && operations[0]?.action !== 'reconcileBalance';
 
-/** The account as the newest commit saw it that read the whole of it, at this time or before. */
-export const lastKnownState = (commits: readonly GitCommit<WireOrder>[], time = '\uffff'): GitState =>
-  commits.findLast((commit) => commit.timestamp <= time && tellsAccount(commit))?.stateAfter ?? emptyState;
+/**
+ * The account as the ledger knew it at this time: as the newest commit saw it that read the whole of it, with the positions that have changed
+ * without an order since.
+ */
+export function lastKnownState(commits: readonly GitCommit<WireOrder>[], time = '\uffff'): GitState {
+  const index = commits.findLastIndex((commit) => commit.timestamp <= time && tellsAccount(commit));
+  const state = commits[index]?.stateAfter ?? emptyState;
+  const changed = new Map<string | undefined, Position[]>();
+  for (const { timestamp, operations, stateAfter } of commits.slice(index + 1)) {
+    for (const one of operations) {
+      if (one.action !== 'reconcileBalance' || timestamp > time) continue;
+      changed.set(
+        one.nerithId,
+        stateAfter.positions.filter(({ contract }) => contract.nerithId === one.nerithId),
+      );
+    }
+  }
+  if (changed.size === 0) return state;
+  const unchanged = state.positions.filter(({ contract }) => !changed.has(contract.nerithId));
+  return { ...state, positions: [...unchanged, ...[...changed.values()].flat()] };
+}
 
 /** What a commit has of an account that couldn't be read. */
 export const repeatedState = (commits: readonly GitCommit<WireOrder>[]): Pick<GitCommit, 'stateAfter' | 'repeatsState'> => ({

@@ -46,13 +46,20 @@ export class LedgerHistory {
     return order?.endedIn === commit && !order.entry && !order.origin?.isForeign && endingOf(order).isExpired === true;
   }
 
+  /** Whether the commit tells of an order that its owner believes to be refused. */
+  tellsTurnUp = (commit: GitCommit<WireOrder>, index: number): boolean =>
+    this.ledgerOrders.orderNamedBy(commit, index)?.turnedUpIn === commit;
+
   addCommit(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
     this.ledgerOrders.addCommit(commit);
     this.lostStops.addCommit(commit);
     if (commit.changedElsewhere) this.changesElsewhere.push(commit);
     const isRefusal = (result: OperationResult, index: number) =>
-      isRefusedOrUnknown(result) || this.lostStops.isToldBy(commit, index) || this.tellsExpiry(commit, index);
+      isRefusedOrUnknown(result) ||
+      this.lostStops.isToldBy(commit, index) ||
+      this.tellsExpiry(commit, index) ||
+      this.tellsTurnUp(commit, index);
     if (commit.results.some(isRefusal)) this.commitsWithRefusals.push(commit);
     if (commit.operations.some(({ action }) => orderActions.has(action)) && wasApproved(commit)) this.lastApproved = commit;
   }

@@ -208,7 +208,8 @@ export class LedgerReader {
     const [entry] = this.log({ ...(formats && { formats }) }, [commit]);
     return (entry?.operations ?? []).flatMap(({ change: words }, index) => {
       const outcome = outcomes[index];
-      return outcome && words ? [{ words: outcome === 'stopEnded' ? words.replace(/^Cancel: /, '') : words, outcome }] : [];
+      const isNamedByTitle = outcome === 'stopEnded' || outcome === 'turnedUp';
+      return outcome && words ? [{ words: isNamedByTitle ? words.replace(/^(?:Cancel|Found at the broker): /, '') : words, outcome }] : [];
     });
   }
 
@@ -218,6 +219,7 @@ export class LedgerReader {
     if (!operation || !result) return undefined;
     if (this.history.lostStops.isToldBy(commit, index)) return 'stopEnded';
     if (this.history.tellsExpiry(commit, index)) return 'expired';
+    if (this.history.tellsTurnUp(commit, index)) return 'turnedUp';
     const newest = this.orders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
     return newest.status === 'unknown' ? 'unknown' : 'refused';

@@ -57,6 +57,8 @@ export interface OrderRecord {
   entry?: OrderRecord;
   /** Those that came with it, also under the ids that changes have given them. */
   exits?: OrderRecord[];
+  /** The commit that has found it at the broker, which had turned it away. */
+  turnedUpIn?: GitCommit<WireOrder>;
   /** A cancellation has gone out for it. */
   wasCancelledHere?: true;
 }
