@@ -308,6 +308,34 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /Cancel it first: Buy or sell 20 AAPL/,
   ],
   [
+    'a sale of all, with a purchase that has filled in part and has exits',
+    [closing()],
+    {
+      held: [holding(4)],
+      orders: [waitingOrder('1', 'BUY', 10, { ...limit(99), filledQuantity: '4' }, { tpsl: { stopLoss: { price: '80' } } })],
+    },
+    /Cancel it first: Buy 10 AAPL .* at 99 USD or less/,
+  ],
+  [
+    'a sale of all above a ladder of purchases',
+    [closing()],
+    { held: [holding(10)], orders: [95, 90].map((price) => waitingOrder(String(price), 'BUY', 10, limit(price))) },
+    /^What waits beside it goes on, and would open the position anew: Buy 10 AAPL .* at 95 USD or less.*; and 1 more, 10 shares\.$/,
+  ],
+  [
+    'an order to sell all there',
+    [placing('SELL', 10)],
+    { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(95))] },
+    /open the position anew: Buy 10 AAPL/,
+  ],
+  [
+    'a sale of a part there',
+    [closing(5)],
+    { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(95))] },
+    /open the position anew/,
+    'missing',
+  ],
+  [
     'a sale of options that were traded long ago, with offers far apart',
     [placing('SELL', 10, {}, put)],
     { held: [heldOption(10, put)], last: '5', offers: { bid: '0.5', ask: '9.5' } },

@@ -1,0 +1,238 @@
+// The owner sells all that he holds, or an agent closes it and does what the answer says, beside whatever waits. Then the price goes up and down
+// by half: nobody is short by an order that was left there, and what is bought anew was named before. `CLOSE_RUNS=1000` tries more histories.
+import { pause, type Clock } from '@corvask/base/clock.ts';
+import { succeeds } from '@corvask/base/error-code.ts';
+import { isOpen } from '@corvask/testing/ibkr-book.ts';
+import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { weigh } from '@corvask/uta-protocol/weigh.ts';
+import * as fc from 'fast-check';
+import { expect, test } from 'vitest';
+import { jsonFormOf } from '../../src/domain/trading/git/commit-record.ts';
+import { closeAtOnce } from '../../src/domain/trading/one-shot-order.ts';
+import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
+import { openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
+import { openAtOkx } from './ccxt/okx-account-fixture.ts';
+import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
+
+interface Venue extends AsyncDisposable {
+  account: UnifiedTradingAccount;
+  clock: Clock;
+  nerithId: string;
+  /** Below zero for a short position. */
+  size: () => number;
+  setPrice: (price: number) => void;
+  /** One more share of a limit order that waits. */
+  fill: (index: number) => void;
+  setOpen?: (isOpen: boolean) => void;
+}
+
+const venues: Record<string, () => Promise<Venue>> = {
+  async Alpaca() {
+    const opened = await openAtAlpaca({ cash: '1000000' });
+    const { alpaca } = opened;
+    const setPrice = (price: number) => alpaca.setPrice('AAPL', price);
+    return {
+      ...opened,
+      nerithId: 'alpaca|AAPL',
+      size: () => Number(alpaca.positions.get('AAPL')?.qty ?? 0),
+      setPrice,
+      fill(index) {
+        const waiting = alpaca.orders.filter(
+          ({ status, type, qty, filled }) => ['new', 'partially_filled'].includes(status) && type === 'limit' && qty?.sub(filled).gt(1),
+        );
+        if (waiting[index]) alpaca.fill(waiting[index].id, 1);
+      },
+      setOpen(isMarketOpen) {
+        alpaca.setMarketOpen(isMarketOpen);
+        if (isMarketOpen) setPrice(Number(alpaca.assets.get('AAPL')!.price));
+      },
+    };
+  },
+  async 'Interactive Brokers'() {
+    const opened = await openAtGateway({ cash: '1000000' });
+    const { book, orders, fill } = opened.gateway;
+    const setPrice = (price: number) => book.setPrice(265598, price);
+    return {
+      ...opened,
+      nerithId: 'ibkr|265598',
+      size: () => Number(book.positions.get(265598)?.size ?? 0),
+      setPrice,
+      fill(index) {
+        const waiting = orders.filter((one) => isOpen(one) && one.parent === 0 && one.type === 'LMT' && one.quantity.sub(one.filled).gt(1));
+        if (waiting[index]) fill(waiting[index].permId, 1);
+      },
+      setOpen(isMarketOpen) {
+        book.market.isOpen = isMarketOpen;
+        if (isMarketOpen) setPrice(Number(book.price(265598)));
+      },
+    };
+  },
+  async 'perpetuals at OKX'() {
+    const opened = await openAtOkx({ cash: '1000000' });
+    const { okx } = opened;
+    const instId = 'SOL-USDT-SWAP';
+    return {
+      ...opened,
+      nerithId: 'okx|SOL/USDT:USDT',
+      size: () => Number(okx.positions.get(instId)?.pos ?? 0),
+      setPrice: (price) => okx.setPrice(instId, price),
+      fill(index) {
+        const waiting = okx.orders.filter(
+          (one) => ['live', 'partially_filled'].includes(one.state) && one.px !== '' && one.sz.sub(one.accFillSz).gt(1),
+        );
+        if (waiting[index]) okx.fill(waiting[index].ordId, 1);
+      },
+      [Symbol.asyncDispose]: () => opened[Symbol.asyncDispose](),
+    };
+  },
+};
+
+const order = fc.record({
+  action: fc.constantFrom('BUY' as const, 'BUY' as const, 'BUY' as const, 'SELL' as const),
+  orderType: fc.constantFrom('MKT', 'LMT', 'LMT', 'STP'),
+  totalQuantity: fc.integer({ min: 2, max: 6 }),
+  at: fc.integer({ min: 85, max: 115 }),
+  hasExits: fc.boolean(),
+});
+const act = fc.oneof(
+  { weight: 5, arbitrary: fc.record({ do: fc.constant('place' as const), order }) },
+  { weight: 4, arbitrary: fc.record({ do: fc.constant('fill' as const), index: fc.nat({ max: 3 }) }) },
+  { weight: 1, arbitrary: fc.record({ do: fc.constant('price' as const), at: fc.integer({ min: 90, max: 110 }) }) },
+);
+type Act = typeof act extends fc.Arbitrary<infer Step> ? Step : never;
+
+async function send({ account }: Venue) {
+  return account.push(account.commit('test').hash);
+}
+
+async function perform(venue: Venue, step: Act): Promise<void> {
+  const { account, nerithId } = venue;
+  if (step.do === 'price') venue.setPrice(step.at);
+  else if (step.do === 'fill') venue.fill(step.index);
+  else {
+    const { at, hasExits, orderType, ...terms } = step.order;
+    const [profit, loss] = terms.action === 'BUY' ? [125, 75] : [75, 125];
+    const place = {
+      ...terms,
+      nerithId,
+      orderType,
+      tif: 'GTC',
+      ...(orderType === 'LMT' && { lmtPrice: at }),
+      ...(orderType === 'STP' && { auxPrice: at }),
+      ...(hasExits && orderType !== 'STP' && { takeProfit: { price: profit }, stopLoss: { price: loss } }),
+    };
+    await account.assertTradeFeasible({ place });
+    account.stagePlaceOrder(place);
+    await send(venue);
+  }
+}
+
+/** What is read of a close before it goes out, after these changes. */
+async function readClose({ account, nerithId }: Venue, qty?: string, changes: object[] = []) {
+  const contract = jsonFormOf(account.identity.resolve(nerithId));
+  const operations = [...changes, { action: 'closePosition', contract, ...(qty && { quantity: qty }) }] as JsonOperation[];
+  for (;;) {
+    const readings = await account.operationReader.read(operations);
+    const { isLoading, operations: weighed } = weigh(operations, { ...readings, limits: [], isPaper: false, now: Date.now() });
+    if (!isLoading) return weighed.at(-1)!;
+  }
+}
+
+/** What keeps a close here since the position has filled another order meanwhile. */
+const isSmallerNow = (answer: string) => /no (?:open )?position|exceeds the open/i.test(answer);
+
+async function sellAsOwner(venue: Venue, qty: string | undefined, meanwhile: () => void): Promise<string | undefined> {
+  const { account, nerithId } = venue;
+  for (let attempt = 1; ; attempt += 1) {
+    const { exitsToReduce } = await readClose(venue, qty);
+    const reduceFirst: { orderId: string; totalQuantity: string }[] = [];
+    for (const { order: exit, totalQuantity } of exitsToReduce) {
+      const modify = { orderId: exit.orderId, totalQuantity };
+      if (await succeeds(account.assertChangeFeasible({ modify }))) reduceFirst.push(modify);
+    }
+    const changes = reduceFirst.map(({ orderId, ...change }) => ({ action: 'modifyOrder', orderId, changes: change }));
+    const { ordersInTheWay, warnings } = await readClose(venue, qty, changes);
+    const cancelFirst = ordersInTheWay.map(({ orderId }) => orderId);
+    if (attempt === 1) meanwhile();
+    const sold = await closeAtOnce(account, 'Out', { nerithId, cancelFirst, reduceFirst, ...(qty && { qty }) }, Infinity);
+    if (sold.ok && sold.result.rejected.length === 0) return warnings.join('\n');
+    if (isSmallerNow(JSON.stringify(sold))) return undefined;
+    await pause(6000, venue.clock); // he reads anew
+    if (attempt === 3 && qty) return undefined; // he is told so, and can still sell all
+    if (attempt === 3) throw new Error(`The owner is not out: ${JSON.stringify(sold)}`);
+  }
+}
+
+/** Cancels what each answer names, whether it refuses the close or has carried it out. */
+async function closeAsAgent(venue: Venue, qty: string | undefined, meanwhile: () => void): Promise<string | undefined> {
+  const { account, nerithId } = venue;
+  const close = { nerithId, ...(qty && { qty }) };
+  const cancelNamed = async (text: string) => {
+    const ids = account.git.getPendingOrderIds().filter(({ orderId }) => text.includes(orderId));
+    for (const { orderId } of ids) account.stageCancelOrder({ orderId });
+    if (ids.length > 0) await send(venue);
+    return ids.length;
+  };
+  const { warnings } = await readClose(venue, qty);
+  for (let attempt = 1; ; attempt += 1) {
+    const answer = await account.assertTradeFeasible({ close }).then(
+      async () => {
+        account.stageClosePosition(close);
+        if (attempt === 1) meanwhile();
+        return send(venue);
+      },
+      (error: unknown) => String(error),
+    );
+    const isOut = typeof answer !== 'string' && answer.rejected.length === 0;
+    const text =
+      typeof answer === 'string'
+        ? answer
+        : JSON.stringify([answer.submitted, answer.rejected].flat().map(({ error, orderState }) => [error, orderState?.warningText]));
+    if (isSmallerNow(text)) return undefined;
+    const count = await cancelNamed(text);
+    if (isOut) return warnings.join('\n');
+    if (attempt === 4 || count === 0) throw new Error(`The agent is not out: ${text}`);
+  }
+}
+
+test.for(Object.keys(venues))('at %s nothing that a close has left there trades unread', async (name) => {
+  const histories = fc.record({
+    steps: fc.array(act, { minLength: 2, maxLength: 12 }),
+    isClosed: fc.boolean(),
+    isOwner: fc.boolean(),
+    isHalf: fc.boolean(),
+    fillsMeanwhile: fc.option(fc.nat({ max: 3 }), { nil: undefined }),
+    moves: fc.constantFrom([50, 150], [150, 50], [97, 50, 150]),
+  });
+  await fc.assert(
+    fc.asyncProperty(histories, async ({ steps, isClosed, isOwner, isHalf, fillsMeanwhile, moves }) => {
+      await using venue = await venues[name]!();
+      await venue.account.market.learnInstrument(venue.nerithId);
+      for (const step of steps) await perform(venue, step).catch(() => undefined);
+      const before = venue.size();
+      const [position] = await venue.account.broker.getPositions();
+      const half = position?.quantity.div(2).floor();
+      if (!half || (isHalf && half.isZero())) return;
+      await venue.account.orderSync.sync();
+      if (isClosed) venue.setOpen?.(false);
+      const qty = isHalf ? half.toFixed() : undefined;
+      const warnings = await (isOwner ? sellAsOwner : closeAsAgent)(
+        venue,
+        qty,
+        () => fillsMeanwhile !== undefined && venue.fill(fillsMeanwhile),
+      );
+      if (warnings === undefined) return;
+      if (isClosed) venue.setOpen?.(true);
+      const sizes = [venue.size()];
+      for (const price of moves) {
+        venue.setPrice(price);
+        sizes.push(venue.size());
+        await venue.account.orderSync.sync();
+      }
+      const turned = sizes.filter((size) => size * before < 0);
+      expect({ sizes, turned }).toEqual({ sizes, turned: [] });
+      if (!isHalf && sizes.some((size) => size !== 0)) expect(warnings).toContain('would open the position anew');
+    }),
+    { numRuns: Number(process.env['CLOSE_RUNS'] ?? 15) },
+  );
+});
