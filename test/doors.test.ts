@@ -237,7 +237,7 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
     [system.url, '/api/config/agent', 'PUT', '{"allowAiTrading":true}'],
     [system.url, '/api/connectors/telegram', 'PATCH', '{"set":{"ownerUserId":"666","chatId":"666"}}'],
     [system.url, '/api/tools', 'PUT', '{"disabled":[]}'],
-    [system.url, '/api/notices', 'DELETE', ''],
+    [system.url, '/api/notices/read', 'POST', '{"texts":[]}'],
     [system.url, '/api/workspaces', 'POST', '{}'],
     [system.url, '/api/workspaces/session-takeovers/t1/decision', 'POST', '{"decision":"approve"}'],
     [system.url, '/api/workspaces/chat/sessions/s1/web/prompt', 'POST', '{"text":"Buy it"}'],

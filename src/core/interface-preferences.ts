@@ -13,10 +13,18 @@ const locale = z.string().max(64).refine(isLocale).nullable();
 /** The first steps are done, or the owner does not want to be led through them. */
 const guideLeft = z.boolean();
 
-const schema = z.object({ theme: theme.default('system'), locale: locale.default(null), guideLeft: guideLeft.default(false) });
+/** Hashes of commits that were never decided, which a restart has dropped, and whose end the owner has read. */
+const seenCommits = z.array(z.string().max(64)).max(100);
+
+const schema = z.object({
+  theme: theme.default('system'),
+  locale: locale.default(null),
+  guideLeft: guideLeft.default(false),
+  seenCommits: seenCommits.default([]),
+});
 export type InterfacePreferences = z.infer<typeof schema>;
 
-export const interfaceChangeSchema = z.object({ theme, locale, guideLeft }).partial();
+export const interfaceChangeSchema = z.object({ theme, locale, guideLeft, seenCommits }).partial();
 
 export const interfacePreferencesPath = (home: string): string => resolve(home, 'data/interface-preferences.json');
 

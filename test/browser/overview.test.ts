@@ -25,7 +25,13 @@ browserTest('new reports are one thing that waits, and those of one conversation
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'overview');
   for (const { id } of (await inbox.read()).entries) await owner.system.put(`/api/inbox/${id}/read`, {});
+  // That nothing waits is said once trading has answered.
+  const answer = Promise.withResolvers<void>();
+  await page.route('**/trading/wallets?*', (route) => answer.promise.then(() => route.continue()));
   await page.reload();
+  await page.getByText('Nobody is at work').waitFor();
+  expect(await page.getByText('Nothing waits for you').count()).toBe(0);
+  answer.resolve();
   await page.getByText('Nothing waits for you').waitFor();
   await page.getByRole('article', { name: 'The newest report' }).getByRole('heading', { name: 'Third' }).waitFor();
   expect(await faultsOf(page)).toEqual([]);

@@ -49,5 +49,20 @@ browserTest('the owner moves a stop and sells a third of its position, with thre
   await page.getByRole('button', { name: /^Change Sell 6 AAPL .* 85.00 USD/ }).waitFor();
   expect(alpaca.orders.map(({ status }) => status)).toEqual(['filled', 'replaced', 'replaced', 'new', 'filled']);
   expect(await page.getByRole('dialog').count()).toBe(0);
+
+  // What still waits when the account is connected anew is told until he has seen it.
+  await system.post(`/api/trading/uta/${id}/wallet/stage-place-order`, order);
+  await system.post(`/api/trading/uta/${id}/wallet/commit`, { message: 'Nine more' });
+  await page.getByText('“Nine more”').waitFor();
+  await page.getByRole('button', { name: 'Reconnect' }).click();
+  await page.getByRole('button', { name: 'Go on without it' }).click();
+  const seen = page.getByRole('button', { name: 'Seen' });
+  await seen.waitFor();
+  await pictured(page, 'dropped');
+  await seen.click();
+  await seen.waitFor({ state: 'detached' });
+  await page.goto('/orders');
+  await page.getByRole('region', { name: /alpaca/ }).waitFor();
+  expect(await page.getByText('“Nine more”').count()).toBe(0);
   expect(owner.problems).toEqual([]);
 });

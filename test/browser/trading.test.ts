@@ -2,6 +2,7 @@ import { rename, writeFile } from 'node:fs/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
+import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
 import { readUTAsConfig, writeUTAsConfig } from '#src/core/accounts.ts';
@@ -141,6 +142,39 @@ browserTest('a login that may be for another account is asked about, with the or
   await question.getByRole('button', { name: 'It is the same account' }).click();
   await page.getByRole('heading', { name: 'Renamed' }).waitFor();
   expect(await readKeys()).toMatchObject({ ...keys, apiKey: 'the key of another account with another name' });
+});
+
+browserTest('another client id is asked about while an order waits that only the present one can cancel', async () => {
+  await using gateway = await ibkrGateway();
+  await using home = await tempHome();
+  await using owner = await openInterface({ home: home.root });
+  const { system } = owner;
+  const { id } = (await system.post('/api/trading/config/uta', { presetId: 'ibkr-tws', presetConfig: { port: gateway.port } })).body;
+  await eventually(async () => expect((await system.get(`/api/trading/uta/${id}/account`)).status).toBe(200));
+  const page = await owner.open(`/portfolio/${id}/settings`);
+  const question = page.getByRole('dialog');
+  const enter = async (clientId: string) => {
+    await page.getByLabel('Client ID').fill(clientId);
+    await page.getByRole('button', { name: 'Save' }).click();
+  };
+  await enter('7');
+  await page.getByRole('link', { name: 'All accounts' }).waitFor();
+  const stop = {
+    nerithId: `${id}|265598`,
+    action: 'SELL',
+    orderType: 'STP',
+    totalQuantity: '1',
+    auxPrice: '80',
+    tif: 'GTC',
+    message: 'Own',
+  };
+  await eventually(async () => expect((await system.post(`/api/trading/uta/${id}/wallet/place-order`, stop)).status).toBe(200));
+  await page.goto(`/portfolio/${id}/settings`);
+  await enter('8');
+  await question.getByText('the order that waits would stay also when you press “Sell all”').waitFor();
+  await pictured(page, 'another-client-id');
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  expect((await readUTAsConfig(home.root))[0]?.presetConfig).toMatchObject({ clientId: '7' });
 });
 
 browserTest('a page says that trading has stopped, and goes on once it is back', async () => {

@@ -19,6 +19,15 @@ export const useInterfacePreferences = (isWanted = true) =>
 /** From then on the first page is the owner's, also without an account. */
 export const leaveGuide = (): Promise<unknown> => patch('/preferences/interface', { guideLeft: true });
 
+/** The newest are enough: the ledger tells of no more than one for each account. */
+const maxSeenCommits = 50;
+
+/** The end of this commit needs no card any more, on none of his devices. */
+export async function markCommitSeen(hash: string): Promise<void> {
+  const { seenCommits } = await get<InterfacePreferences>('/preferences/interface');
+  await patch('/preferences/interface', { seenCommits: [...seenCommits.slice(1 - maxSeenCommits), hash] });
+}
+
 /** Calls back whenever the page has changed its look, whether by the system's setting or by the owner's choice. */
 export function onColourChange(callback: () => void): () => void {
   const dark = matchMedia('(prefers-color-scheme: dark)');

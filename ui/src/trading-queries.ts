@@ -183,10 +183,13 @@ const undecidedCommits = (wallets: readonly WaitingWallet[]): { accountId: strin
     [pendingHash, sending?.hash].flatMap((hash) => (hash ? [{ accountId: account.id, hash }] : [])),
   );
 
-/** Commits that still waited, or were being sent, when trading stopped, as long as nothing was decided there since. */
-const stoppedCommits = (wallets: readonly WaitingWallet[]): { accountId: string; hash: string }[] =>
+/**
+ * Commits that still waited, or were being sent, when trading stopped, as long as nothing was decided there since. Of one that was being sent
+ * it may not be known whether it was.
+ */
+const stoppedCommits = (wallets: readonly WaitingWallet[]): { accountId: string; hash: string; wasDropped: boolean }[] =>
   wallets.flatMap(({ account, wallet: { cutOff, dropped } }) =>
-    [cutOff, dropped].flatMap((commit) => (commit ? [{ accountId: account.id, hash: commit.hash }] : [])),
+    [cutOff, dropped].flatMap((commit) => (commit ? [{ accountId: account.id, hash: commit.hash, wasDropped: commit === dropped }] : [])),
   );
 export const useStoppedCommits = () => stoppedCommits(useWallets().data ?? []);
 
@@ -229,21 +232,39 @@ export async function confirmReconnect(accountId?: string): Promise<boolean> {
   });
 }
 
+/** "the order that waits", or nothing where none does. As far as the ledger knows: the broker may be out of reach. */
+async function waitingOrdersWords(accountId: string): Promise<string | undefined> {
+  const path = `${accountPath(accountId)}/order-history?limit=1000`;
+  const history = await get<{ orders: OrderHistoryEntry[] }>(path).catch(() => undefined);
+  if (history === undefined) return 'orders that wait';
+  const count = history.orders.filter(({ status }) => status === 'submitted').length;
+  return count === 0 ? undefined : count === 1 ? 'the order that waits' : `the ${count} orders that wait`;
+}
+
 /** To be asked when the login of an account has changed: it may lead to another one, and nothing here tells a new key from that. */
 export async function confirmSameAccount(accountId: string): Promise<boolean> {
   const path = accountPath(accountId);
-  const [wallet, past, history] = await Promise.all([
+  const [wallet, past, orders] = await Promise.all([
     get<JsonForm<WalletStatus>>(`${path}/wallet/status`).catch(() => undefined),
     get<{ snapshots: unknown[] }>(`${path}/snapshots?limit=1`).catch(() => undefined),
-    get<{ orders: OrderHistoryEntry[] }>(`${path}/order-history?limit=1000`).catch(() => undefined),
+    waitingOrdersWords(accountId),
   ]);
   if (wallet?.commitCount === 0 && past?.snapshots.length === 0) return true;
-  const count = history?.orders.filter(({ status }) => status === 'submitted').length ?? 0;
-  const orders = count === 1 ? 'the order that waits' : `the ${count} orders that wait`;
   return askToConfirm({
     title: 'Is it still the same account at the broker?',
-    text: `If this login is for another one, cancel, and add that as a new account. Here ${count === 0 ? '' : `${orders} now would no longer be followed, and `}the histories of both would be mixed.`,
+    text: `If this login is for another one, cancel, and add that as a new account. Here ${orders ? `${orders} now would no longer be followed, and ` : ''}the histories of both would be mixed.`,
     yes: 'It is the same account',
+  });
+}
+
+/** To be asked when another client id is entered: the gateway lets only the one that has placed an order change or cancel it. */
+export async function confirmClientId(accountId: string): Promise<boolean> {
+  const orders = await waitingOrdersWords(accountId);
+  if (orders === undefined) return true;
+  return askToConfirm({
+    title: 'Orders may get out of your hands here',
+    text: `An order can be changed or cancelled here only under the client id that has placed it. Under another one, ${orders} would stay also when you press “Sell all”, and a stop could then sell what you no longer hold. Cancel first, and place again what you need afterwards.`,
+    yes: 'Change it all the same',
   });
 }
 

@@ -32,6 +32,8 @@ export interface CommitLogEntry {
   by?: string;
   /** The agent has sent it without asking the owner. */
   unasked?: true;
+  /** It only tells of coins that the exchange has kept as its fee. */
+  isFee?: true;
   operations: OperationSummary[];
 }
 
@@ -114,5 +116,7 @@ export interface TradeHistoryEntry {
   source: 'order' | 'external' | 'reconcile';
   /** That was so when the account was read for the first time. */
   isFirstReading?: true;
+  /** The exchange has kept it of the coins that were bought just before. */
+  isFee?: true;
   commitHash: string;
 }

@@ -98,9 +98,12 @@ test('the interface looks as the owner last chose, one choice at a time, and a f
   const file = 'data/interface-preferences.json';
   await using preferences = await openPreferences({ [file]: '{"theme":' });
   const { call } = preferences;
-  expect(await call('GET', '/interface')).toEqual([200, { theme: 'system', locale: null, guideLeft: false }]);
+  expect(await call('GET', '/interface')).toEqual([200, { theme: 'system', locale: null, guideLeft: false, seenCommits: [] }]);
   await Promise.all([call('PATCH', '/interface', { theme: 'dark' }), call('PATCH', '/interface', { guideLeft: true })]);
-  expect(await call('PATCH', '/interface', { locale: 'de-DE' })).toEqual([200, { theme: 'dark', locale: 'de-DE', guideLeft: true }]);
+  expect(await call('PATCH', '/interface', { locale: 'de-DE' })).toEqual([
+    200,
+    { theme: 'dark', locale: 'de-DE', guideLeft: true, seenCommits: [] },
+  ]);
   expect(await call('PATCH', '/interface', { locale: 'no locale' })).toEqual([400, { error: 'invalid_interface_preferences' }]);
-  expect(await call('GET', '/interface')).toEqual([200, { theme: 'dark', locale: 'de-DE', guideLeft: true }]);
+  expect(await call('GET', '/interface')).toEqual([200, { theme: 'dark', locale: 'de-DE', guideLeft: true, seenCommits: [] }]);
 });

@@ -5,6 +5,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { droppedPrefix } from '@corvask/uta-protocol/ledger.ts';
 import { outcomeReport, waitsForNewYork, type OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
+import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, SOON } from '../api.ts';
 import { moment, quotedText, timeSince, wordFormats } from '../format.ts';
@@ -22,9 +23,10 @@ interface OrderOutcomeProps {
   isJustDecided?: boolean;
   /** Offered for an order that waits at the broker. */
   cancel?: (orderId: string) => void;
+  children?: ComponentChildren;
 }
 
-export function OrderOutcome({ account, hash, isJustDecided = false, cancel }: OrderOutcomeProps) {
+export function OrderOutcome({ account, hash, isJustDecided = false, cancel, children }: OrderOutcomeProps) {
   const path = accountPath(account.id);
   const record = useQuery({ ...commitQuery(account.id, hash), refetchInterval: every(SOON) });
   const history = useGet<{ orders: OrderHistoryEntry[] }>(['trading', 'order-history', account.id], `${path}/order-history`, {
@@ -58,6 +60,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel }: O
           <Outcome key={index} report={outcomeReport(operation, { ...readings, result: results[index] })} cancel={cancel} />
         ))}
       </div>
+      {children}
     </MoneyCard>
   );
 }

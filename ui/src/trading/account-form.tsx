@@ -12,7 +12,15 @@ import { askToConfirm } from '../dialog.tsx';
 import { formHandler } from '../form-handler.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 import { enteredText, enteredValues, isSecret, SchemaFields } from '../schema-fields.tsx';
-import { confirmReconnect, confirmSameAccount, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
+import {
+  confirmClientId,
+  confirmReconnect,
+  confirmSameAccount,
+  usePresets,
+  useStoredAccounts,
+  useTradingMode,
+  type Preset,
+} from '../trading-queries.ts';
 import { Options } from '../options.tsx';
 import { LimitsNote } from './limits-note.tsx';
 import { useGet } from '../use-get.ts';
@@ -107,13 +115,19 @@ function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig 
     };
   };
   const isPaper = preset.engine === 'mock';
-  const loginBefore = useRef('');
-  const readLogin = () => JSON.stringify(read().presetConfig);
-  useEffect(() => void (loginBefore.current = readLogin()), []);
+  /** `clientId` leads to the same account. */
+  const readLogin = () => {
+    const { clientId = '', ...login } = read().presetConfig;
+    return { clientId: String(clientId), login: JSON.stringify(login) };
+  };
+  const before = useRef({ clientId: '', login: '' });
+  useEffect(() => void (before.current = readLogin()), []);
   const save = useAction(
     async () => {
       if (account === undefined) return post<{ id: string }>('/trading/config/uta', read());
-      if (!isPaper && readLogin() !== loginBefore.current && !(await confirmSameAccount(account.id))) return undefined;
+      const { clientId, login } = readLogin();
+      if (clientId !== before.current.clientId && !(await confirmClientId(account.id))) return undefined;
+      if (!isPaper && login !== before.current.login && !(await confirmSameAccount(account.id))) return undefined;
       if (!(await confirmReconnect(account.id))) return undefined;
       return put<{ id: string }>(`/trading/config/uta/${encodeURIComponent(account.id)}`, { ...account, ...read() });
     },

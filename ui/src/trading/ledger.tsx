@@ -55,7 +55,7 @@ export function Ledger({ id }: { id: string }) {
               <ul class="list">
                 {commits.slice(0, limit).map((commit) => (
                   <li key={commit.hash}>
-                    <span>{messageWords(commit.message)}</span>
+                    <span>{commit.isFee ? 'Fee of the exchange' : messageWords(commit.message)}</span>
                     <span class="quiet">
                       {moment(Date.parse(commit.timestamp))}
                       {commit.unasked && ' · sent by an agent without asking you'}

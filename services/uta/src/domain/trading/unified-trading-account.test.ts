@@ -1083,6 +1083,25 @@ describe('holdings without a known cost', () => {
     expect([String(position?.quantity), position?.avgCostStatus]).toEqual(['19.99', undefined]);
   });
 
+  test.for([
+    ['a little less than was bought just before is the fee', 0, 0.01, true],
+    ['as much as no exchange takes', 0, 1, undefined],
+    ['what has gone a day later', 24, 0.01, undefined],
+  ] as const)('say what is missing: %s', async ([, hoursLater, missing, isFee]) => {
+    const { account, broker, buy, clock, push } = await open();
+    const read = broker.getPositions.bind(broker);
+    broker.getPositions = async () => (await read()).map((position) => ({ ...position, avgCostSource: 'wallet' as const }));
+    buy(10, 'SOL');
+    await push();
+    await account.reader.getPositions(undefined, { isFresh: true });
+    await clock.advance(hoursLater * 3_600_000 + 60_000);
+    broker.externalWithdraw('SOL', missing);
+    await readForMinutes(account, clock);
+    const [commit] = account.git.log();
+    const [trade] = account.git.tradeHistory();
+    expect([trade?.quantity, trade?.source, trade?.isFee, commit?.isFee]).toEqual([String(missing), 'reconcile', isFee, isFee]);
+  });
+
   test('have an estimated cost until the broker has told what was paid', async () => {
     const { account, broker, buy, clock, push } = await open();
     const read = broker.getPositions.bind(broker);

@@ -49,6 +49,7 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogCon
       ...(round !== undefined && { round }),
       ...(by && { by }),
       ...(unasked && { unasked }),
+      ...(orders.fills.tellsFee(commit) && { isFee: true }),
       operations,
     });
   }

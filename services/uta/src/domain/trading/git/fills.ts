@@ -61,6 +61,10 @@ const noFills: CountedFills = { traded: none, counted: none, unpriced: [], booke
 /** What an account holds from the beginning is booked with its first reading, coin by coin. */
 const firstReadingMs = 60_000;
 
+/** An exchange takes no larger part of a purchase as its fee, and it shows soon after. */
+const maxFeeShare = '0.01';
+const feeShowsWithinMs = 60 * 60_000;
+
 /** Every fill that the commits tell of, each once, and what the holdings have cost by them. */
 export class LedgerFills {
   readonly costBook = new CostBook();
@@ -72,6 +76,7 @@ export class LedgerFills {
   /** By holding, the place behind its newest difference: what its orders had filled by then was counted, so all else has filled later. */
   readonly #settledAt = new Map<string, number>();
   #firstTime: number | undefined;
+  readonly #feeCommits = new WeakSet<GitCommit<WireOrder>>();
 
   /** Comes before the results of a commit. */
   notePositions({ stateAfter, timestamp }: GitCommit<WireOrder>): void {
@@ -98,9 +103,29 @@ export class LedgerFills {
     const unseen = direction === 'buy' ? this.costBook.oversoldSince(contract, earliest) : zero;
     const step: CostStep = { earliest, latest, direction, quantity: quantity.plus(unseen), cost, isDifference: true };
     const fill: Fill = { timestamp, commit, step, contract, side, quantity, price: filledPrice };
+    if (this.#isFee(fill)) this.#feeCommits.add(commit);
     insertByTime(this.list, isFirstReading ? { ...fill, isFirstReading } : fill);
     this.costBook.add(contract, step);
     this.#settledAt.set(this.costBook.holdingKey(contract), place + 0.5);
+  }
+
+  /** Whether a commit only tells of coins that the exchange has kept of those that were bought just before. */
+  tellsFee(commit: GitCommit<WireOrder>): boolean {
+    return this.#feeCommits.has(commit);
+  }
+
+  #isFee({ contract, side, quantity, timestamp }: Fill): boolean {
+    if (contract.secType !== 'CRYPTO' || side !== 'SELL') return false;
+    const holding = this.costBook.holdingKey(contract);
+    let bought = zero;
+    for (let index = this.list.length - 1; index >= 0; index -= 1) {
+      const fill = this.list[index]!;
+      if (Date.parse(timestamp) - Date.parse(fill.timestamp) > feeShowsWithinMs) break;
+      if (this.costBook.holdingKey(fill.contract) !== holding) continue;
+      if (fill.order === undefined) break; // what was bought before that is settled
+      if (fill.side === 'BUY') bought = bought.plus(fill.quantity);
+    }
+    return quantity.lt(bought.times(maxFeeShare));
   }
 
   /** Whether orders have not turned out to have made all the differences of a commit. */
@@ -109,10 +134,10 @@ export class LedgerFills {
     return this.list.slice(start).some((fill) => fill.commit === commit);
   }
 
-  /** How many were made after that time, without what the account held from the beginning. */
+  /** How many were made after that time, without fees and what the account held from the beginning. */
   countSince(time: string): number {
     const later = this.list.slice(this.list.findLastIndex(({ timestamp }) => timestamp <= time) + 1);
-    return later.filter(({ isFirstReading }) => !isFirstReading).length;
+    return later.filter(({ isFirstReading, commit }) => !isFirstReading && !this.tellsFee(commit)).length;
   }
 
   /** An answer about an order, or news of it. */

@@ -13,7 +13,7 @@ export function tradeRows({ fills, unpricedOrders }: LedgerOrders, limit?: numbe
   const unpriced = [...unpricedOrders].flatMap(unpricedRow);
   const rows: (Fill | TradeHistoryEntry)[] = unpriced.length === 0 ? fills.list : withoutTrades(fills.list, unpriced);
   for (const row of unpriced) insertByTime(rows, row);
-  return newestFirst(rows, limit, before).map((row) => ('commit' in row ? tradeRow(row) : row));
+  return newestFirst(rows, limit, before).map((row) => ('commit' in row ? tradeRow(row, fills.tellsFee(row.commit)) : row));
 }
 
 const holdingAndSide = ({ contract, side }: Fill | TradeHistoryEntry): string => `${side} ${holdingKey(contract)}`;
@@ -33,7 +33,7 @@ function withoutTrades(fills: readonly Fill[], trades: readonly TradeHistoryEntr
   });
 }
 
-function tradeRow({ timestamp, commit, order, contract, side, quantity, price, isFirstReading }: Fill): TradeHistoryEntry {
+function tradeRow({ timestamp, commit, order, contract, side, quantity, price, isFirstReading }: Fill, isFee: boolean): TradeHistoryEntry {
   const value = amountOf(contract, quantity, new Decimal(price));
   return {
     timestamp,
@@ -46,6 +46,7 @@ function tradeRow({ timestamp, commit, order, contract, side, quantity, price, i
     source: order ? sourceOf(order) : 'reconcile',
     commitHash: commit.hash,
     ...(isFirstReading && { isFirstReading }),
+    ...(isFee && { isFee }),
   };
 }
 
