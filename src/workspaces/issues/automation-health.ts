@@ -53,14 +53,17 @@ export interface IssueAutomationFacts {
     | undefined;
 }
 
+const STILL_AT_WORK =
+  'This is canceled, and an agent is still at work on it. To stop that as well, open it on the Overview, under “At work”, and choose “Interrupt” under “Options”.';
+
 /** An obstacle to the next run is shown before the result of the last one. */
 export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomationHealth {
   const { status, now, nextDueAtMs, ownerState, sessionBlock, runtime, refused, latestRun } = facts;
   const latest = latestRun && { latestTaskId: latestRun.taskId, ...(latestRun.decisions?.length && { decisions: latestRun.decisions }) };
   const health = (state: IssueAutomationHealth['state'], message: string): IssueAutomationHealth => ({ state, message, ...latest });
-  if (isTerminalStatus(status)) return health('inactive', `Schedule stopped because the Issue is ${status}.`);
   const run = latestRun?.isScheduled === false ? 'run' : 'scheduled run';
-  if (latestRun?.status === 'running') return health('running', `A ${run} is in progress.`);
+  if (latestRun?.status === 'running') return health('running', status === 'canceled' ? STILL_AT_WORK : `A ${run} is in progress.`);
+  if (isTerminalStatus(status)) return health('inactive', `Schedule stopped because the Issue is ${status}.`);
   const problem = ownerProblems[ownerState];
   if (problem !== undefined) return health('blocked', problem);
   if (sessionBlock !== undefined) return health('blocked', `${sessionBlock} Open its Session to decide.`);

@@ -114,6 +114,7 @@ const missingAgent = { runtime: { agent: 'pi', displayName: 'Pi', installed: fal
 
 test.for<[facts: Partial<IssueAutomationFacts>, state: string, message: RegExp | string]>([
   [{ status: 'done', ...run('failed') }, 'inactive', /because the Issue is done/],
+  [{ status: 'canceled', ...run('running') }, 'running', /still at work on it/],
   [{ ownerState: 'unbound', ...run('running') }, 'running', /in progress/],
   [{ ownerState: 'retired', ...run('failed') }, 'blocked', /is retired/],
   [{ sessionBlock: 'What was said is gone.', ...run('done') }, 'blocked', 'What was said is gone. Open its Session to decide.'],
