@@ -189,11 +189,12 @@ export class ScheduleMarkerStore {
   /**
    * Takes in the schedule of an Issue as a scan finds it. Each of its times counts, also when the runtime is off then or the run does not
    * start, but none that passed while the Issue was closed, away with its workspace or on another schedule: nobody wants the purchases of his
-   * holidays on the day after. A single moment that is named anew counts also when it has just passed.
+   * holidays on the day after. A single moment that is named anew counts also when it has just passed. Gives whether the file lacks something
+   * that the next start has to know.
    */
-  async follow(workspaceId: string, { id, when }: Pick<IssueRecord, 'id' | 'when'>, look: ScheduleLook): Promise<void> {
+  follow(workspaceId: string, { id, when }: Pick<IssueRecord, 'id' | 'when'>, look: ScheduleLook): boolean {
     const key = this.key(workspaceId, id);
-    if (when === undefined && !this.#markers.has(key)) return;
+    if (when === undefined && !this.#markers.has(key)) return false;
     const { isClosed: wasClosed = false, ...marker } = this.marks(workspaceId, id);
     const last = marker.schedule; // unknown of a new Issue, and of one that only an older release has seen
     const schedule = when === undefined ? last : JSON.stringify(when);
@@ -204,7 +205,7 @@ export class ScheduleMarkerStore {
     else if (isOther || wasClosed || look.isBack) next = heldUntil(look.changedSince, next);
     else if (when?.kind === 'cron' && next.fired === undefined && next.held === undefined) next = heldUntil(look.newSince, next);
     this.#markers.set(key, next);
-    if (last !== schedule || wasClosed !== look.isClosed) await this.flush(); // what counts of a closed one moves on with each scan
+    return last !== schedule || wasClosed !== look.isClosed; // what counts of a closed one moves on with each scan
   }
 
   /** Forgets every Issue that is not to be kept. To be called after each scan. */

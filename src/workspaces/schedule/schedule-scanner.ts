@@ -246,10 +246,11 @@ export class ScheduleScanner {
     const scheduled = scheduledIn(wsId, read, extraDesks);
     const moment = ({ id }: ScheduledIssue) => ({ marks: markers.marks(wsId, id), now: at });
     const isBack = this.#snapshot?.workspaces.every((last) => last.wsId !== wsId) === true;
-    for (const issue of read.issues) {
+    const changed = read.issues.filter((issue) => {
       const isClosed = !isFireable(issue) || extraDesks.has(deskKey(wsId, issue.id));
-      await markers.follow(wsId, issue, { now: at, newSince, changedSince: at - this.#intervalMs, isBack, isClosed });
-    }
+      return markers.follow(wsId, issue, { now: at, newSince, changedSince: at - this.#intervalMs, isBack, isClosed });
+    });
+    if (changed.length > 0) await markers.flush();
     const due: DueIssue[] = [];
     for (const issue of scheduled) {
       const since = isFireable(issue) ? nextIssueRun(issue.when, moment(issue)) : null;
