@@ -5,7 +5,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { cp, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { DESKTOP_FEED_URL } from '@corvask/base/download-host.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
@@ -20,6 +20,7 @@ import {
 } from '@corvask/supervisor/program-build.ts';
 import { stringify } from 'yaml';
 import { getCurrentVersion } from '#src/core/version.ts';
+import { agentPackages, triedVersions } from '#src/workspaces/agent-packages.ts';
 import { channelForVersion, UPDATER_METADATA_FILE } from '../apps/desktop/src/auto-update-policy.ts';
 import { makeAppHome } from './app-home.ts';
 
@@ -97,15 +98,25 @@ function missingForInstaller(env: NodeJS.ProcessEnv): string | undefined {
   return undefined;
 }
 
-async function makeInstaller(directory: string): Promise<number> {
-  const settings = ['--projectDir', 'resources/app', '--config', '../../packager.json', '--publish', 'never'];
-  const packager = spawn('npx', ['--yes', PACKAGER, ...settings], {
-    cwd: directory,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-  });
-  const [code] = (await once(packager, 'exit')) as [number | null];
+/** Gives the exit status. */
+async function run(directory: string, command: string, ...args: string[]): Promise<number> {
+  const child = spawn(command, args, { cwd: directory, stdio: 'inherit', shell: process.platform === 'win32' });
+  const [code] = (await once(child, 'exit')) as [number | null];
   return code ?? 1;
+}
+
+const makeInstaller = (directory: string): Promise<number> =>
+  run(directory, 'npx', '--yes', PACKAGER, '--projectDir', 'resources/app', '--config', '../../packager.json', '--publish', 'never');
+
+/** Whoever gets the application may have no agent program, and no npm to install one. */
+async function addAgent(resources: string): Promise<void> {
+  const place = join(resources, 'runtime/vendor/pi');
+  if (existsSync(place)) return;
+  await mkdir(place, { recursive: true });
+  const name = `${agentPackages['pi']}@${triedVersions['pi']?.[0]}`;
+  if ((await run(place, 'npm', 'install', '--prefix', '.', '--omit=dev', '--no-audit', '--no-fund', name)) === 0) return;
+  await rm(place, { recursive: true });
+  console.log(`No agent program comes along, since ${name} could not be fetched: each owner has to install one himself.`);
 }
 
 if (import.meta.main) {
@@ -115,7 +126,9 @@ if (import.meta.main) {
     process.exit(2);
   }
   const target = resolve(directory);
-  console.log(await packDesktop(target, feed === undefined ? {} : { feed }));
+  const resources = await packDesktop(target, feed === undefined ? {} : { feed });
+  await addAgent(resources);
+  console.log(resources);
   const missing = missingForInstaller(process.env);
   if (missing === undefined) process.exitCode = await makeInstaller(target);
   else console.log(`No installer was made. It needs ${missing}.`);

@@ -8,6 +8,7 @@ import { promisify } from 'node:util';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
+import { runningProcesses } from '@corvask/testing/machine-tools.ts';
 import { hasSshServer, sshNetwork } from '@corvask/testing/ssh-host.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { Page } from 'playwright-core';
@@ -85,6 +86,11 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
     await page.getByRole('row', { name: /^AAPL 5 100/ }).waitFor();
     expect(await page.title()).toBe('Far · Brivora');
     await pictured(page, 'computers-elsewhere');
+    const tunnel = runningProcesses().find(({ command }) => command.startsWith(`/usr/bin/ssh -F ${home.root}`) && command.includes(' -L '));
+    process.kill(tunnel?.pid ?? 0, 'SIGKILL');
+    await page.getByText('Brivora does not answer.').waitFor();
+    await page.getByText('Brivora does not answer.').waitFor({ state: 'detached' }); // it goes on by itself
+    expect(await page.title()).toBe('Far · Brivora');
     const { stdout: ledgers } = await promisify(execFile)('grep', ['-rl', 'AAPL', join(homes.far, 'data/trading')]);
     expect(ledgers).not.toBe('');
     expect(existsSync(join(homes.local, 'data/trading'))).toBe(false);

@@ -96,8 +96,11 @@ async function request<T>(method: string, path: string, body?: unknown, saidAt =
     throw new ApiError(404, { error: 'This page and Brivora do not fit together. Stop Brivora, start it again, and load this page anew.' });
   }
   const answer = (await response.json().catch(fail)) as T;
-  // Behind a relay: another system has taken the place of the one that was asked.
-  if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
+  if ((answer as { isUnanswered?: true } | null)?.isUnanswered) {
+    // A relay has answered. The page begins anew where another system has taken the place of the one that was asked.
+    if (response.status === 409) location.reload();
+    fail();
+  }
   if (response.status === 401) void queryClient.invalidateQueries({ queryKey: ['login'] }, { cancelRefetch: false });
   const { error, reason } = (answer ?? {}) as { error?: string; reason?: string };
   if (isRead && error === TRADING_UNREACHABLE) {

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { resolveBrivoraHome } from '@corvask/cli/server-control.ts';
 import { SystemStoppedError, type LocalSystem } from '@corvask/supervisor/local-system.ts';
 import { app, dialog } from 'electron';
 import {
@@ -31,7 +32,7 @@ export async function findStartupHome({ env, takeover, diagnostics }: StartupOpt
   try {
     resolved = await resolveDesktopDataHome({
       defaultHome: defaultDataHome(),
-      explicitHome: env['BRIVORA_HOME']?.trim() || undefined,
+      explicitHome: env['BRIVORA_HOME']?.trim() ? resolveBrivoraHome({ env }) : undefined,
       legacyDataPresent: app.isPackaged && existsSync(join(app.getPath('userData'), 'data')),
       preferencePath,
       env,

@@ -1,8 +1,8 @@
 // What one computer tells another of its projects. It is checked like anything from outside.
 import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
+import { PROJECT_KEY } from '@corvask/guardian-runtime/project-identity.ts';
 import * as z from 'zod';
-import { PROJECT_KEY } from './launch-context.ts';
 import { LauncherError } from './launcher-error.ts';
 import { sanitizeEndpoints } from './runtime-status.ts';
 

@@ -1,8 +1,8 @@
 // What the launcher starts or inspects a project with, and where each value comes from.
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { DEFAULT_WEB_PORT } from '@corvask/base/web-port.ts';
-import { resolveNerithProjectIdentity, type NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { DEFAULT_WEB_PORT, isPort } from '@corvask/base/web-port.ts';
+import { PROJECT_KEY, resolveNerithProjectIdentity, type NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { isStandaloneExecutable, resolveStandaloneContentIdentity, resolveStandaloneResourceRoot } from './installed-release.ts';
 import { LauncherError } from './launcher-error.ts';
 
@@ -60,8 +60,6 @@ export interface LaunchContext {
   >;
 }
 
-export const PROJECT_KEY = /^[a-z][a-z0-9_-]{0,31}$/;
-
 interface Chosen<T> {
   value: T;
   provenance: LaunchProvenance;
@@ -84,7 +82,7 @@ export const userPathResolver =
 
 function toPort(value: string | number, label: string): number {
   const port = typeof value === 'number' ? value : value.trim() === '' ? Number.NaN : Number(value);
-  if (Number.isInteger(port) && port >= 1 && port <= 65_535) return port;
+  if (isPort(port)) return port;
   throw new LauncherError('EPORT', `${label} must be an integer between 1 and 65535.`);
 }
 

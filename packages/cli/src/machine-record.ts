@@ -2,7 +2,10 @@
 import { isAbsolute, resolve } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { PROJECT_KEY } from '@corvask/guardian-runtime/project-identity.ts';
+import { isPort } from '@corvask/base/web-port.ts';
 import { LauncherError } from './launcher-error.ts';
+import { isSshDestination } from './ssh-arguments.ts';
 
 export const LOCAL_MACHINE = 'local';
 
@@ -27,7 +30,6 @@ export const machineFault = (message: string, { code = 'EMACHINECONFIG', cause }
 export const isMachineRegistryError = (error: unknown): boolean =>
   errorCode(error) === 'EMACHINECONFIG' || errorCode(error) === 'ENEWERMACHINECONFIG';
 
-const MACHINE_KEY_PATTERN = /^[a-z][a-z0-9_-]{0,31}$/;
 export const MACHINE_ID_PATTERN = /^[a-f0-9]{32}$/;
 // oxlint-disable-next-line no-control-regex
 const control = /[\u0000-\u001f\u007f]/;
@@ -44,7 +46,7 @@ export function requireText(value: unknown, label: string): string {
 }
 
 function checkKey(key: string): string {
-  if (MACHINE_KEY_PATTERN.test(key)) return key;
+  if (PROJECT_KEY.test(key)) return key;
   throw machineFault('Machine key must begin with a lowercase letter and use only letters, numbers, "_", or "-".');
 }
 
@@ -62,14 +64,13 @@ export const machineChecks = {
     if (name.length <= 80 && !control.test(name)) return name;
     throw machineFault(`${label} must contain 1-80 printable characters.`);
   },
-  /** `ssh` gets it as an argument, and would take one that begins with "-" for an option. */
   sshTarget(value: unknown): string {
     const target = requireText(value, 'sshTarget');
-    if (!target.startsWith('-') && !/\s/.test(target) && !control.test(target)) return target;
+    if (isSshDestination(target)) return target;
     throw machineFault('sshTarget contains unsupported characters.');
   },
   sshPort(value: unknown, label: string): number {
-    if (typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= 65_535) return value;
+    if (isPort(value)) return value;
     throw machineFault(`${label} must be an integer between 1 and 65535.`);
   },
   identityFile(value: unknown, label: string): string {

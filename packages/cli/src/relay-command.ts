@@ -1,6 +1,7 @@
 // `brivora relay`: one page for every system that the owner reaches.
 import { once } from 'node:events';
 import { resolve } from 'node:path';
+import { isPort } from '@corvask/base/web-port.ts';
 import { buildInterface } from '@corvask/supervisor/interface-build.ts';
 import { isStandaloneExecutable } from './installed-release.ts';
 import { inspectLocalMachine } from './machine-inventory.ts';
@@ -62,7 +63,7 @@ function parseOptions(args: readonly string[]): { port?: number; isOpened: boole
       index += 1;
       const text = args[index] ?? '';
       port = /^\d{1,5}$/.test(text) ? Number(text) : 0;
-      if (port < 1 || port > 65_535) throw new LauncherError('EPORT', '--port requires a TCP port from 1 to 65535');
+      if (!isPort(port)) throw new LauncherError('EPORT', '--port requires a TCP port from 1 to 65535');
     } else throw new LauncherError('EUSAGE', `Unknown relay option: ${option}`);
   }
   return { ...(port !== undefined && { port }), isOpened };

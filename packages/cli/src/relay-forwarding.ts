@@ -20,10 +20,14 @@ export interface Destination {
 }
 
 /**
- * What the client gets when the answer to its request was lost. A change may have been carried out all the same, and the body says so: an
- * order that is repeated because of a lost answer is placed twice.
+ * What the client gets when no answer has come. A change may have been carried out all the same, and the body says so: an order that is
+ * repeated because of a lost answer is placed twice.
  */
-const lostAnswerBody = (incoming: IncomingMessage, error: string) => ({ error, ...(isMutation(incoming) && { outcome: 'unknown' }) });
+const unanswered = (incoming: IncomingMessage, error: string) => ({
+  error,
+  isUnanswered: true,
+  ...(isMutation(incoming) && { outcome: 'unknown' }),
+});
 
 export function sendJson(outgoing: ServerResponse, status: number, body: unknown): void {
   if (outgoing.headersSent || outgoing.destroyed) return;
@@ -53,8 +57,8 @@ export const forward = (incoming: IncomingMessage, outgoing: ServerResponse, to:
     signal: changed,
     answerHeaders: (answer) => answerHeaders(answer, to),
     refuse: (error) => {
-      if (changed.aborted) sendJson(outgoing, 409, lostAnswerBody(incoming, 'Relay target changed during request.'));
-      else sendJson(outgoing, 502, lostAnswerBody(incoming, errorMessage(error)));
+      if (changed.aborted) sendJson(outgoing, 409, unanswered(incoming, 'Relay target changed during request.'));
+      else sendJson(outgoing, 502, unanswered(incoming, errorMessage(error)));
     },
   });
 

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { isPort } from '@corvask/base/web-port.ts';
 import { inFileQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 
@@ -21,8 +22,6 @@ const entrySchema = z.looseObject({ localPort: z.unknown(), updatedAt: z.string(
 const fileSchema = z
   .object({ version: z.literal(REMOTE_STATE_VERSION), targets: z.record(z.string(), entrySchema) })
   .catch({ version: REMOTE_STATE_VERSION, targets: {} });
-
-const isPort = (value: unknown): value is number => typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= 65_535;
 
 export const remotePortsFile = (env: Record<string, string | undefined>, homeDir: string): string =>
   env['BRIVORA_REMOTE_STATE_FILE'] || join(homeDir, '.brivora/state/remote-targets.json');

@@ -129,8 +129,8 @@ test('versions, machines and ports', () => {
     'unsupported',
   ]);
   expect(normalizeRemotePlatform('', '')).toMatchObject({ os: 'unsupported', label: 'unknown unknown' });
-  expect(port({})).toBe(47_331);
-  for (const web of ['http://localhost:47331', 'https://127.0.0.1:47331', 'http://127.0.0.1', 'http://10.0.0.1:47331', 7]) {
+  expect([port({}), port({ endpoints: { web: 'http://127.0.0.1:80' } })]).toEqual([47_331, 80]);
+  for (const web of ['http://localhost:47331', 'https://127.0.0.1:47331', 'http://10.0.0.1:47331', 7]) {
     expect(port({ endpoints: { web } })).toBeNull();
   }
   expect(port({ class: 'starting' })).toBeNull();

@@ -2,6 +2,7 @@
 import { isRecord } from '@corvask/base/is-record.ts';
 import { ifPossible } from '@corvask/base/error-code.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
+import { webPortOf } from '@corvask/guardian-runtime/web-address.ts';
 import { parseInstallSource, type InstallSource } from './install-record.ts';
 import { buildRemoteControlProbeCommand, buildRemoteHostProbeCommand } from './remote-commands.ts';
 import type { RemoteOptions } from './remote-options.ts';
@@ -133,8 +134,7 @@ export function interpreterVersionSupported(text: string): boolean {
 
 /** Where a running system listens on its own machine. */
 export function remoteRuntimePort(status: Pick<RemoteStatus, 'class' | 'endpoints'> | null): number | null {
-  if (status?.class !== 'running' || status.endpoints.web === undefined) return null;
-  return Number(new URL(status.endpoints.web).port) || null;
+  return status?.class === 'running' && status.endpoints.web !== undefined ? webPortOf(status.endpoints.web) : null;
 }
 
 export const isRemoteRuntimeAttachable = (status: RemoteStatus | null): boolean => remoteRuntimePort(status) !== null;

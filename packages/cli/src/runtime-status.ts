@@ -4,8 +4,8 @@ import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { loopbackWebAddress } from '@corvask/guardian-runtime/web-address.ts';
-import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
-import { NATIVE_RELEASE, PROJECT_KEY } from './launch-context.ts';
+import { PROJECT_KEY, type NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { NATIVE_RELEASE } from './launch-context.ts';
 
 export const GUARDIAN_CONTROL_API_VERSION = 1;
 export const MAX_UPTIME_SECONDS = 315_360_000;

@@ -34,7 +34,7 @@ export interface StatusContext extends LockRecordOptions {
 }
 
 export const resolveBrivoraHome = ({ env, homeDir = homedir() }: Pick<StatusContext, 'env' | 'homeDir'>): string =>
-  userPathResolver(process.cwd(), homeDir)(env['BRIVORA_HOME'] || join(homeDir, '.brivora'));
+  userPathResolver(process.cwd(), homeDir)(env['BRIVORA_HOME']?.trim() || join(homeDir, '.brivora'));
 
 /** Fails only when the environment names the project in a way that cannot be. */
 export async function readRuntimeStatus(

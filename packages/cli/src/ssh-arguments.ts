@@ -1,4 +1,5 @@
 // What may be given to `ssh` and to a shell on another machine.
+import { isPort } from '@corvask/base/web-port.ts';
 import { LauncherError } from './launcher-error.ts';
 
 // oxlint-disable-next-line no-control-regex
@@ -7,8 +8,11 @@ const control = /[\u0000-\u001f\u007f]/;
 /** One word for a POSIX shell, whatever the value holds. */
 export const shellQuote = (value: unknown): string => `'${String(value).replaceAll("'", String.raw`'\''`)}'`;
 
+/** `ssh` gets it as an argument, and would take one that begins with "-" for an option. */
+export const isSshDestination = (text: string): boolean => text !== '' && !/\s/.test(text) && !control.test(text) && !text.startsWith('-');
+
 export function validateSshDestination(text: string): void {
-  if (text !== '' && !/\s/.test(text) && !control.test(text) && !text.startsWith('-')) return;
+  if (isSshDestination(text)) return;
   throw new LauncherError('ESSHTARGET', 'SSH destination contains unsupported characters');
 }
 
@@ -27,6 +31,6 @@ export function requireValue(args: readonly string[], index: number, flag: strin
 export function parsePort(text: string, flag: string, allowAuto = false): number {
   if (allowAuto && text === 'auto') return 0;
   const port = /^\d{1,5}$/.test(text) ? Number(text) : 0;
-  if (port >= 1 && port <= 65_535) return port;
+  if (isPort(port)) return port;
   throw new LauncherError('EPORT', `${flag} must be an integer between 1 and 65535${allowAuto ? ', or auto' : ''}`);
 }

@@ -203,10 +203,17 @@ async function openLocalEnd(remotePort: number) {
   return { address: socketPath, endpoint, close };
 }
 
-/** Opens a connection and waits until a runtime answers through it. `ended` settles with the status of `ssh`. */
-async function openConnection(options: SshTunnelOptions, { address, endpoint }: Awaited<ReturnType<typeof openLocalEnd>>) {
+/**
+ * Opens a connection and waits until a runtime answers through it. `ended` settles with the status of `ssh`, whose messages go where `messages`
+ * says.
+ */
+async function openConnection(
+  options: SshTunnelOptions,
+  { address, endpoint }: Awaited<ReturnType<typeof openLocalEnd>>,
+  messages: 'inherit' | 'ignore',
+) {
   const { waitMs, signal } = options;
-  const child = spawnChild('ssh', buildSshArgs(options, address), { stdio: ['pipe', 'ignore', 'inherit'], windowsHide: true });
+  const child = spawnChild('ssh', buildSshArgs(options, address), { stdio: ['pipe', 'ignore', messages], windowsHide: true });
   const end = () => void child.kill('SIGTERM');
   signal?.addEventListener('abort', end);
   if (signal?.aborted) end();
@@ -259,13 +266,13 @@ export async function connectSsh(options: SshTunnelOptions): Promise<number> {
   const localEnd = await openLocalEnd(options.remotePort);
   let connection: Awaited<ReturnType<typeof openConnection>> | undefined;
   try {
-    connection = await openConnection(options, localEnd);
+    connection = await openConnection(options, localEnd, 'inherit');
     await onReady?.(localEnd.endpoint);
     for (;;) {
       const status = await connection.ended;
       if (signal?.aborted) return 0;
       onLost?.();
-      const next = await reopen(() => openConnection(options, localEnd), reopenMs, signal);
+      const next = await reopen(() => openConnection(options, localEnd, 'ignore'), reopenMs, signal);
       if (next === undefined) return signal?.aborted ? 0 : status;
       connection = next;
     }

@@ -2,8 +2,9 @@
 import { join } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { defaultDisplayName } from '@corvask/guardian-runtime/project-identity.ts';
-import { PROJECT_KEY, type LaunchValues } from './launch-context.ts';
+import { isPort } from '@corvask/base/web-port.ts';
+import { defaultDisplayName, PROJECT_KEY } from '@corvask/guardian-runtime/project-identity.ts';
+import type { LaunchValues } from './launch-context.ts';
 import { LauncherError } from './launcher-error.ts';
 import { readLauncherFile } from './launcher-file.ts';
 
@@ -128,7 +129,7 @@ const launchValueRules: Record<keyof ProjectValues, (value: unknown, label: stri
   home: requireText,
   appDir: (value, label) => (value === null ? null : requireText(value, label)),
   port(value, label) {
-    if (typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= 65_535) return value;
+    if (isPort(value)) return value;
     throw configFault(`${label} must be an integer between 1 and 65535.`);
   },
   updateChecks(value, label) {

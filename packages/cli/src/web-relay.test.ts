@@ -120,8 +120,9 @@ test('the page moves from one system to the other, and each keeps its own login'
   await expect.poll(() => a.held.length).toBe(2);
   await relay.connect('local', 'b');
   expect([await order, await look].map(({ status }) => status)).toEqual([409, 409]);
-  expect(await (await order).json()).toEqual({ error: 'Relay target changed during request.', outcome: 'unknown' });
-  expect(await (await look).json()).toEqual({ error: 'Relay target changed during request.' });
+  const changed = { error: 'Relay target changed during request.', isUnanswered: true };
+  expect(await (await order).json()).toEqual({ ...changed, outcome: 'unknown' });
+  expect(await (await look).json()).toEqual(changed);
   await expect(stream).rejects.toThrow();
   await closed;
   expect(await (await fetch(`${origin}/api/x`)).json()).toEqual({ key: 'b' });
@@ -296,4 +297,22 @@ test('a page hears of every change, and of the end of a way to another machine',
     false,
     false,
   ]);
+});
+
+test('a page that shows one system alone goes on after another home’s had its port for a moment', async () => {
+  const a = await runtime('a');
+  const endpoint = { url: `http://127.0.0.1:${a.port}` };
+  const target = { machine: 'rig', machineName: 'Rig', project: '', projectName: '', id: 'id-a', endpoint };
+  await using at = await opened([], { target });
+  a[Symbol.dispose]();
+  {
+    using b = await runtime('b', a.port);
+    expect((await at.post('/api/order', { buy: 1 })).status).toBe(409);
+    expect(b.seen).toEqual([]);
+  }
+  using again = await runtime('a', a.port);
+  expect(await (await fetch(`${at.origin}/api/x`)).json()).toEqual({ key: 'a' });
+  expect(await (await fetch(`${at.origin}/relay/v1/status`)).json()).toMatchObject({ fixed: true, target: { machineName: 'Rig' } });
+  expect((await fetch(`${at.origin}/relay/v1/fleet`)).status).toBe(404);
+  expect(again.seen).toHaveLength(1);
 });

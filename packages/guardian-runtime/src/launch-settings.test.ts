@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { lastStartSettings, rememberStartSettings } from './start-settings.ts';
 import { resolveGuardianTradingMode } from './trading-mode.ts';
 
 const sealedList = (text: string) => ({ $sealed: 1, data: Buffer.from(text).toString('base64') });
@@ -19,4 +20,19 @@ test.for<[env: Record<string, string>, files: Record<string, unknown>, expected:
   const { mode, source, envLocked } = await resolveGuardianTradingMode(env, home.root);
   expect(`${mode} ${source}`).toBe(expected);
   expect(envLocked).toBe(source === 'env');
+});
+
+test('a restart from another computer keeps trading off, whichever variable has switched it off', async () => {
+  await using home = await tempHome({ 'data/config/accounts.json': [{}] });
+  for (const variable of ['BRIVORA_LITE_MODE', 'BRIVORA_UTA_DISABLED', 'BRIVORA_TRADING_MODE']) {
+    await rememberStartSettings(home.root, { [variable]: variable === 'BRIVORA_TRADING_MODE' ? 'lite' : '1', HOME: '/home/me' });
+    expect(await resolveGuardianTradingMode(await lastStartSettings(home.root), home.root)).toMatchObject({ mode: 'lite' });
+  }
+});
+
+test('it keeps the proxy, too, unless a login stands in it', async () => {
+  await using home = await tempHome();
+  const settings = { https_proxy: 'http://proxy:8080', BRIVORA_EXTRA_AGENT_PATH: '/opt/agents' };
+  await rememberStartSettings(home.root, { ...settings, ALL_PROXY: 'http://me:secret@proxy:8080', HOME: '/home/me' });
+  expect(await lastStartSettings(home.root)).toEqual(settings);
 });

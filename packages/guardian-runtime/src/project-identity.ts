@@ -28,6 +28,8 @@ export interface ProjectIdentityOptions {
 }
 
 const idPrefix = 'nerith-project-';
+/** Computers are named by the same rule. */
+export const PROJECT_KEY = /^[a-z][a-z0-9_-]{0,31}$/;
 
 /** The id that follows from the path alone. Symbolic links are not resolved: another spelling is another project. */
 export function deriveNerithProjectId(home: string): string {
@@ -50,7 +52,7 @@ export function resolveNerithProjectIdentity(options: ProjectIdentityOptions): N
   const home = resolve(options.home);
   const appRoot = env['BRIVORA_PROJECT_APP_ROOT'] ?? options.appRoot ?? '';
   const key = (env['BRIVORA_PROJECT_KEY'] ?? options.key ?? 'default').trim();
-  if (!/^[a-z][a-z0-9_-]{0,31}$/.test(key)) {
+  if (!PROJECT_KEY.test(key)) {
     throw new Error('NerithProject key must begin with a lowercase letter and use only letters, numbers, "_", or "-".');
   }
   const explicitId = env['BRIVORA_PROJECT_ID']?.trim() ?? '';

@@ -3,11 +3,13 @@
 import { join } from 'node:path';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import { TRADING_MODE_VARIABLES } from './trading-mode.ts';
 
 type Env = Record<string, string | undefined>;
 
 const names = [
-  'BRIVORA_TRADING_MODE',
+  ...TRADING_MODE_VARIABLES,
+  'BRIVORA_EXTRA_AGENT_PATH',
   'BRIVORA_TRUSTED_PROXIES',
   'BRIVORA_BIND_HOST',
   'BRIVORA_PUBLIC_URL',
@@ -15,13 +17,19 @@ const names = [
   'BRIVORA_BROKER_PACK_CATALOG_URL',
 ] as const;
 
-const settingsPath = (home: string): string => join(home, 'state/start-settings.json');
-const storedSchema = z.partialRecord(z.enum(names), z.string());
+/** Without them, a system behind a proxy would reach no broker. */
+const proxyNames = ['HTTPS_PROXY', 'HTTP_PROXY', 'ALL_PROXY', 'NO_PROXY'].flatMap((name) => [name, name.toLowerCase()]);
+const hasLogin = (value: string): boolean => value.includes('@');
 
-export const rememberStartSettings = (home: string, env: Env): Promise<void> =>
-  writeJson(settingsPath(home), Object.fromEntries(names.flatMap((name) => (env[name] === undefined ? [] : [[name, env[name]]]))), {
-    mode: 0o600,
-  });
+const settingsPath = (home: string): string => join(home, 'state/start-settings.json');
+const storedSchema = z.partialRecord(z.enum([...names, ...proxyNames]), z.string());
+
+export const rememberStartSettings = (home: string, env: Env): Promise<void> => {
+  const settings = [...names, ...proxyNames].filter(
+    (name) => env[name] !== undefined && !(proxyNames.includes(name) && hasLogin(env[name])),
+  );
+  return writeJson(settingsPath(home), Object.fromEntries(settings.map((name) => [name, env[name]])), { mode: 0o600 });
+};
 
 /** Those of the last start; none where nothing is known of it. */
 export async function lastStartSettings(home: string): Promise<Env> {

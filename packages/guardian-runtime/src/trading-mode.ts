@@ -23,9 +23,12 @@ export function parseTradingMode(value: unknown): TradingMode | undefined {
   return TRADING_MODES.find((mode) => mode === text);
 }
 
+const SWITCH_VARIABLES = ['BRIVORA_LITE_MODE', 'BRIVORA_UTA_DISABLED'] as const;
+/** All that the environment may say of the mode. */
+export const TRADING_MODE_VARIABLES = ['BRIVORA_TRADING_MODE', ...SWITCH_VARIABLES] as const;
+
 /** Whether the environment has switched the trading account service off. */
-export const isUTADisabled = (env: Env): boolean =>
-  ['BRIVORA_LITE_MODE', 'BRIVORA_UTA_DISABLED'].some((name) => /^(1|true|yes|on)$/i.test(env[name] ?? ''));
+export const isUTADisabled = (env: Env): boolean => SWITCH_VARIABLES.some((name) => /^(1|true|yes|on)$/i.test(env[name] ?? ''));
 
 export const parseTradingModeEnv = (env: Env): TradingMode | undefined =>
   parseTradingMode(env['BRIVORA_TRADING_MODE']) ?? (isUTADisabled(env) ? 'lite' : undefined);

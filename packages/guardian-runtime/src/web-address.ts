@@ -9,6 +9,9 @@ export function loopbackWebAddress(value: unknown): string | undefined {
   return url.href.replace(/\/$/, '');
 }
 
+/** The port of such an address. A browser leaves out the usual one. */
+export const webPortOf = (address: string): number => Number(new URL(address).port || 80);
+
 export interface AuthStatus extends Record<string, unknown> {
   authed: boolean;
   tokenConfigured: boolean;

@@ -4,7 +4,7 @@ import { resolve } from 'node:path';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
-import { DEFAULT_WEB_PORT } from '@corvask/base/web-port.ts';
+import { DEFAULT_WEB_PORT, isPort } from '@corvask/base/web-port.ts';
 import { ifPossible } from '@corvask/base/error-code.ts';
 import { awaitPagePort, listenForPage, openListener, type PagePortOptions } from './page-port.ts';
 import { isPortFree, probeFreePort } from './probe-port.ts';
@@ -15,7 +15,7 @@ type PortNames = 'web' | 'mcp' | 'uta' | 'connector';
 export function parsePort(raw: unknown, origin: string): number {
   const text = typeof raw === 'string' ? raw.trim() : raw;
   const port = typeof text === 'number' ? text : typeof text === 'string' && /^\d+$/.test(text) ? Number(text) : Number.NaN;
-  if (Number.isInteger(port) && port >= 1 && port <= 65535) return port;
+  if (isPort(port)) return port;
   throw new Error(`[guardian] invalid port ${JSON.stringify(raw)} from ${origin} — expected an integer in 1..65535`);
 }
 
