@@ -11,7 +11,7 @@ export interface EquityPoint {
   accounts: Record<string, string>;
 }
 
-interface AccountPast {
+export interface AccountPast {
   id: string;
   /** Newest first. */
   snapshots: AccountSnapshot[];

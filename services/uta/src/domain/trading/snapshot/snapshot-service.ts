@@ -5,7 +5,9 @@ import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
 import type { EventLog } from '#src/core/event-log.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import { buildSnapshot, type AccountSnapshot, type SnapshotSource, type SnapshotTrigger } from './account-snapshot.ts';
+import type { AccountPast } from './equity-curve.ts';
 import { createSnapshotStore } from './snapshot-store.ts';
+import type { UnifiedTradingAccount } from '../unified-trading-account.ts';
 
 export const RETRY_DELAY_MS = 3000;
 /** How long a pass waits for an account. Its broker may never answer, and the others have their turn. */
@@ -86,12 +88,29 @@ export function createSnapshotService({ utaManager, eventLog, fx, home, clock = 
       return isAccountId(accountId) ? createSnapshotStore(accountId, home).readRange({ limit }) : [];
     },
 
-    /** Newest first: all since then, and the last one from before, which tells what the account was worth at that time. */
-    async getSince(accountId: string, startTime: string): Promise<AccountSnapshot[]> {
-      if (!isAccountId(accountId)) return [];
-      const store = createSnapshotStore(accountId, home);
-      const before = await store.readRange({ endTime: startTime, limit: 1 });
-      return [...(await store.readRange({ startTime })), ...before];
+    /**
+     * What tells the worth of an account over time: its newest snapshots, or all since a time with the last one before that. None from when it
+     * had money of another kind, and with a time none from before a paper account began anew. One whose snapshots can't be read has no past.
+     */
+    async pastOf(
+      { id, isReal, beganAnewAt = '' }: Pick<UnifiedTradingAccount, 'id' | 'isReal' | 'beganAnewAt'>,
+      range: { limit: number } | { since: string },
+    ): Promise<AccountPast> {
+      const store = createSnapshotStore(id, home);
+      const read = async () => {
+        if ('limit' in range) return store.readRange({ limit: range.limit + 1 });
+        const before = await store.readRange({ endTime: range.since, limit: 1 });
+        return [...(await store.readRange({ startTime: range.since })), ...before];
+      };
+      // Those of older releases don't tell the kind, and are of that of the next one.
+      let kind = isReal;
+      const snapshots = (await read().catch(() => [])).filter((one) => {
+        kind = one.isReal ?? kind;
+        return kind === isReal && ('limit' in range || one.timestamp >= beganAnewAt);
+      });
+      return 'limit' in range
+        ? { id, snapshots: snapshots.slice(0, range.limit), hasOlder: snapshots.length > range.limit }
+        : { id, snapshots, hasOlder: snapshots.some(({ timestamp }) => timestamp < range.since) };
     },
 
     /** Gives false when no snapshot has that time. */
