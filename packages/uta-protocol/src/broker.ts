@@ -93,6 +93,8 @@ export interface PlaceOrderResult {
   legs?: OrderLeg[];
   /** The order as the engine has read it since it was sent, so that it isn't asked for again. */
   order?: OpenOrder;
+  /** The broker's answer was lost: it may have done what was asked for, or do so yet. */
+  wasLost?: true;
   /** The order isn't there, but something else than the broker has refused it: an earlier copy may turn up later. */
   mayTurnUp?: true;
   /** It was turned away for a passing reason, such as too many requests: the broker may take it after so long. */

@@ -264,7 +264,8 @@ export async function changeOrder({
   }
   if (failure === undefined || isDone(order)) return readResult(order);
   if (isTurnedAway(failure)) return refusedResult(reasonOf(failure));
-  return refusedResult(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(failure)}`);
+  const reason = `The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(failure)}`;
+  return { ...refusedResult(reason), wasLost: true };
 }
 
 /** Whether nothing of an order can fill any more. */
@@ -289,7 +290,7 @@ export async function cancelOrder({ send, read, ...request }: Omit<OrderChange, 
       await pause(pauseMs, clock);
     }
   };
-  const result = await changeOrder({ ...request, send: sendUntilHeard, read, isDone: hasEnded });
+  const { wasLost: _, ...result } = await changeOrder({ ...request, send: sendUntilHeard, read, isDone: hasEnded });
   if (result.success) return result;
   const order = await read().catch(() => undefined);
   if (order?.orderState.status === 'Cancelled') return acceptedResult(order);

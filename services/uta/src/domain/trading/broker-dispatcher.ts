@@ -2,7 +2,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import { outcomeUnknownText, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { readUntil, refusedResult, MIN_ABSENCES } from '@corvask/uta-protocol/order-sending.ts';
@@ -105,15 +105,12 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     } catch (error) {
       const { permanent, retryAfterMs } = BrokerError.from(error);
       if (permanent) throw error;
-      return refusedResult(`${errorMessage(error)} (${outcomeUnknownText})`, retryAfterMs);
+      return lostResult(errorMessage(error), retryAfterMs);
     }
     if (!isAnswer(answer)) {
-      return Object.assign(refusedResult(`Invalid response from trading engine (${outcomeUnknownText})`), { answer });
+      return Object.assign(lostResult('Invalid response from trading engine'), { answer });
     }
-    // Some engines answer, instead of throwing, that a call was lost on its way.
-    if (!answer.success && answer.retryAfterMs === undefined && isTransportFailure(new Error(answer.error))) {
-      return { ...answer, error: `${answer.error} (${outcomeUnknownText})` };
-    }
+    if (answer.wasLost) return { ...answer, ...lostResult(answer.error ?? '') };
     return withOutcome(answer, operation, laterOperations);
   };
 
@@ -141,6 +138,11 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     return answer.success ? answer : { ...answer, wasSentTwice: true };
   };
 }
+
+const lostResult = (reason: string, retryAfterMs?: number): PlaceOrderResult => ({
+  ...refusedResult(`${reason} (${outcomeUnknownText})`, retryAfterMs),
+  wasLost: true,
+});
 
 /** Whether the broker says yes or no. Anything else, such as nothing or the text of a web page, refuses no order. */
 const isAnswer = (answer: Partial<PlaceOrderResult> | null | undefined): answer is Partial<PlaceOrderResult> =>

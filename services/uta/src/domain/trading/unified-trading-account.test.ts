@@ -282,7 +282,7 @@ describe('push', () => {
   });
 
   test.for([
-    ['an answer', async () => ({ success: false, error: 'venue POST /order: fetch failed' })],
+    ['an answer', async () => ({ success: false, error: 'No answer', wasLost: true as const })],
     ['an error that nobody knows', () => Promise.reject(new TypeError('Unexpected token <'))],
     ['no answer', async () => undefined as never],
     ['a web page', async () => '<html>Welcome</html>' as never],

@@ -1,7 +1,7 @@
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
 import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
-import { isOutcomeUnknown, type OperationAction, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import type { OperationAction, OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { throughJson } from './commit-record.ts';
 
 /** What an order has come to, by what the broker calls its end. */
@@ -18,10 +18,11 @@ export const isAccepted = ({ success, status }: OperationResult): boolean => suc
 export const mayHaveArrived = ({ status, raw }: OperationResult): boolean =>
   status !== 'rejected' || (isRecord(raw) && raw['mayTurnUp'] === true);
 
-export const failedResult = (action: OperationAction, error: string): OperationResult => ({
+/** `isUnknown`: nobody knows whether the broker has done it. */
+export const failedResult = (action: OperationAction, error: string, isUnknown = false): OperationResult => ({
   action,
   success: false,
-  status: isOutcomeUnknown({ success: false, error }) ? 'unknown' : 'rejected',
+  status: isUnknown ? 'unknown' : 'rejected',
   error,
 });
 
@@ -29,7 +30,7 @@ export const failedResult = (action: OperationAction, error: string): OperationR
 export function parseOperationResult(action: OperationAction, answer: unknown): OperationResult {
   const raw = storable(answer);
   if (!isRecord(raw)) return { ...failedResult(action, 'Invalid response from trading engine'), ...(raw !== undefined && { raw }) };
-  if (raw['success'] !== true) return { ...failedResult(action, toText(raw['error']) ?? 'Unknown error'), raw };
+  if (raw['success'] !== true) return { ...failedResult(action, toText(raw['error']) ?? 'Unknown error', raw['wasLost'] === true), raw };
   const orderState = raw['orderState'] as OpenOrder['orderState'] | undefined;
   const orderId = toText(raw['orderId']);
   const legs = legsOf(raw['legs']);

@@ -167,9 +167,10 @@ function interruptedCommit(
     }
     return ledgerOrders.find(orderId)?.terms;
   };
-  const outcomes = operations.map(
-    ({ action }, index) => results[index] ?? failedResult(action, sentIndexes.has(index) ? unansweredText : unsentText),
-  );
+  const outcomes = operations.map(({ action }, index) => {
+    const wasSent = sentIndexes.has(index);
+    return results[index] ?? failedResult(action, wasSent ? unansweredText : unsentText, wasSent);
+  });
   const state = repeatedState(before);
   return {
     ...unsent,

@@ -344,17 +344,15 @@ test('a sale that waits for its broker is over once the owner has sold the same 
   expect(await push).toMatchObject({ rejected: [{ action: 'closePosition' }] });
 });
 
+const lostResult = { ...refusedResult('timed out'), wasLost: true };
+
 test.for<[name: string, answers: unknown[], expected: object[]]>([
   [
     'turned away, and can’t be read',
     Array(9).fill(refusedResult('Busy', 0)),
     [{ error: 'Busy' }, { error: expect.stringMatching(/^Not sent: an order that was to be cancelled first still waits/) }],
   ],
-  [
-    'lost, and refused the second time',
-    [refusedResult('timed out (outcome unknown)'), refusedResult('No such order')],
-    [{ status: 'unknown' }, { status: 'submitted' }],
-  ],
+  ['lost, and refused the second time', [lostResult, refusedResult('No such order')], [{ status: 'unknown' }, { status: 'submitted' }]],
 ])('a cancellation before a sale that is %s', async ([, answers, expected]) => {
   const git = ledger({
     clock: eagerClock(),
@@ -372,7 +370,7 @@ test.for([
   const { contract, order } = placeOperation('BUY', 2, 'AAPL', { filledQuantity: new Decimal(filledQuantity) });
   const git = ledger({
     clock: eagerClock(),
-    executeOperation: async ({ action }) => (action === 'cancelOrder' ? { success: true } : refusedResult('timed out (outcome unknown)')),
+    executeOperation: async ({ action }) => (action === 'cancelOrder' ? { success: true } : lostResult),
     orderElsewhere: () => ({ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }),
   });
   await pushAll(git, placeOperation('BUY', 1, unansweredSymbol));
