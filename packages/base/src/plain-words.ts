@@ -115,7 +115,7 @@ const phrases: [pattern: RegExp, words: string][] = [
     'Your own limit stopped it: $1 would be $2% of this account, and you allow $3%. Orders that wait count too.',
   ],
   [
-    /^What is sold covers options written for (.*)\. Buy back the written ones first$/,
+    /^What is sold covers options written for ([^,]*)(?:, which .*)?\. Buy back the written ones first$/,
     'Your own limit stopped it: what was to be sold covers options that are written for $1. Buy those back first, or sell it yourself.',
   ],
   [/^Cooldown active for (.*): (\d+)s remaining$/, 'Your own limit stopped it: the next order for $1 is allowed in $2 seconds.'],

@@ -142,7 +142,7 @@ interface PositionEnd {
 }
 
 /** The orders that end a position, and without one would open another in the other direction. */
-const ordersEnding = <O extends AnyOpenOrder>(orders: readonly O[], { contract, action }: PositionEnd): O[] =>
+export const ordersEnding = <O extends AnyOpenOrder>(orders: readonly O[], { contract, action }: PositionEnd): O[] =>
   orders.filter((one) => !cannotOpenPosition(one) && mayBe(action, one.order) && holdingKey(one.contract) === holdingKey(contract));
 
 /** The orders that add to a position, or open one anew once it is gone. */

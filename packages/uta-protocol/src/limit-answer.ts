@@ -29,13 +29,15 @@ const limitChecks: Record<LimitType, LimitCheck> = {
     const maxPercent = numberLimit('max-position-size', options);
     const answers = growths.map((growth): LimitAnswer => {
       const { symbol, by, share } = growth;
-      if (by === 'uncovering')
-        return objection(growth, `What is sold covers options written for ${symbol}. Buy back the written ones first`);
       if (share === undefined) return allowed;
-      if (typeof share === 'string') return { says: 'unknown', reason: share, isWayOut: by === 'outliving' };
+      const uncovering = `What is sold covers options written for ${symbol}`;
+      const buyBack = 'Buy back the written ones first';
+      if (typeof share === 'string')
+        return { says: 'unknown', reason: by === 'uncovering' ? `${uncovering}. ${buyBack}` : share, isWayOut: by === 'outliving' };
       const percent = share.after.mul(100);
       if (percent.lte(maxPercent) || share.after.lte(share.otherwise)) return allowed;
       const size = `${percent.toFixed(1)}% of equity (limit: ${maxPercent.toFixed()}%)`;
+      if (by === 'uncovering') return { says: 'no', reason: `${uncovering}, which would come to ${size}. ${buyBack}` };
       if (by === 'outliving')
         return { says: 'no', reason: `Orders that wait for ${symbol} would then open a position of ${size}. Cancel them first` };
       const reason = `Position for ${symbol} would be ${size}`;

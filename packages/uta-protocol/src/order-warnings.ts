@@ -13,7 +13,7 @@ import type { OrderMoney } from './order-money.ts';
 import { unclosableRestNote } from './order-steps.ts';
 import { ordersSentence, type OperationWords } from './order-words.ts';
 import { priceProblem, pricesNow } from './price-problem.ts';
-import type { NewObligation } from './uncovered-options.ts';
+import type { NewObligation } from './worst-course.ts';
 
 export interface WarnedOperation extends OrderMoney {
   operation: JsonOperation;

@@ -423,7 +423,8 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a put that is covered by the better of two',
     [placing('SELL', 3, {}, option('P', 80))],
     { held: [heldOption(3, option('P', 10)), heldOption(3, put)], percent: 60 },
-    'Share of this account 303.0% → 603.0%, your limit 60.0%',
+    /Share of this account|You may have to|limit/,
+    'missing',
   ],
   [
     'a put that is written',

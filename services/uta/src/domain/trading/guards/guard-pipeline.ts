@@ -26,14 +26,9 @@ export function resolveGuards(
 
 /** Puts the limits before a dispatcher. The first one that objects ends the operation, with a result instead of a failure. */
 export const createGuardPipeline =
-  (
-    dispatch: Dispatch,
-    broker: GuardContext['broker'],
-    guard: LimitGuard,
-    ledger: Pick<GuardContext, 'fx' | 'pendingEntryOrderId'> = {},
-  ): Dispatch =>
+  (dispatch: Dispatch, guard: LimitGuard, account: Omit<GuardContext, 'operation' | 'unasked'>): Dispatch =>
   (operation, context) => {
     const send = () => dispatch(operation, context);
     const hasPassed = context?.earlier !== undefined;
-    return hasPassed ? send() : guard.send({ operation, broker, unasked: context?.unasked, ...ledger }, send);
+    return hasPassed ? send() : guard.send({ operation, unasked: context?.unasked, ...account }, send);
   };

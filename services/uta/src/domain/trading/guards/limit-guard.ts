@@ -1,32 +1,22 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import type { IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import { contractOf, type AccountReadings } from '@corvask/uta-protocol/account-readings.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { numberLimit, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
-import { readingOf, readingWith, valueOf, type Reading } from '@corvask/uta-protocol/reading.ts';
-import {
-  contractOf,
-  currenciesIn,
-  instrumentsToPrice,
-  type AccountReadings,
-  type BrokerOrder,
-} from '@corvask/uta-protocol/account-readings.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
-import { wireOrderOf } from '@corvask/uta-protocol/wire-order.ts';
-import { relevanceTo } from '@corvask/uta-protocol/worst-course.ts';
-import { readDollarRates, type RateSource } from '../currency-worth.ts';
 import { jsonFormOf, projectOperation } from '../git/commit-record.ts';
+import type { OperationReader } from '../operation-reader.ts';
 import { FreshOrders } from './fresh-orders.ts';
 
 export interface GuardContext {
   operation: Operation;
-  /** Asked only for what a rule needs: each question may hold up or stop the way out of a position. */
-  broker: Pick<IBroker, 'getPositions' | 'getAccount' | 'getOrder' | 'getQuote' | 'getOpenOrders'> & Partial<Pick<IBroker, 'brokerEngine'>>;
-  /** For what is traded in another currency than the account's. Without it, all count alike. */
-  fx?: RateSource | undefined;
-  /** The order that has to fill before this one does anything: the ledger knows it where the broker doesn't tell. */
-  pendingEntryOrderId?: ((orderId: string) => string | undefined) | undefined;
+  /** Gives what a limit may need to know of the account, part by part: each question may hold up or stop the way out of a position. */
+  readAnew: OperationReader['readAnew'];
+  /** Others may have been allowed since such an order counts as filled. The cancellation of any other one passes all limits. */
+  buysOption: (orderId: string) => boolean;
+  /** A paper account, which keeps no exits. */
+  isPaper: boolean;
   /** An agent sends it without asking the owner. */
   unasked?: boolean | undefined;
 }
@@ -78,19 +68,20 @@ export class LimitGuard {
       limits: [],
       cooldownSecondsBySymbol: this.cooldownSecondsBySymbol([symbol]),
       unasked: context.unasked ?? false,
-      isPaper: context.broker.brokerEngine === 'mock',
+      isPaper: context.isPaper,
       now: clock.now(),
     };
+    if (operation.action === 'cancelOrder' && !context.buysOption(operation.orderId)) return { readings };
     let counted = readings;
-    const steps = [readPositionsAndOrders, readAccountInfo, readQuotes];
+    const parts = context.readAnew(operation);
     for (const limit of this.#limits) {
       for (;;) {
         const { verdict } = weigh([operation], { ...counted, limits: [limit] }).operations[0]!;
         if (verdict.says === 'yes') break;
-        const read = verdict.says === 'unknown' ? steps.shift() : undefined;
-        if (read === undefined && verdict.says === 'unknown' && verdict.isWayOut) break;
-        if (read === undefined) return { refusal: `[guard:${limit.type}] ${verdict.reason}`, readings: counted };
-        readings = { ...readings, ...(await read(context, operation, readings)) };
+        const { value: part } = verdict.says === 'unknown' ? await parts.next() : {};
+        if (part === undefined && verdict.says === 'unknown' && verdict.isWayOut) break;
+        if (part === undefined) return { refusal: `[guard:${limit.type}] ${verdict.reason}`, readings: counted };
+        readings = { ...readings, ...part };
         counted = this.#freshOrders.countedIn(readings, contractOf(operation, readings)?.symbol);
       }
       if (limit.type === 'cooldown' && operation.action === 'placeOrder') this.#lastAllowedAt.set(symbol, clock.elapsed());
@@ -113,52 +104,3 @@ export class LimitGuard {
     });
   }
 }
-
-/** Gives some of what the limits need to know of the account. `readings` are those from before. */
-type ReadAccountPart = (
-  context: GuardContext,
-  operation: JsonForm<Operation>,
-  readings: AccountReadings,
-) => Promise<Partial<AccountReadings>>;
-
-/** Only those in what the operation trades, and in the coin that pays for it. */
-const readPositionsAndOrders: ReadAccountPart = async ({ broker, operation, pendingEntryOrderId }) => {
-  const named: Reading<OpenOrder[]> =
-    'orderId' in operation ? await readingOf(broker.getOrder(operation.orderId).then((order) => (order ? [order] : []))) : readingWith([]);
-  const contract = 'contract' in operation ? operation.contract : valueOf(named)?.[0]?.contract;
-  const isRelevant = relevanceTo(contract ? [contract] : []);
-  /** Also other coins, which may be sold for this one. */
-  const mayMatter = (one: Position) => isRelevant(one) || (contract?.secType === 'CRYPTO' && one.contract.secType === 'CRYPTO');
-  /** A coin may also wait in its perpetual, or to be paid for another one. Who lists no more than one market tells at least of that. */
-  const readOpenOrders = async () => (await broker.getOpenOrders?.()) ?? (await broker.getOpenOrders?.(contract)) ?? [];
-  const [positions, open] = await Promise.all([
-    readingOf(broker.getPositions().then((held) => held.filter(mayMatter).map((one) => jsonFormOf(one)))),
-    readingOf(readOpenOrders()),
-  ]);
-  const openIds = valueOf(open) && new Set(valueOf(open)?.map(({ orderId }) => orderId));
-  /** An order as the limits read it, with the entry that it waits for. The ledger may not have heard yet that this one has ended. */
-  const toBrokerOrder = (order: OpenOrder): BrokerOrder => {
-    const entryId = pendingEntryOrderId?.(order.orderId);
-    const isAttached = entryId !== undefined && openIds?.has(entryId) !== false;
-    return jsonFormOf({ ...order, order: wireOrderOf(order.order), ...(isAttached && { attachedTo: entryId }) }) as BrokerOrder;
-  };
-  const brokerOrdersIn = (reading: Reading<OpenOrder[]>): Reading<BrokerOrder[]> =>
-    reading.state === 'there' ? readingWith(reading.value.map(toBrokerOrder)) : reading;
-  const relevant = open.state === 'there' ? readingWith(open.value.filter(isRelevant)) : open;
-  return { namedOrders: brokerOrdersIn(named), positions, openOrders: brokerOrdersIn(relevant) };
-};
-
-const readAccountInfo: ReadAccountPart = async ({ broker, fx }, operation, readings) => {
-  const accountInfo = await readingOf(broker.getAccount());
-  const currencies = currenciesIn([operation], { ...readings, accountInfo });
-  return { accountInfo, rates: await readingOf(readDollarRates(currencies, fx)) };
-};
-
-const readQuotes: ReadAccountPart = async (context, operation, readings) => {
-  const { broker } = context;
-  const quotes = instrumentsToPrice([operation], readings).map(async (contract) => {
-    const quote = await readingOf(broker.getQuote(contract).then((answer) => jsonFormOf(answer)));
-    return [contract.nerithId ?? '', quote] as [string, typeof quote];
-  });
-  return { quotes: await Promise.all(quotes) };
-};
