@@ -77,9 +77,6 @@ function Source({ barId }: { barId: string }) {
   );
 }
 
-/** Currencies of pence and cents, in which some exchanges quote. Only upper and lower case tells GBp from GBP. */
-const smallUnits: Record<string, string> = { GBp: 'pence', USX: 'US cents', ZAc: 'South African cents', ILA: 'agorot' };
-
 interface LastProps {
   candle: Candle;
   before: Candle | undefined;
@@ -90,7 +87,7 @@ function LastPrice({ candle: { close }, before, currency }: LastProps) {
   const changed = before && gainOrLoss(String(close - before.close));
   return (
     <span class="right">
-      <b>{priceText(close)}</b> {smallUnits[currency ?? ''] ?? currency}{' '}
+      <b>{priceText(close)}</b> {currency}{' '}
       {before && changed && (
         <span class={changed.tone}>
           {changed.text} ({percentage(close / before.close - 1).replace('-', '−')})

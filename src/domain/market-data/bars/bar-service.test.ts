@@ -175,7 +175,7 @@ describe('the bars', () => {
         from: '2024-01-03',
         to: '2024-01-04',
         bars: 2,
-        currency: 'GBp',
+        currency: 'pence',
         quality: expect.objectContaining({ inspectedRows: 4, excludedRows: 1, latestExcludedRecordAt: '2024-01-05' }),
         interval: '1d',
         limit: 5000,

@@ -46,7 +46,7 @@ export interface BarMeta {
   from: string;
   to: string;
   bars: number;
-  /** Of the prices, where the source tells it: vendors call pence "GBp" and cents "USX", accounts "pence". */
+  /** Of the prices, where the source tells it: "USD", or a smaller unit such as "pence". */
   currency?: string;
   quality: BarQuality;
   interval: string;

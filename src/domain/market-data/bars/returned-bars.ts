@@ -14,6 +14,9 @@ export interface ReturnedRows {
   log: Pick<Console, 'warn'>;
 }
 
+/** Units in which some exchanges quote. Only the case of a letter tells "GBp" from "GBP", which is worth a hundred times as much. */
+const smallUnits = new Map(Object.entries({ GBp: 'pence', USX: 'US cents', ZAc: 'South African cents', ILA: 'agorot' }));
+
 /** Makes the answer of what a source delivered: the newest whole bars inside the window, and what there is to say about them. */
 export function toBarSeries({ rows, window, assetClass, source, now, log }: ReturnedRows): BarSeries {
   const { interval, count } = window;
@@ -26,7 +29,8 @@ export function toBarSeries({ rows, window, assetClass, source, now, log }: Retu
   const bars = whole.toSorted((a, b) => dateOrder(a.date, b.date)).slice(-Math.min(count ?? maxBars, maxBars));
   const [first, last] = [bars[0]?.date ?? '', bars.at(-1)?.date ?? ''];
   const { symbol, source: kind, sourceId, barId, provider, barCapability } = source;
-  const currency = bars.at(-1)?.currency;
+  const unit = bars.at(-1)?.currency;
+  const currency = smallUnits.get(unit ?? '') ?? unit;
   return {
     bars: bars.map(({ ...bar }) => {
       delete bar.currency; // told once, beside them

@@ -88,6 +88,13 @@ test('a blank word asks nobody, and a limit is brought into its bounds', async (
   expect(await Promise.all(counts)).toEqual([1, 1, 2, 6]);
 });
 
+test('who finds nothing hears that a vendor still reads its list', async () => {
+  const none = { search: async () => [] };
+  const reading = { search: () => Promise.reject(new MarketDataError('not_ready', 'The list is being read')) };
+  const search = sources({ symbolIndex: none, equityClient: reading, cryptoClient: none, currencyClient: none });
+  await expect(aggregateSymbolSearch(search, '茅台')).rejects.toThrow('The list is being read');
+});
+
 test.for([
   ['unreachable', 'qqq', 'NETWORK_UNREACHABLE: off'],
   ['unreachable', 'gold', undefined],
