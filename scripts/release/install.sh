@@ -103,7 +103,9 @@ main() {
   fetch "$base/$archive" "$work/archive"
   [ "$(sha256 "$work/archive")" = "$digest" ] || fail "$archive has another checksum than it should"
   mkdir "$work/release"
-  tar -xzf "$work/archive" -C "$work/release"
+  local problem
+  # A full disk has tar complain of each of thousands of files.
+  problem=$(tar -xzf "$work/archive" -C "$work/release" 2>&1) || fail "$archive could not be unpacked: ${problem%%$'\n'*}"
   local identity=${BRIVORA_EXPECTED_CLI_CONTENT_IDENTITY:-}
   [ -z "$identity" ] || grep -q "\"$identity\"" "$work/release/share/brivora/release.json" ||
     fail "$archive is not the release that was asked for"

@@ -99,6 +99,21 @@ test.skipIf(!isSupported)('the newest release comes into use, the one before sta
   expect(await server.current()).toBe(newest.directory);
 });
 
+test.skipIf(!isSupported)('the last release that has run stays, however many come after it that never do', async () => {
+  await using server = await releaseServer();
+  const receipt = join(server.root, 'cli/activation.json');
+  const proven = await server.publish('1.0.0');
+  await server.install();
+  await writeFile(receipt, (await readFile(receipt, 'utf8')).replace('pending', 'confirmed'));
+  const names: string[] = [];
+  for (const version of ['1.1.0', '1.2.0', '1.3.0']) {
+    names.push((await server.publish(version)).directory);
+    await server.install();
+  }
+  expect(await server.installed()).toEqual([proven.directory, ...names.slice(1)]);
+  expect(JSON.parse(await readFile(receipt, 'utf8'))).toMatchObject({ provenRelease: proven.directory, previousRelease: names[1] });
+});
+
 test.skipIf(!isSupported)('what is not the release that was meant changes nothing', async () => {
   await using server = await releaseServer();
   const good = await server.publish('1.0.0');
@@ -126,6 +141,12 @@ test.skipIf(!isSupported)('what is not the release that was meant changes nothin
   server.faults.fallsSilent = true;
   await refused('could not be fetched', [], { PATH: `${hasty}:/usr/bin:/bin` });
   server.faults.cutAt = Number.POSITIVE_INFINITY;
+  const full = 'for file in {1..2400}; do echo "tar: $file: No space left on device" >&2; done';
+  await writeFile(join(hasty, 'tar'), `#!/bin/bash\n${full}\nexit 2\n`, { mode: 0o755 });
+  const unpacking = server.install([], { PATH: `${hasty}:/usr/bin:/bin` });
+  await expect(unpacking).rejects.toMatchObject({
+    stderr: expect.stringMatching(/^\S+ could not be unpacked: tar: 1: No space left on device\n$/),
+  });
   server.files.set(next.name, Buffer.concat([archive, Buffer.from('x')]));
   await refused('another checksum');
 });

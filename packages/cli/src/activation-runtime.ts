@@ -1,6 +1,7 @@
 // Joins what is installed with what runs: does a home's system still have to be started again for a new release?
+import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { basename, dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { ifMissing } from '@corvask/base/error-code.ts';
 import type { ActivationReceipt } from './activation.ts';
 import { resolveCurrentRelease, resolveInstalledLayout, type InstalledLayout, type NativeLayout } from './install-layout.ts';
@@ -45,6 +46,14 @@ export async function currentReleaseName(layout: NativeLayout): Promise<string |
   const [release, releases] = paths;
   if (dirname(release) === releases) return basename(release);
   throw new LauncherError('EACTIVATION', 'The active Brivora release pointer leaves the installer-owned releases directory.');
+}
+
+/** The launcher of the last release that has run, while the one in use has yet to prove itself. */
+export function provenLauncher({ layout, receipt, contentIdentity, currentContentIdentity }: ActivationContext): string | undefined {
+  const isUnproven = receipt?.state === 'pending' && contentIdentity !== null && contentIdentity === currentContentIdentity;
+  if (layout === null || !isUnproven || receipt.provenRelease === undefined) return undefined;
+  const launcher = join(layout.releasesDir, receipt.provenRelease, 'bin/brivora');
+  return existsSync(launcher) ? launcher : undefined;
 }
 
 /**

@@ -15,6 +15,8 @@ const receiptSchema = z
     schemaVersion: z.literal(1),
     activeRelease: releaseName,
     previousRelease: releaseName.nullable(),
+    /** The last one that had proved itself when this one was activated. */
+    provenRelease: emptyAsUndefined(releaseName),
     productVersion: z.string().regex(/^[0-9A-Za-z][0-9A-Za-z.+_-]{0,127}$/),
     state: z.enum(['pending', 'confirmed', 'rolled_back']),
     activatedAt: dateTime,

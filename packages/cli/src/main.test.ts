@@ -45,6 +45,30 @@ test('a home is started in the background, asked, and stopped, by a link to the 
   await expect(run(link, ['servr'], { env })).rejects.toMatchObject({ code: 1, stderr: expect.stringContaining('Unknown command: servr') });
 });
 
+test('a new release that cannot start names the command of the one that ran before', async () => {
+  const [proven, current] = ['brivora-1.0.0-0123456789abcdef', 'brivora-1.1.0-fedcba9876543210'];
+  const receipt = { schemaVersion: 1, activeRelease: current, previousRelease: null, provenRelease: proven, productVersion: '1.1.0' };
+  await using home = await tempHome({
+    'cli/activation.json': { ...receipt, state: 'pending', activatedAt: '2030-01-01T00:00:00Z' },
+    [`cli/releases/${current}/programs/supervisor.mjs`]: 'throw new Error("no such module")',
+    [`cli/releases/${proven}/bin/brivora`]: '',
+  });
+  const release = home.path('cli/releases', current);
+  await symlink(release, home.path('cli/current'));
+  const env = {
+    PATH: '/usr/bin:/bin',
+    HOME: home.root,
+    BRIVORA_INSTALL_ROOT: home.root,
+    BRIVORA_RELEASE_DIR: release,
+    BRIVORA_CONTENT_IDENTITY: 'fedcba9876543210',
+  };
+  const desk = home.path('desk');
+  const command = `'${home.path('cli/releases', proven, 'bin/brivora')}' server start --home '${desk}'`;
+  await expect(run(brivora, ['server', 'start', '--home', desk, '--app-dir', release], { env })).rejects.toMatchObject({
+    stderr: expect.stringMatching(new RegExp(`no such module[^]*To go on with it: ${command}\n$`)),
+  });
+});
+
 test('other computers are kept by their key, and asked of this one it says nothing else', async () => {
   await using owner = await tempHome();
   const env = { PATH: '/usr/bin:/bin', HOME: owner.root };
