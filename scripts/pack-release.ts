@@ -11,7 +11,8 @@ import { readText } from '@corvask/base/read-text.ts';
 import { cliArchiveName } from '@corvask/cli/release-targets.ts';
 import { SERVER_SOURCES } from '@corvask/supervisor/program-build.ts';
 import { create } from 'tar';
-import { compareVersions, getCurrentVersion } from '#src/core/version.ts';
+import { compareVersions } from '@corvask/base/version-order.ts';
+import { getCurrentVersion } from '#src/core/version.ts';
 import { makeAppHome } from './app-home.ts';
 
 const root = resolve(import.meta.dirname, '..');

@@ -1,7 +1,7 @@
+import { compareVersions } from '@corvask/base/version-order.ts';
 import { expect, test } from 'vitest';
 import { createReleaseFeed } from './release-feed.ts';
 import { getVersionInfo, resolveUpdateContext } from './version-info.ts';
-import { compareVersions } from './version.ts';
 
 test.for([
   ['1.10.0', '1.9.9'],

@@ -4,7 +4,8 @@ import { DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER, DESKTOP_PACKAGED_PROFILE } from 
 import { ifPossible } from '@corvask/base/error-code.ts';
 import { installSourceUpdateChannel, parseInstallSource } from '@corvask/cli/install-record.ts';
 import { createReleaseFeed, type ReleaseFeed } from './release-feed.ts';
-import { compareVersions, getCurrentVersion, releaseChannelForVersion } from './version.ts';
+import { compareVersions, releaseChannelForVersion } from '@corvask/base/version-order.ts';
+import { getCurrentVersion } from './version.ts';
 
 export type UpdateChannel = 'stable' | 'beta' | 'dev' | 'pinned' | 'custom';
 export type UpdateAuthority = 'source' | 'desktop' | 'service' | 'cli' | 'none';

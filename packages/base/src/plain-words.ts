@@ -394,6 +394,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^Default NerithProject$/, 'Its usual data folder'],
   [/^install remote Brivora CLI$/, 'Brivora is installed there.'],
   [/^update remote Brivora CLI$/, 'Brivora is updated there.'],
+  [/^take remote Brivora CLI back to .*$/, 'Brivora there goes back to the older version of this computer.'],
   [/^start remote Brivora Server$/, 'Brivora is started there.'],
   [/^restart remote Brivora Server: .*$/, 'Brivora is started anew there: agents at work stop, and orders that wait for you are not sent.'],
   [/^clone Brivora source \(.*\)$/, 'The sources of Brivora are copied there.'],

@@ -43,11 +43,12 @@ for tool in git python3 make; do has "$tool" || say "missing-$tool" yes; done
 has c++ || has g++ || has clang++ || say missing-cxx yes`;
 
 /**
- * The launcher on the path, else the one that an installer has put in its usual place. The last line of its answers counts: it may
+ * The launcher that an installer has put in its usual place, else the one on the path, which may be that of a checkout. The last line of its answers counts: it may
  * say something else before. What fails has no line.
  */
 const launcherQuestions = (options: Pick<RemoteOptions, 'remoteHome'>): string => String.raw`last() { printf '%s\n' "$1" | tail -n 1; }
-cli=$(command -v brivora 2>/dev/null) || { cli=$HOME/.brivora/bin/brivora; [ -x "$cli" ] || exit 0; }
+cli=$HOME/.brivora/bin/brivora
+[ -x "$cli" ] || cli=$(command -v brivora 2>/dev/null) || exit 0
 say cli "$cli"
 said=$("$cli" --version) || exit 0
 say version "$(last "$said")"

@@ -66,6 +66,7 @@ const same: RemoteProbe = {
   status,
 };
 const older: RemoteProbe = { ...same, cliVersion: '1.2.2', installSource: { ...release, cliVersion: '1.2.2' } };
+const newer: RemoteProbe = { ...same, cliVersion: '1.10.0', installSource: { ...release, cliVersion: '1.10.0' } };
 const checkout: RemoteStatus = { ...status, provider: { kind: 'source', root: '/srv/app' } };
 const stopped: RemoteStatus = { ...status, class: 'absent', owner: null, endpoints: {} };
 const source = { interpreterVersion: 'v24.1.0', sourceCheckoutState: 'absent', runtimeBuildToolsMissing: [] } as const;
@@ -81,6 +82,13 @@ test.for([
   ['the same release, running', '', same, [], 'reuse'],
   ['the same release, stopped', '', { ...same, status: stopped }, [start], 'start'],
   ['an older release, running', '', older, [update, expect.stringMatching(/^restart remote Brivora Server: agents/)], 'stop-start'],
+  [
+    'a newer release that rests',
+    '',
+    { ...newer, status: stopped },
+    [expect.stringMatching(/^take remote .* back to the older/), start],
+    'start',
+  ],
   ['a system that was started by other means', '', { ...older, status: checkout }, [], 'unavailable'],
   [
     'a home that somebody else has',

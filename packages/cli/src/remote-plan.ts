@@ -1,4 +1,5 @@
 // What has to be done on another machine before its system can be used from here. A plan changes nothing: the owner reads it first.
+import { compareVersions } from '@corvask/base/version-order.ts';
 import { formatInstallSelector, installSourceChannelVersionError, installSourceUpdateChannel } from './install-source.ts';
 import {
   formatRunningRuntimeMismatch,
@@ -77,6 +78,7 @@ const formatMissingRuntimeBuildTools = (tools: readonly BuildTool[]): string => 
 export const machineSteps = {
   install: 'install remote Brivora CLI',
   update: 'update remote Brivora CLI',
+  goBack: 'take remote Brivora CLI back to the older release of this one',
   start: 'start remote Brivora Server',
   restart: 'restart remote Brivora Server: agents at work there stop, and orders that wait for approval are dropped',
   clone: 'clone Brivora source (',
@@ -85,7 +87,7 @@ export const machineSteps = {
 /** What is left of a plan once the launcher is installed. */
 export const remainingMutationsAfterInstall = ({ mutations }: Pick<RemotePlan, 'mutations'>): string[] =>
   mutations
-    .filter((step) => step !== machineSteps.install && step !== machineSteps.update)
+    .filter((step) => ![machineSteps.install, machineSteps.update, machineSteps.goBack].includes(step))
     .map((step) => (step === machineSteps.restart ? machineSteps.start : step));
 /** The same, once the sources are there. */
 export const remainingMutationsAfterClone = ({ mutations }: Pick<RemotePlan, 'mutations'>): string[] =>
@@ -202,7 +204,8 @@ export function createRemotePlan(options: RemoteOptions, probe: RemoteProbe, fac
     planRestart() ||
     planSource() ||
     checkInstaller();
-  if (installCli) mutations.unshift(cliPath === null ? machineSteps.install : machineSteps.update);
+  const isNewer = compareVersions(probe.cliVersion ?? '', facts.installSource.cliVersion) > 0;
+  if (installCli) mutations.unshift(machineSteps[cliPath === null ? 'install' : isNewer ? 'goBack' : 'update']);
   const restartServer = restartOwner !== null;
 
   return {

@@ -32,9 +32,10 @@ test('a machine without a launcher is asked no more', async () => {
   expect(await probeRemoteControl(usual, shellOf(far))).toMatchObject({ cliPath: null, status: null });
 });
 
-test('both probes read the same launcher, whatever its home is called', async () => {
+test('both probes read the installed launcher, whatever its home is called, also beside that of a checkout', async () => {
   await using far = await remoteMachine();
   await far.install();
+  await far.run(`mkdir bin; printf '#!/bin/sh\\necho 0.0.1\\n' >bin/brivora; chmod +x bin/brivora`);
   await far.setAnswers({ version: CLI_VERSION, 'version.json': version, 'status.json': running });
   const wanted = { ...usual, remoteHome: `/srv/O'Neil $HOME` };
   const known = {

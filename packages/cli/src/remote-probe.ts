@@ -3,6 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { ifPossible } from '@corvask/base/error-code.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { webPortOf } from '@corvask/guardian-runtime/web-address.ts';
+import { compareVersions } from '@corvask/base/version-order.ts';
 import { parseInstallSource, type InstallSource } from './install-record.ts';
 import { buildRemoteControlProbeCommand, buildRemoteHostProbeCommand } from './remote-commands.ts';
 import type { RemoteOptions } from './remote-options.ts';
@@ -122,15 +123,8 @@ export function parseRemoteStatus(answer: string): Pick<RemoteCli, 'cliCompatibl
 /** From 22.19.0 on, a source checkout runs. */
 export const MINIMUM_INTERPRETER_VERSION = '22.19.0';
 
-export function interpreterVersionSupported(text: string): boolean {
-  const [, ...numbers] = /^v?(\d+)(?:\.(\d+))?(?:\.(\d+))?/.exec(text) ?? [];
-  if (numbers.length === 0) return false;
-  for (const [index, least] of MINIMUM_INTERPRETER_VERSION.split('.').entries()) {
-    const difference = Number(numbers[index] ?? 0) - Number(least);
-    if (difference !== 0) return difference > 0;
-  }
-  return true;
-}
+export const interpreterVersionSupported = (text: string): boolean =>
+  /^v?\d/.test(text) && compareVersions(text, MINIMUM_INTERPRETER_VERSION) >= 0;
 
 /** Where a running system listens on its own machine. */
 export function remoteRuntimePort(status: Pick<RemoteStatus, 'class' | 'endpoints'> | null): number | null {

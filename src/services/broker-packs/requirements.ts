@@ -1,4 +1,4 @@
-import { compareVersions } from '#src/core/version.ts';
+import { compareVersions } from '@corvask/base/version-order.ts';
 import type { BrokerPackAsset } from './pack-catalog.ts';
 
 export interface Machine {

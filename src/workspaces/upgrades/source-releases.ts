@@ -1,7 +1,7 @@
 // The releases that workspaces of a template can be moved to: those that the template names, and others of the same repository.
 import { join } from 'node:path';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { compareVersions } from '#src/core/version.ts';
+import { compareVersions } from '@corvask/base/version-order.ts';
 import type { Git } from '../git.ts';
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
 import { GIT_LIMITS } from './managed-files.ts';
