@@ -105,7 +105,9 @@ main() {
   mkdir "$work/release"
   local problem
   # A full disk has tar complain of each of thousands of files.
-  problem=$(tar -xzf "$work/archive" -C "$work/release" 2>&1) || fail "$archive could not be unpacked: ${problem%%$'\n'*}"
+  problem=$(tar -xzf "$work/archive" -C "$work/release" 2>&1) ||
+    fail "$archive could not be unpacked:
+$(printf '%s\n' "$problem" | head -n 3)"
   local identity=${BRIVORA_EXPECTED_CLI_CONTENT_IDENTITY:-}
   [ -z "$identity" ] || grep -q "\"$identity\"" "$work/release/share/brivora/release.json" ||
     fail "$archive is not the release that was asked for"

@@ -145,7 +145,7 @@ test.skipIf(!isSupported)('what is not the release that was meant changes nothin
   await writeFile(join(hasty, 'tar'), `#!/bin/bash\n${full}\nexit 2\n`, { mode: 0o755 });
   const unpacking = server.install([], { PATH: `${hasty}:/usr/bin:/bin` });
   await expect(unpacking).rejects.toMatchObject({
-    stderr: expect.stringMatching(/^\S+ could not be unpacked: tar: 1: No space left on device\n$/),
+    stderr: expect.stringMatching(/^\S+ could not be unpacked:\n(tar: .*\n){3}$/),
   });
   server.files.set(next.name, Buffer.concat([archive, Buffer.from('x')]));
   await refused('another checksum');
