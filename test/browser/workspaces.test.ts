@@ -44,6 +44,19 @@ browserTest('the owner makes two workspaces, takes one over into the other, and 
   await page.getByRole('link', { name: 'History' }).click();
   await page.getByText('1 file', { exact: true }).waitFor();
 
+  // What a workspace brings along is opened on its own page.
+  const [{ dir }] = ((await owner.system.get('/api/workspaces')).body as { workspaces: [{ dir: string }] }).workspaces;
+  const program = `const { web } = JSON.parse(process.env.HARNESS_PORTS);
+    require('http').createServer((_, answer) => answer.end('Three ideas')).listen(web, process.env.HARNESS_HOST)`;
+  const studio = { command: ['node', '-e', program], ports: ['web'], entryPort: 'web', readinessPath: '/' };
+  await writeFile(join(dir, 'harness.json'), JSON.stringify({ manifestVersion: 1, version: '1', capabilities: { studio } }));
+  await page.reload();
+  await page.getByRole('link', { name: 'Studio' }).click();
+  await page.getByRole('button', { name: 'Start the Studio' }).click();
+  await page.frameLocator('iframe').getByText('Three ideas').waitFor();
+  await pictured(page, 'own-studio');
+  await page.getByRole('button', { name: 'Stop' }).click();
+
   // A skill is taken from the agents of the workspace, and a group of commands.
   await page.getByRole('link', { name: 'Skills' }).click();
   const skill = page.getByRole('listitem').filter({ hasText: 'helmspar' });

@@ -17,6 +17,7 @@ const operate = (phase: string) => async (workspaceId: string, capability: strin
   return { workspaceId, capability, phase, ...(phase !== 'stopped' && { routeHost: 'x' }) };
 };
 const manager = {
+  capabilities: async () => ['b'],
   snapshot: (workspaceId: string, capability: string) => ({ workspaceId, capability, phase: 'stopped' }),
   start: operate('starting'),
   restart: operate('ready'),
@@ -29,6 +30,7 @@ app.onError(errorHandler('test'));
 const surface = { workspaceId: 'a', capability: 'b' };
 
 test.for<[method: string, path: string, status: number, body: object]>([
+  ['GET', 'a', 200, { capabilities: ['b'] }],
   ['GET', 'a/b', 200, { surface: { ...surface, phase: 'stopped' } }],
   ['POST', 'a/b/start', 200, { surface: { ...surface, phase: 'starting', routeHost: 'x' }, gatewayPort: 5 }],
   ['POST', 'a/b/restart', 200, { surface: { ...surface, phase: 'ready', routeHost: 'x' }, gatewayPort: 5 }],

@@ -21,7 +21,7 @@ const identifier = /^[a-z\d][\w-]{0,127}$/i;
 
 /** Reads, starts and stops the web applications of workspaces. */
 export function createHarnessSurfaceRoutes(
-  manager: Pick<HarnessSurfaceManager, 'snapshot' | 'start' | 'restart' | 'stop'>,
+  manager: Pick<HarnessSurfaceManager, 'capabilities' | 'snapshot' | 'start' | 'restart' | 'stop'>,
   { getGatewayPort }: SurfaceRouteOptions,
 ) {
   const answerSurface = (c: Context, surface: HarnessSurfaceSnapshot) =>
@@ -32,6 +32,7 @@ export function createHarnessSurfaceRoutes(
       if (Object.values(c.req.param()).every((id) => identifier.test(id))) return next();
       throw new HttpError(404, 'not_found');
     })
+    .get('/:workspaceId', async (c) => c.json({ capabilities: await manager.capabilities(c.req.param('workspaceId')) }))
     .get('/:workspaceId/:capability', (c) => answerSurface(c, manager.snapshot(c.req.param('workspaceId'), c.req.param('capability'))))
     .post('/:workspaceId/:capability/:operation{start|restart|stop}', async (c) => {
       const { workspaceId, capability, operation } = c.req.param();

@@ -15,7 +15,7 @@ export const templateRoutes = ({ service: { templates }, log }: { service: Templ
       c.json({
         templates: templates
           .list()
-          .map(({ name, description, displayName, groupOrder, community, defaultAgents, version, readmePath, source }) => ({
+          .map(({ name, description, displayName, groupOrder, community, defaultAgents, version, readmePath, source, problem }) => ({
             name,
             description,
             displayName,
@@ -25,6 +25,7 @@ export const templateRoutes = ({ service: { templates }, log }: { service: Templ
             version,
             hasReadme: readmePath !== undefined,
             source,
+            problem,
           })),
       }),
     )

@@ -77,6 +77,7 @@ test('runs one program for a surface, on a route that leads to this start only',
 test('tells why a surface does not run', async () => {
   await using its = await surfaces();
   const { manager, settled } = its;
+  expect(await manager.capabilities('w')).toEqual(['studio', 'ends', 'missing']);
   const moving = its.operationGuard.acquire('w', 'offboarding');
   await expect(manager.start('w', 'studio')).rejects.toMatchObject({ code: 'workspace_busy' });
   moving?.release();

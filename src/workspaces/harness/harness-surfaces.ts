@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { createServer, type AddressInfo } from 'node:net';
 import type { Readable } from 'node:stream';
 import { pause, type Clock } from '@corvask/base/clock.ts';
-import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
+import { CodedError, errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { growingLimit } from '@corvask/base/time-limit.ts';
@@ -114,6 +114,15 @@ export class HarnessSurfaceManager {
     await Promise.all([...this.#surfaces.values()].map((surface) => this.#stop(surface)));
   }
 
+  /** The names of the surfaces that a workspace brings along. */
+  async capabilities(workspaceId: string): Promise<string[]> {
+    const { capabilities } = await readHarnessManifest(this.#workspace(workspaceId).dir).catch((error: unknown) => {
+      if (errorCode(error) === 'missing') return { capabilities: {} };
+      throw error;
+    });
+    return Object.keys(capabilities);
+  }
+
   snapshot(workspaceId: string, capability: string): HarnessSurfaceSnapshot {
     const surface = this.#surfaces.get(keyOf(workspaceId, capability));
     if (surface === undefined) return { workspaceId, capability, phase: 'stopped', generation: 0, logs: '' };
@@ -144,6 +153,12 @@ export class HarnessSurfaceManager {
     return surface === undefined ? null : { host: HOST, port: surface.entryPort, generation: surface.generation };
   }
 
+  #workspace(id: string): WorkspaceMeta {
+    const workspace = this.#options.registry.get(id);
+    if (workspace === undefined) throw new HarnessSurfaceError('workspace_not_found', `workspace not found: ${id}`);
+    return workspace;
+  }
+
   #surfacesOf(id: string): Surface[] {
     return [...this.#surfaces.values()].filter(({ workspaceId }) => workspaceId === id);
   }
@@ -170,8 +185,7 @@ export class HarnessSurfaceManager {
 
   /** Starts the process. The surface is ready later, as its `phase` tells. */
   async #startProcess(workspaceId: string, capability: string): Promise<void> {
-    const workspace = this.#options.registry.get(workspaceId);
-    if (workspace === undefined) throw new HarnessSurfaceError('workspace_not_found', `workspace not found: ${workspaceId}`);
+    const workspace = this.#workspace(workspaceId);
     const manifest = await readHarnessManifest(workspace.dir);
     const declared = Object.hasOwn(manifest.capabilities, capability) ? manifest.capabilities[capability] : undefined;
     if (declared === undefined) throw new HarnessSurfaceError('capability_not_found', `Harness capability not found: ${capability}`);

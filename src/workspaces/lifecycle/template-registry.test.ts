@@ -61,10 +61,12 @@ test.for([
   [
     { defaultAgents: [], injectTools: 'yes', injectPersona: true, community: 1, groupOrder: '1', upgradeStrategy: 'other' },
     { injectInstructions: true },
+    'community, groupOrder, upgradeStrategy.',
   ],
   [
     { defaultAgents: [5, 'codex'], bundledSkills: ['a', '../b', 'c/d', 4, 'd'] },
     { defaultAgents: ['codex'], bundledSkills: ['a', 'd'] },
+    undefined,
   ],
   [
     {
@@ -80,8 +82,9 @@ test.for([
       },
     },
     { source: { repository: 'repo', defaultVersion: '2', versions: [{ version: '2', commit: COMMIT.toLowerCase() }] } },
+    'source.versions.',
   ],
-  [{ source: { repository: 'repo', defaultVersion: '1', versions: [{ version: '2', commit: COMMIT }] } }, {}],
+  [{ source: { repository: 'repo', defaultVersion: '1', versions: [{ version: '2', commit: COMMIT }] } }, {}, 'source.'],
   [
     {
       agentCredentials: {
@@ -91,13 +94,21 @@ test.for([
       },
     },
     { agentCredentials: { pi: { credentialSlug: 'a', model: 'm', authMode: 'bearer' } } },
+    undefined,
   ],
-  [{ agentCredentials: { codex: {} } }, {}],
-  ['{', {}],
-  [[1], {}],
-] as const)('template.json with %j', async ([content, expected]) => {
-  const { registry, home } = await load({ 'chat/bootstrap.mjs': '', 'chat/template.json': content });
-  expect(registry.get('chat')).toEqual({ ...plain(home.path('chat')), ...expected });
+  [{ agentCredentials: { codex: {} } }, {}, 'agentCredentials.'],
+  ['{', {}, 'Its template.json cannot be read: '],
+  [[1], {}, 'Its template.json is no JSON object.'],
+  [{ displayName: 'Desk', injectTools: false, community: false }, { displayName: 'Desk' }, undefined],
+] as const)('template.json with %j', async ([content, expected, problem]) => {
+  const { registry, home, lines } = await load({ 'chat/bootstrap.mjs': '', 'chat/template.json': content });
+  const template = registry.get('chat');
+  expect({ ...template, problem: undefined }).toEqual({ ...plain(home.path('chat')), ...expected });
+  if (problem === undefined) expect(template).not.toHaveProperty('problem');
+  else {
+    expect(template?.problem).toContain(problem);
+    expect(lines).toContainEqual(expect.objectContaining({ msg: 'templates.unusable', name: 'chat', problem: template?.problem }));
+  }
 });
 
 test.for([

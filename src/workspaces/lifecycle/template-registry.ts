@@ -1,6 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { credentialWireShapeEnum } from '#src/core/credential.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
@@ -18,6 +19,8 @@ export interface TemplateMeta extends z.infer<typeof manifestSchema> {
   readmePath?: string;
   /** From the frontmatter of the README; "0.0.0" without one. */
   version: string;
+  /** What of `template.json` can't be used, for its author. */
+  problem?: string;
 }
 
 const optionalText = z.string().optional().catch(undefined);
@@ -113,6 +116,7 @@ export class TemplateRegistry {
       const template = await readTemplate(join(dir, entry.name), entry.name);
       if (template === undefined) log.warn('templates.no_bootstrap', { name: entry.name, templateDir: join(dir, entry.name) });
       else registry.register(template);
+      if (template?.problem !== undefined) log.warn('templates.unusable', { name: template.name, problem: template.problem });
     }
     log.info('templates.loaded', { dir, names: registry.list().map(({ name }) => name) });
     return registry;
@@ -172,18 +176,27 @@ async function readTemplate(templateDir: string, name: string): Promise<Template
   return undefined;
 }
 
-async function readManifest(path: string): Promise<z.infer<typeof manifestSchema>> {
+async function readManifest(path: string): Promise<z.infer<typeof manifestSchema> & Pick<TemplateMeta, 'problem'>> {
+  const nothing = manifestSchema.parse({});
   let content: unknown;
   try {
-    if ((await fileKind(path)) === 'file') content = JSON.parse(await readFile(path, 'utf8'));
-  } catch {
-    // an unusable manifest counts as a missing one
+    if ((await fileKind(path)) !== 'file') return nothing;
+    content = JSON.parse(await readFile(path, 'utf8'));
+  } catch (error) {
+    return { ...nothing, problem: `Its template.json cannot be read: ${errorMessage(error)}` };
   }
-  if (!isRecord(content)) return manifestSchema.parse({});
-  return manifestSchema.parse({
+  if (!isRecord(content)) return { ...nothing, problem: 'Its template.json is no JSON object.' };
+  const manifest = manifestSchema.parse({
     ...content,
     injectInstructions: content['injectInstructions'] === true || content['injectPersona'] === true,
   });
+  const given = Object.entries(content).filter(([, value]) => value !== null && value !== false);
+  const unusable = given.flatMap(([name]) =>
+    name in manifestSchema.shape && manifest[name as keyof typeof manifest] === undefined ? name : [],
+  );
+  const releases = membersOf(content['source'])['versions'];
+  if (Array.isArray(releases) && manifest.source && manifest.source.versions.length < releases.length) unusable.push('source.versions');
+  return { ...manifest, ...(unusable.length > 0 && { problem: `Not all of its template.json can be used: ${unusable.join(', ')}.` }) };
 }
 
 async function readVersion(readme: string): Promise<string> {

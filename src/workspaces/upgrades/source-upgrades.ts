@@ -112,7 +112,13 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     const template = templates.get(name);
     const receipt = await readHarnessSource(dir);
     if (template?.source === undefined || receipt?.template !== name || receipt.repository !== template.source.repository) {
-      throw new HarnessSourceUpgradeError('unsupported', 'This Workspace is not backed by a recognized Harness source catalog.');
+      const isGone = template === undefined && receipt !== null;
+      throw new HarnessSourceUpgradeError(
+        'unsupported',
+        isGone
+          ? `The template ${name} is no longer there, so nothing tells of newer releases.`
+          : (template?.problem ?? 'This Workspace is not backed by a recognized Harness source catalog.'),
+      );
     }
     return { template, receipt };
   }

@@ -3,6 +3,7 @@ import type { HarnessSurfaceSnapshot } from '../../../src/workspaces/harness/har
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { every, LATER, post } from '../api.ts';
+import { readableName } from '../readable-name.ts';
 import { useGet } from '../use-get.ts';
 
 interface Studio {
@@ -19,38 +20,44 @@ const isOnThisComputer = (): boolean => 'brivora' in window || /^(localhost|127(
 /** Safari does not resolve names below ".localhost". */
 const isSafari = (): boolean => /^((?!chrome|chromium|android).)*safari/i.test(navigator.userAgent);
 
-/** The web application that a workspace brings along. */
-export function StudioFrame({ workspaceId }: { workspaceId: string }) {
-  const path = `/harness-surfaces/${workspaceId}/studio`;
-  const studio = useGet<Studio>(['studio', workspaceId], path, {
+/** A web application that a workspace brings along. */
+export function StudioFrame({ workspaceId, capability = 'studio' }: { workspaceId: string; capability?: string }) {
+  const path = `/harness-surfaces/${workspaceId}/${capability}`;
+  const name = readableName(capability);
+  const studio = useGet<Studio>(['studio', workspaceId, capability], path, {
     refetchInterval: (query: Query<Studio>) => every(query.state.data?.surface.phase === 'starting' ? STARTING_MS : LATER)(query),
     enabled: isOnThisComputer(),
   });
-  const verb = (name: string, label: string, main = false) => (
-    <Action key={name} run={() => post(`${path}/${name}`)} refresh={['studio']} main={main}>
+  const verb = (operation: string, label: string, main = false) => (
+    <Action key={operation} run={() => post(`${path}/${operation}`)} refresh={['studio']} main={main}>
       {label}
     </Action>
   );
   return (
-    <section class="studio" aria-labelledby="studio">
+    <section class="studio" aria-labelledby={`surface-${capability}`}>
       <header>
-        <h2 id="studio">Studio</h2>
+        <h2 id={`surface-${capability}`}>{name}</h2>
         {studio.data?.surface.phase === 'ready' && verb('stop', 'Stop')}
       </header>
       {isOnThisComputer() ? (
         <Answer of={studio}>
           {({ surface: { phase, routeHost, error, logs }, gatewayPort }) => {
             if (phase === 'ready') {
-              if (isSafari()) return <p>Safari cannot show the Studio. Open this page in another browser on this computer.</p>;
+              if (isSafari()) return <p>Safari cannot show this. Open this page in another browser on this computer.</p>;
               return (
                 <iframe
-                  title="Studio"
+                  title={name}
                   src={`http://${routeHost}:${gatewayPort ?? (location.port || 80)}/`}
                   sandbox="allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-popups allow-popups-to-escape-sandbox"
                 />
               );
             }
-            if (phase === 'starting' || phase === 'stopping') return <p role="status">The Studio is {phase}.</p>;
+            if (phase === 'starting' || phase === 'stopping')
+              return (
+                <p role="status">
+                  {name} is {phase}.
+                </p>
+              );
             return (
               <div class="card">
                 <p>It shows what the agents have found out, with charts and results.</p>
@@ -61,13 +68,15 @@ export function StudioFrame({ workspaceId }: { workspaceId: string }) {
                     <pre>{logs}</pre>
                   </details>
                 )}
-                <footer>{verb('start', phase === 'failed' ? 'Start again' : 'Start the Studio')}</footer>
+                <footer>
+                  {verb('start', phase === 'failed' ? 'Start again' : `Start ${capability === 'studio' ? 'the Studio' : name}`)}
+                </footer>
               </div>
             );
           }}
         </Answer>
       ) : (
-        <p>The Studio can only be opened on the computer that Brivora runs on.</p>
+        <p>This can only be opened on the computer that Brivora runs on.</p>
       )}
     </section>
   );

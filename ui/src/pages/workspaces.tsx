@@ -110,7 +110,7 @@ function Row({ workspace, templates = [] }: { workspace: Workspace; templates: T
   );
 }
 
-type Template = Pick<TemplateMeta, 'name' | 'displayName' | 'description' | 'groupOrder'>;
+type Template = Pick<TemplateMeta, 'name' | 'displayName' | 'description' | 'groupOrder' | 'problem'>;
 
 const useTemplates = () => useGet<{ templates: Template[] }>(['templates'], '/workspaces/templates', { refetchInterval: false });
 
@@ -118,6 +118,7 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
   const templates = useTemplates();
   const offered = templates.data?.templates.toSorted((a, b) => (a.groupOrder ?? Infinity) - (b.groupOrder ?? Infinity));
   const [template, setTemplate] = useState<string>();
+  const chosen = offered?.find(({ name }) => name === template) ?? offered?.[0];
   const create = useAction(
     (wish: { tag: string; template: string }) => post<{ workspace: Workspace }>('/workspaces', wish),
     ['workspaces', 'sessions'],
@@ -144,7 +145,8 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
             <Options of={offered?.map(({ name, displayName = name }) => [name, displayName])} />
           </select>
         </label>
-        <p class="quiet">{(offered?.find(({ name }) => name === template) ?? offered?.[0])?.description}</p>
+        <p class="quiet">{chosen?.description}</p>
+        {chosen?.problem !== undefined && <p>{chosen.problem}</p>}
         <Submit of={{ ...create, error: templates.error ?? create.error }} cancel={onClose}>
           {create.isPending ? 'Being made' : 'Make it'}
         </Submit>

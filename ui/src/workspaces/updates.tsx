@@ -27,7 +27,7 @@ export function Updates({ workspace }: { workspace: Workspace }) {
   return (
     <div class="sides">
       {harnessSource ? (
-        <SourceUpgrade path={own} />
+        <SourceUpgrade path={own} installed={harnessSource.version} />
       ) : (
         template !== undefined && <ManagedFiles path={own} title="Instructions of its template" />
       )}
@@ -121,7 +121,7 @@ const operations: Record<string, string> = { add: 'comes', update: 'changes', re
 /** Without the fingerprint of the files. */
 const shortVersion = (version: string): string => version.split('+', 1)[0] ?? version;
 
-function SourceUpgrade({ path }: { path: string }) {
+function SourceUpgrade({ path, installed }: { path: string; installed: string }) {
   const { data, error } = useQuery(planQuery<HarnessSourceUpgradePlan>(path));
   const plan = data?.plan;
   const apply = useAction<object>(
@@ -130,7 +130,7 @@ function SourceUpgrade({ path }: { path: string }) {
   );
   return (
     <section class="card">
-      <h2>New release</h2>
+      <h2>{plan ? 'New release' : `Release ${installed}`}</h2>
       <Problem error={error} />
       {data?.reason && <p class="quiet">{data.reason}</p>}
       {plan && (
