@@ -1,5 +1,6 @@
 // Another computer is added or brought up to date in two steps: the owner reads what would be done there, and then has it done.
 import type { MachineOperation as Operation, MachinePlanInput, MachinePlanSummary } from '@corvask/cli/machine-management.ts';
+import { compareVersions } from '@corvask/base/version-order.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect } from 'preact/hooks';
 import { Submit, useAction } from './action.tsx';
@@ -134,7 +135,13 @@ function Review({ plan, onClose, planAgain }: ReviewProps) {
         </footer>
       ) : (
         <Submit of={apply} cancel={onClose}>
-          {apply.error ? 'Look again' : mode === 'add' ? `Add ${machine.label}` : `Update ${machine.label}`}
+          {apply.error
+            ? 'Look again'
+            : mode === 'add'
+              ? `Add ${machine.label}`
+              : compareVersions(installedVersion, targetVersion) > 0
+                ? `Go back to ${targetVersion}`
+                : `Update ${machine.label}`}
         </Submit>
       )}
     </form>

@@ -87,7 +87,17 @@ export function ManagedPlan({ path, projection, onApplied }: ManagedPlanProps) {
   const changed = plan?.files.filter(({ status }) => status !== 'unchanged') ?? [];
   const count = (plan?.summary.ready ?? 0) + (plan?.summary.conflicts ?? 0);
   if (plan === undefined) return data?.reason ? <p class="quiet">{data.reason}</p> : <Problem error={error} />;
-  if (count === 0) return <p class="quiet">Up to date, version {shortVersion(plan.toVersion)}.</p>;
+  if (count === 0) {
+    const own = changed
+      .filter(({ status, templatePreview }) => status === 'preserved' && templatePreview !== null)
+      .map((file) => file.path);
+    return (
+      <p class="quiet">
+        Up to date, version {shortVersion(plan.toVersion)}
+        {own.length > 0 && `, save for what was changed here: ${own.slice(0, 3).join(', ')}${own.length > 3 ? ' and more' : ''}`}.
+      </p>
+    );
+  }
   return (
     <>
       {projection === undefined && (
