@@ -22,4 +22,15 @@ browserTest('the owner makes a bot in three steps, and is asked for its token be
   await card.getByText('connected').waitFor();
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'connector-linked');
+
+  // What goes on without the chat is named where he switches that off.
+  const { workspace } = (await owner.system.post('/api/workspaces', { tag: 'desk', template: 'chat' })).body;
+  expect((await owner.system.post('/api/connectors/telegram/desk', { wsId: workspace.id })).status).toBe(201);
+  await card.getByText('An agent answers there').waitFor();
+  await card.getByRole('button', { name: 'Switch off' }).click();
+  await card.getByText('Its agent still looks for news').waitFor();
+  await pictured(page, 'connector-off');
+  await card.getByRole('button', { name: 'End it' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'End it' }).click();
+  await card.getByText('Its agent still looks for news').waitFor({ state: 'detached' });
 });

@@ -103,11 +103,11 @@ function MachineName() {
 function Bar() {
   const { path: current } = useLocation();
   const layout = useGet<UiLayout>(['layout'], '/ui-layout', { refetchInterval: false });
-  const { reports = [], unlistedReports, commits = [], assigned = [], troubles, total } = useWaiting();
+  const { newReportCount, commits = [], assigned = [], troubles, total } = useWaiting();
   const counts: Record<string, number> = {
     '/': total,
     '/orders': commits.length,
-    '/inbox': reports.length + unlistedReports,
+    '/inbox': newReportCount,
     '/issue': assigned.length + troubles.filter(({ href }) => href.startsWith('/issue')).length,
   };
   const list = useRef<HTMLElement>(null);

@@ -54,8 +54,7 @@ async function readHistory(query: Record<string, string>): Promise<Reports> {
   };
 }
 
-export const useUnreadReports = () =>
-  useQuery({ queryKey: ['inbox', 'unread'], queryFn: () => readHistory({ limit: '100', unread: '1' }) });
+const useUnreadReports = () => useQuery({ queryKey: ['inbox', 'unread'], queryFn: () => readHistory({ limit: '100', unread: '1' }) });
 
 /** What is wrong with the owner's accounts, each named by `subject`. */
 export function useAccountTroubles(): Trouble[] {
@@ -100,24 +99,23 @@ export function useWaiting() {
   const board = useIssues();
   const { troubles, isHealthy, ...troubleState } = useTroubles();
   const reports = inbox.data?.entries;
-  const unlistedReports = Math.max(0, (inbox.data?.unread ?? 0) - (reports?.length ?? 0));
+  const { unread: newReportCount = 0 } = inbox.data ?? {};
   const assigned = board.data && allIssues(board.data).filter((issue) => !isOver(issue) && issue.assignee === '@human');
   const lists = [commits.data, questions, takeovers, assigned];
-  /** However many are new, they are one thing to look at. */
-  const newReports = reports && reports.length > 0 ? 1 : 0;
   return {
     commits: commits.data,
     questions,
+    /** The newest of those that are new. */
     reports,
-    /** So many more are unread. */
-    unlistedReports,
+    newReportCount,
     takeovers,
     assigned,
     troubles,
     isHealthy,
     /** Why the commits that wait in the accounts can't be read. */
     error,
-    total: lists.reduce((sum, list) => sum + (list?.length ?? 0), newReports + troubles.length),
+    /** However many reports are new, they are one thing to look at. */
+    total: lists.reduce((sum, list) => sum + (list?.length ?? 0), Math.min(newReportCount, 1) + troubles.length),
     /** At least one of the lists has been read. */
     isKnown: troubles.length > 0 || [reports, ...lists].some((list) => list !== undefined),
     isComplete: troubleState.isComplete && [reports, ...lists].every((list) => list !== undefined),

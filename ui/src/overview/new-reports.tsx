@@ -7,26 +7,26 @@ import { reportLine } from '../waiting-lines.ts';
 interface NewReportsProps {
   /** The newest first. */
   reports: readonly InboxEntry[];
-  /** So many more are unread. */
-  unlisted: number;
+  /** Of all that are new. */
+  total: number;
 }
 
 /** All that is unread, in one line that opens. Those of one conversation stand together, however many it has written. */
-export function NewReports({ reports, unlisted }: NewReportsProps) {
+export function NewReports({ reports, total }: NewReportsProps) {
   const [newest] = reports;
   if (newest === undefined) return null;
-  if (reports.length + unlisted === 1) return <Line {...reportLine(newest)} />;
+  if (total === 1) return <Line {...reportLine(newest)} />;
   const conversations = Map.groupBy(reports, ({ id, workspaceId, origin }) =>
     origin?.resumeId === undefined ? id : `${workspaceId} ${origin.resumeId}`,
   );
   return (
-    <ExpandableLine icon="inbox" title={`${count(reports.length + unlisted)} new reports`} about={`The newest: ${titleOf(newest.body)}`}>
+    <ExpandableLine icon="inbox" title={`${count(total)} new reports`} about={`The newest: ${titleOf(newest.body)}`}>
       {() => (
         <ul class="lines">
           {Array.from(conversations, ([conversation, written]) => (
             <ConversationReports key={conversation} reports={written} />
           ))}
-          {unlisted > 0 && <Line title={`${count(unlisted)} more`} href="/inbox" />}
+          {total > reports.length && <Line title={`${count(total - reports.length)} more`} href="/inbox" />}
         </ul>
       )}
     </ExpandableLine>

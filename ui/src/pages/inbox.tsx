@@ -15,7 +15,7 @@ import { useResumability } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
 import { KeepForLater, FollowUp } from '../inbox/follow-up.tsx';
 import { useFollowUps, useReport } from '../inbox/follow-ups.ts';
-import { newestReportsQuery, readReports, useUnreadReports } from '../waiting-queries.ts';
+import { newestReportsQuery, readReports, useWaiting } from '../waiting-queries.ts';
 import { Questions } from '../questions.tsx';
 import { hasRoomBeside } from '../room-beside.ts';
 import { reportHref, titleOf } from '../report-title.ts';
@@ -32,7 +32,7 @@ export function Inbox() {
     queryKey: ['inbox'],
     more: 'Older reports',
   });
-  const { unread = 0 } = useUnreadReports().data ?? {};
+  const { newReportCount } = useWaiting();
   const newestListed = entries[0]?.id;
   const followUps = useFollowUps().data?.followUps ?? [];
   const listedReports = entries.filter(({ id }) => !followUps.some(({ inboxEntryId }) => inboxEntryId === id));
@@ -44,7 +44,7 @@ export function Inbox() {
       <section>
         <header class="title">
           <h1>Inbox</h1>
-          {unread > 1 && newestListed !== undefined && (
+          {newReportCount > 1 && newestListed !== undefined && (
             <Action run={() => put(`/inbox/${newestListed}/read?before=1`)} refresh={['inbox']}>
               All read
             </Action>

@@ -97,18 +97,7 @@ interface WaitingListProps {
 }
 
 function WaitingList({ waiting, isCalm, next }: WaitingListProps) {
-  const {
-    commits,
-    questions = [],
-    takeovers = [],
-    troubles,
-    assigned = [],
-    reports = [],
-    unlistedReports,
-    total,
-    isKnown,
-    error,
-  } = waiting;
+  const { commits, questions = [], takeovers = [], troubles, assigned = [], reports = [], newReportCount, total, isKnown, error } = waiting;
   if (!isKnown) return <LoadingOutline />;
   const hasRealOrder = commits?.some(({ account }) => account.isReal) === true;
   /** It comes before what waits on paper. */
@@ -172,7 +161,7 @@ function WaitingList({ waiting, isCalm, next }: WaitingListProps) {
         </Lines>
       )}
       <ul class="card lines">
-        <NewReports reports={reports} unlisted={unlistedReports} />
+        <NewReports reports={reports} total={newReportCount} />
       </ul>
     </>
   );

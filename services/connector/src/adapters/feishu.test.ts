@@ -92,7 +92,9 @@ test('a text that the platform refuses with its marks arrives without them; file
   const report = { id: 'e', createdAt: '2030-01-01T00:00:00Z', workspaceId: 'w', title: 'Weekly', body: '' };
   await bot.adapter.deliver({ ...report, attachments: [attachmentOf('a.md', 'x')] });
   await bot.adapter.sendOwnerFile?.(attachmentOf('b.png', 'x'), 'sticker');
-  expect(chat.received()).toEqual(['Weekly\nWorkspace: w', 'file a.md', 'image']);
+  platform.knowsPosts = true;
+  await bot.adapter.sendOwnerText('| Share | Change |\n| --- | ---: |\n| F | +2 % |');
+  expect(chat.received()).toEqual(['Weekly\nWorkspace: w', 'file a.md', 'image', '```\nShare  Change\nF        +2 %\n```']);
   expect(bot.adapter.health().status).toBe('healthy');
 });
 
