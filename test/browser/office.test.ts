@@ -59,6 +59,7 @@ browserTest('the owner comes back to a report, puts it aside for a day, judges i
   const duty = today.getByRole('listitem').filter({ hasText: 'Does the plan of “Look at the market” stand?' });
   await duty.getByRole('button', { name: 'Seen for today' }).click();
   await duty.getByText('comes back tomorrow').waitFor();
+  await today.getByText('1 of 4 done, 1 more waits').waitFor(); // all reports are one
   await page.getByText('What do rates do?').click();
   await page.getByText('They fall.').waitFor();
   expect(await faultsOf(page)).toEqual([]);

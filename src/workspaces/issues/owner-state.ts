@@ -1,6 +1,13 @@
-// How the one Session stands that has an Issue. The pages load this too, so it needs nothing else.
+// How an Issue stands, and the one Session that has it. The pages load this too, so it needs nothing else.
 import type { IssueAssigneeSession } from './assignee-session.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
+
+/** What keeps scheduled work from going on without the owner, as a sentence ends that begins with its name. */
+export const troubleWords: Partial<Record<string, string>> = {
+  failed: 'has failed',
+  interrupted: 'was cut off',
+  blocked: 'cannot run',
+} satisfies Partial<Record<IssueAutomationHealth['state'], string>>;
 
 /** "workspace" where no exact Session has the Issue. */
 export type IssueOwnerState = IssueAssigneeSession['state'] | 'workspace';

@@ -8,6 +8,7 @@ import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
 import type { TakeoverRequest } from '../sessions/session-takeovers.ts';
 import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
+import { troubleWords } from './owner-state.ts';
 
 export interface ScheduledWork {
   wsId: string;
@@ -28,12 +29,6 @@ export interface TroubleReportOptions {
 
 /** After so long, the owner is not at the terminal in which he has an Issue's conversation open. */
 const AWAY_MS = 3_600_000;
-
-const troubleWords: Partial<Record<IssueAutomationHealth['state'], string>> = {
-  failed: 'has failed',
-  interrupted: 'was cut off',
-  blocked: 'cannot run',
-};
 
 const heldByTerminal: IssueAutomationHealth = {
   state: 'blocked',

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { IssueBoardRow, IssueBoardSnapshot } from '../../../src/workspaces/issues/issue-board.ts';
 import type { IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts';
 import type { IssueTimeout } from '../../../src/workspaces/issues/issue-frontmatter.ts';
-import { needsOtherSession } from '../../../src/workspaces/issues/owner-state.ts';
+import { needsOtherSession, troubleWords } from '../../../src/workspaces/issues/owner-state.ts';
 import { titleFromId } from '../../../src/workspaces/issues/issue-title.ts';
 import type { HeadlessTaskRecord, HeadlessTaskStatus } from '../../../src/workspaces/headless/task-registry.ts';
 import { get } from '../api.ts';
@@ -80,7 +80,6 @@ const assignees: Record<string, string> = {
 export const assigneeName = (assignee: string): string =>
   assignees[assignee] ?? (assignee.startsWith('@resume-') ? 'One conversation' : assignee);
 
-const troubleWords: Partial<Record<string, string>> = { failed: 'has failed', interrupted: 'was cut off', blocked: 'cannot run' };
 /** What keeps scheduled work from going on without the owner. */
 export const troubleOf = ({ automationHealth }: { automationHealth?: IssueBoardRow['automationHealth'] | undefined }): string | undefined =>
   troubleWords[automationHealth?.state ?? ''];

@@ -53,10 +53,12 @@ export function Today() {
   const more = ids.filter((id) => !seenDutyIds.includes(id));
   const next = more.slice(0, MAX_DUTIES);
   const isDone = isKnown && order.length === 0;
+  /** However many reports are new, they are one thing to look at. */
+  const moreCount = new Set(more.map((id) => (id.startsWith('report ') ? 'reports' : id))).size;
   const isBegun = shift !== undefined && shift.slots.length > 0;
   const note = isBegun && [
     `${shift.slots.length - order.length} of ${shift.slots.length} done`,
-    ...(more.length > 0 && !isDone ? [`${more.length} more ${more.length === 1 ? 'waits' : 'wait'}`] : []),
+    ...(moreCount > 0 && !isDone ? [`${moreCount} more ${moreCount === 1 ? 'waits' : 'wait'}`] : []),
   ];
   return (
     <Lines title="Today" note={note && note.join(', ')}>
