@@ -61,17 +61,18 @@ test.for([
   expect(await home.create(0)).toMatchObject({ ok: true, issue: { assignee: after } });
 });
 
-const deskOf = (id: string) => `---\ntitle: T\nassignee: "@human"\nconnectorDesk: ${id}\n---\n`;
+const deskOf = (id: string, status = 'todo') => `---\ntitle: T\nassignee: "@human"\nconnectorDesk: ${id}\nstatus: ${status}\n---\n`;
 
-test('of copied desks the first counts', async () => {
+test('of copied desks the first counts in which an agent answers', async () => {
   await using home = await workspaces({
     'a/.nerith/issues/z.md': deskOf('telegram'),
     'b/.nerith/issues/a.md': deskOf('telegram'),
+    'a/.nerith/issues/f.md': deskOf('feishu', 'canceled'),
     'b/.nerith/issues/f.md': deskOf('feishu'),
   });
   const desks = await findConnectorDesks(home.all.toReversed());
-  expect(desks.map(({ wsId, issue: { id } }) => `${wsId}:${id}`)).toEqual(['b:f', 'a:z', 'b:a']);
-  expect(extraConnectorDeskKeys(desks)).toEqual(new Set(['b:a']));
+  expect(desks.map(({ wsId, issue: { id } }) => `${wsId}:${id}`)).toEqual(['b:f', 'a:f', 'a:z', 'b:a']);
+  expect(extraConnectorDeskKeys(desks)).toEqual(new Set(['a:f', 'b:a']));
 });
 
 test('a file that cannot be read keeps the name of a desk', async () => {

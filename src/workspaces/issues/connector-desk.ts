@@ -4,7 +4,7 @@ import { issueAssigneeResumeId, NEW_THEN_RESUME_ASSIGNEE } from './issue-assigne
 import { createIssue, updateIssueFields, type CreatedIssue, type UpdatedIssue } from './issue-changes.ts';
 import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
 import { readIssueComments } from './issue-comments.ts';
-import { deskOrder, ISSUES_DIR_REL, readWorkspaceIssues, type WorkspaceIssues } from './workspace-issues.ts';
+import { compareDesks, ISSUES_DIR_REL, readWorkspaceIssues, type WorkspaceIssues } from './workspace-issues.ts';
 
 export const CONNECTOR_DESK_DEFAULT_WHEN = { kind: 'every', every: '4h' } as const satisfies IssueWhen;
 /** How often the owner may have a desk woken. */
@@ -47,7 +47,7 @@ export function connectorDesksOf(workspaces: readonly { wsId: string; read: Work
     .flatMap(({ wsId, read }) =>
       (read.ok ? read.issues.filter(isConnectorDeskIssue) : []).map((issue) => ({ wsId, connectorId: issue.connectorDesk ?? '', issue })),
     )
-    .toSorted((a, b) => deskOrder(a.connectorId, b.connectorId) || deskOrder(a.wsId, b.wsId) || deskOrder(a.issue.id, b.issue.id));
+    .toSorted((a, b) => a.connectorId.localeCompare(b.connectorId, 'en') || compareDesks(a, b));
 }
 
 export const deskKey = (wsId: string, issueId: string): string => `${wsId}:${issueId}`;

@@ -16,6 +16,7 @@ import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionAdmission } from '../sessions/session-admission.ts';
 import { dispatchIssueCommentReply } from './comment-reply.ts';
 import { connectorDeskTrouble, findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
+import { chatOf } from './issue-document.ts';
 import { readStoredIssue } from './issue-file.ts';
 import { issueKey } from './issue-key.ts';
 import { appendIssueComment, readIssueComments, updateIssueCommentDelivery } from './issue-comments.ts';
@@ -83,12 +84,12 @@ export function startDeskInbound(options: DeskInboundOptions) {
   async function findLiveDesk(connectorId: string): Promise<LiveDesk | undefined> {
     const [desk] = await findConnectorDesks(registry.list(), connectorId);
     const dir = registry.get(desk?.wsId ?? '')?.dir;
-    return desk === undefined || dir === undefined || desk.issue.status === 'canceled' ? undefined : { ...desk, dir };
+    return desk === undefined || dir === undefined || chatOf(desk.issue) === undefined ? undefined : { ...desk, dir };
   }
 
   async function isLive({ connectorId, dir, issue }: LiveDesk): Promise<boolean> {
     const stored = await readStoredIssue(dir, issue.id);
-    return stored.ok && stored.issue.connectorDesk === connectorId && stored.issue.status !== 'canceled';
+    return stored.ok && chatOf(stored.issue) === connectorId;
   }
 
   /** Writes new messages of a connector into the Issue of its desk. Tells which are dealt with, and which its agent is asked next. */

@@ -7,7 +7,7 @@ import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { sessionSignature } from './issue-assignee.ts';
 import { appendIssueComment } from './issue-comments.ts';
 import type { IssueComment } from './issue-thread.ts';
-import type { IssueRecord } from './issue-document.ts';
+import { chatOf, type IssueRecord } from './issue-document.ts';
 import { readStoredIssue } from './issue-file.ts';
 
 /** The message that shows a comment in the chat; undefined where there is no chat, or where the comment came from it. */
@@ -59,7 +59,7 @@ export async function addDeskRunComment(
   const dir = registry.get(workspaceId)?.dir;
   if (dir === undefined) return null;
   const desk = await readStoredIssue(dir, issueId);
-  if (!desk.ok || desk.issue.connectorDesk !== metadata.connectorId || desk.issue.status === 'canceled') return null;
+  if (!desk.ok || chatOf(desk.issue) !== metadata.connectorId) return null;
   const stamped = await appendIssueComment(dir, issueId, sessionSignature(resumeId), text, { id: `comment-fire-${taskId}` });
   if (!stamped.ok) return null;
   await provenanceStore.append({

@@ -97,3 +97,7 @@ export const issueTimeoutMs = (issue: Pick<IssueRecord, 'timeout' | 'connectorDe
 };
 
 export const isConnectorDeskIssue = ({ connectorDesk }: Pick<IssueRecord, 'connectorDesk'>): boolean => Boolean(connectorDesk);
+
+/** The connector in whose chat the agent of the Issue answers. */
+export const chatOf = ({ connectorDesk, status }: Pick<IssueRecord, 'connectorDesk' | 'status'>): string | undefined =>
+  status === 'canceled' ? undefined : connectorDesk || undefined;

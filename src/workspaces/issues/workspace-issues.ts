@@ -9,7 +9,7 @@ import { UnfitFileError } from '@corvask/base/read-text.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import { isConflictCopy } from './conflict-copy.ts';
-import { isConnectorDeskIssue, parseIssueContent, type IssueRecord, type ParsedIssue } from './issue-document.ts';
+import { chatOf, isConnectorDeskIssue, parseIssueContent, type IssueRecord, type ParsedIssue } from './issue-document.ts';
 
 export const ISSUES_DIR_REL = '.nerith/issues';
 const RETIRED_ISSUE_FILE = '.nerith/issue.json';
@@ -127,14 +127,18 @@ export async function readIssue(workspace: string, issueId: string): Promise<Iss
   }
 }
 
-/** The one order of connector desks: of several for one connector, the first counts. */
-export const deskOrder = (a: string, b: string): number => a.localeCompare(b, 'en');
+/** The one order of the desks of a connector, of which the first counts: one in which no agent answers is the last. */
+export const compareDesks = (a: { wsId?: string; issue: IssueRecord }, b: { wsId?: string; issue: IssueRecord }): number =>
+  Number(chatOf(a.issue) === undefined) - Number(chatOf(b.issue) === undefined) ||
+  (a.wsId ?? '').localeCompare(b.wsId ?? '', 'en') ||
+  a.issue.id.localeCompare(b.issue.id, 'en');
 
 /** The desks that do not count, since the workspace has an earlier one for the same connector. */
 export function extraConnectorDeskIssueIds(issues: readonly IssueRecord[]): Set<string> {
   const connectors = new Set<string | undefined>();
   const extra = new Set<string>();
-  for (const { id, connectorDesk } of issues.filter(isConnectorDeskIssue).toSorted((a, b) => deskOrder(a.id, b.id))) {
+  const desks = issues.filter(isConnectorDeskIssue).toSorted((a, b) => compareDesks({ issue: a }, { issue: b }));
+  for (const { id, connectorDesk } of desks) {
     if (connectors.has(connectorDesk)) extra.add(id);
     connectors.add(connectorDesk);
   }

@@ -148,8 +148,12 @@ export function applyRegisteredModelSemantics(
 /** The model when none was chosen: the one last used with the credential, else its vendor's default. */
 export const resolveInjectionModel = ({ lastModel, vendor }: Credential): string | undefined => lastModel || defaultModelOf(vendor);
 
-/** The first credential with exactly this key. */
-export const matchCredentialByApiKey = (
+/** The credential that an access comes from. Servers of the owner's own may all have the same key, and then the address tells. */
+export function credentialOfAccess(
   credentials: Readonly<Record<string, Credential>>,
-  apiKey: string | null | undefined,
-): string | undefined => (apiKey ? Object.keys(credentials).find((slug) => credentials[slug]?.apiKey === apiKey) : undefined);
+  { apiKey, baseUrl }: Partial<Pick<WorkspaceAiCred, 'apiKey' | 'baseUrl'>> = {},
+): string | undefined {
+  const sameKey = Object.entries(credentials).filter(([, credential]) => apiKey && credential.apiKey === apiKey);
+  const sameAddress = sameKey.find(([, credential]) => Object.values(credentialWires(credential)).includes(baseUrl ?? ''));
+  return (sameAddress ?? sameKey[0])?.[0];
+}

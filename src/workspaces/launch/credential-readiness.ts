@@ -6,7 +6,7 @@ import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import {
   compatibleCredentials,
   credentialToWorkspaceAiCred,
-  matchCredentialByApiKey,
+  credentialOfAccess,
   resolveInjectionModel,
   type WorkspaceAiCred,
 } from './credential-projection.ts';
@@ -80,7 +80,7 @@ export async function getAgentCredentialReadiness(inputs: {
     agent,
     requiresCredential,
     hasWorkspaceConfig: config !== undefined,
-    detectedCredentialSlug: matchCredentialByApiKey(credentials, config?.apiKey) ?? null,
+    detectedCredentialSlug: credentialOfAccess(credentials, config) ?? null,
     compatibleCredentialSlugs: compatibleCredentials(credentials, adapter).map(([slug]) => slug),
     injectableCredentialSlugs: injectable,
   };

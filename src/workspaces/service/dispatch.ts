@@ -12,6 +12,7 @@ import { createProgressPublisher, projectTurnProgress, type HeadlessTurnProgress
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { createHeadlessTurnJournal } from '../headless/turn-journal.ts';
 import { readIssueComments, updateIssueCommentProgress } from '../issues/issue-comments.ts';
+import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
 import { datedTask, datedWords } from '../late-words.ts';
@@ -135,8 +136,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     if (reply.kind !== 'issue-comment' && reply.kind !== 'issue-run') return undefined;
     const dir = registry.get(reply.workspaceId)?.dir;
     const issue = dir === undefined ? undefined : await readIssue(dir, reply.issueId);
-    const connectorId = issue?.connectorDesk;
-    if (!connectorId || issue.status === 'canceled') return undefined;
+    const connectorId = issue && chatOf(issue);
+    if (connectorId === undefined) return undefined;
     if (reply.kind === 'issue-run') return trigger?.metadata?.connectorId === connectorId ? { connectorId } : undefined;
     return comment && { connectorId, inboundConnectorId: comment.via };
   }
