@@ -61,12 +61,13 @@ test.for([
   expect(Object.fromEntries(site.requests[0]?.searchParams ?? [])).toMatchObject({ secid: '1.600519', beg: '20261220', end: '20261225' });
 });
 
-test('a share of Hong Kong has five digits, and one that is unknown no bars', async () => {
+test('a share of Hong Kong has five digits, one that is unknown no bars, and one from elsewhere those of another source', async () => {
   await using site = await website();
   const ask = site.start();
   expect(await ask('EquityPriceHistorical', { symbol: '0700.HK' })).toEqual([]);
   expect(site.requests[0]?.searchParams.get('secid')).toBe('116.00700');
-  expect(await ask('EquityPriceHistorical', { symbol: 'AAPL' })).toMatch('Chinese shares only');
+  await ask('EquityPriceHistorical', { symbol: 'AAPL' });
+  expect(site.requests[1]?.pathname).toBe('/v8/finance/chart/AAPL');
 });
 
 test('a damaged answer says what is wrong, and a closed connection is not tried again at once', async () => {
@@ -75,6 +76,8 @@ test('a damaged answer says what is wrong, and a closed connection is not tried 
   const prices = () => ask('EquityPriceHistorical', { symbol: '600519.SS' });
   site.state.answer = () => ({ data: { klines: ['2026-12-24,1500.00'] } });
   expect(await prices()).toBe('eastmoney answered in an unknown form (data.klines.0: no bar)');
+  site.state.answer = () => ({ data: { klines: [bars[101][0]] } });
+  expect(await ask('EquityPriceHistorical', { symbol: '600519.SS', interval: '5m' })).toMatch('(a bar of 5m at "2026-12-24")');
   site.state.answer = () => '<html>';
   expect(await prices()).toMatch('a web page in place of data');
   site.state.answer = () => undefined;
@@ -82,7 +85,7 @@ test('a damaged answer says what is wrong, and a closed connection is not tried 
   expect(await prices()).toMatch(closed);
   site.state.answer = undefined;
   expect(await prices()).toMatch(closed);
-  expect(site.requests).toHaveLength(3);
+  expect(site.requests).toHaveLength(4);
   await site.clock.advance(180_000);
   expect(await prices()).toHaveLength(2);
 });

@@ -3,9 +3,9 @@ import * as z from 'zod';
 import { eastmoneyRequests, type AskEastmoney } from './eastmoney-requests.ts';
 import { EastmoneyShares } from './eastmoney-shares.ts';
 import { figureOf } from './figure.ts';
-import { MarketDataError } from './market-data-error.ts';
 import { dayMs, dayOf, daysBefore } from './periods.ts';
-import { supply, type Provider, type ProviderCall } from './provider.ts';
+import { unknownFormError } from './provider-requests.ts';
+import { supply, type Provider, type ProviderCall, type Supply } from './provider.ts';
 import { optionalChoice, optionalDate, text } from './query-fields.ts';
 
 const intervals = { '1m': '1', '5m': '5', '15m': '15', '30m': '30', '1h': '60', '1d': '101', '1w': '102' } as const;
@@ -32,16 +32,18 @@ const barsSchema = z.object({ data: z.object({ klines: z.array(barLine) }).nulla
 
 const compactDay = (day: string): string => day.replaceAll('-', '');
 
-async function fetchBars(ask: AskEastmoney, call: ProviderCall, { symbol, interval = '1d', ...window }: z.infer<typeof barsQuery>) {
+function marketOf(symbol: string) {
   const [, code = '', suffix = ''] = /^(\d+)\.([a-z]{2})$/i.exec(symbol) ?? [];
   const market = markets.get(suffix.toUpperCase());
-  if (market === undefined) {
-    throw new MarketDataError(
-      'invalid_query',
-      `eastmoney has Chinese shares only, such as 600519.SS, 000001.SZ or 0700.HK, and not "${symbol}"`,
-    );
-  }
-  const { id, currency, lot } = market;
+  return market && { ...market, code };
+}
+
+async function fetchBars(
+  ask: AskEastmoney,
+  call: ProviderCall,
+  { id, code, currency, lot }: NonNullable<ReturnType<typeof marketOf>>,
+  { interval = '1d', ...window }: z.infer<typeof barsQuery>,
+) {
   const answer = await ask(
     call,
     'https://push2his.eastmoney.com/api/qt/stock/kline/get',
@@ -75,25 +77,29 @@ async function fetchBars(ask: AskEastmoney, call: ProviderCall, { symbol, interv
 function dateOf(time: string, interval: Interval): string {
   const length = minutes[interval];
   const at = Date.parse(`${time.replace(' ', 'T')}${length === undefined ? '' : ':00'}Z`);
+  if (Number.isNaN(at)) throw unknownFormError('eastmoney', undefined, `a bar of ${interval} at "${time}"`);
   if (length !== undefined) return `${new Date(at - length * 60_000).toISOString().slice(0, 19)}+08:00`;
   return interval === '1w' ? dayOf(at - ((new Date(at).getUTCDay() + 6) % 7) * dayMs) : time;
 }
 
-/** `directory` keeps the list of shares. */
-export function eastmoney(directory?: string): Provider {
+/** `prices` are those of a provider that knows all other shares: the owner may choose this one as his first source. */
+export function eastmoney(prices: Supply, cacheDirectory?: string): Provider {
   const ask = eastmoneyRequests();
-  const shares = new EastmoneyShares(ask, directory);
+  const shares = new EastmoneyShares(ask, cacheDirectory);
   return {
     name: 'eastmoney',
     website: 'https://www.eastmoney.com',
     vendorMeta: {
       coverage: 'Shares of mainland China (A-shares), and bars of Hong Kong.',
       howToUse:
-        'Search by code (600519) or Chinese name (茅台). Symbols read 600519.SS, 000001.SZ or 0700.HK. The first search begins to read the list of shares, which takes two minutes. Bars are adjusted for splits and dividends. Asked too often, it is closed for a while.',
+        'Search by code (600519) or Chinese name (茅台). Symbols read 600519.SS, 000001.SZ or 0700.HK. The first search begins to read the list of shares, which takes two minutes. Bars are adjusted for splits and dividends; those of other shares come from yfinance. Asked too often, it is closed for a while.',
     },
     models: {
       EquitySearch: supply(z.object({ query: text }), ({ query }, call) => shares.search(query, call)),
-      EquityPriceHistorical: supply(barsQuery, (query, call) => fetchBars(ask, call, query)),
+      EquityPriceHistorical: supply(barsQuery, (query, call) => {
+        const market = marketOf(query.symbol);
+        return market === undefined ? prices(query, call) : fetchBars(ask, call, market, query);
+      }),
     },
   };
 }

@@ -21,6 +21,7 @@ import { yfinance } from './yfinance.ts';
 /** Every source there is. `cacheDirectory` is for lists that take long to read. */
 export function createProviders({ cacheDirectory }: { cacheDirectory?: string } = {}): Provider[] {
   const session = new YfinanceSession();
+  const prices = yfinanceBars(session)['EquityPriceHistorical']!;
   return [
     yfinance(session),
     sec(),
@@ -36,7 +37,7 @@ export function createProviders({ cacheDirectory }: { cacheDirectory?: string } 
     cboe(),
     econdb(),
     intrinio(),
-    twse(yfinanceBars(session)['EquityPriceHistorical']!),
-    eastmoney(cacheDirectory),
+    twse(prices),
+    eastmoney(prices, cacheDirectory),
   ];
 }
