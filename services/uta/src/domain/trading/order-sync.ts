@@ -105,8 +105,12 @@ export class OrderSync {
     return this.sync({ delayMs });
   }
 
+  /** Some brokers don't name the exits of an order: they are among what waits for the same instrument. */
+  readonly #isOfInterest = ({ contract }: OpenOrder): boolean =>
+    this.#options.recordsOrdersElsewhere || this.#options.git.orders.hasOrderFor(contract);
+
   /** Records the open orders at the broker that the ledger lacks: those from elsewhere that are due, and its own whose answer was lost. */
-  observeExternalOrders(isDue: (order: OpenOrder) => boolean = () => true): Promise<{ observed: number }> {
+  observeExternalOrders(isDue = this.#isOfInterest): Promise<{ observed: number }> {
     return this.#passes.run(() => this.#observeExternalOrders(isDue));
   }
 

@@ -903,14 +903,24 @@ describe('orders that were placed', () => {
   });
 
   test('elsewhere are shown and not recorded once the owner has switched that off', async () => {
-    const { account, broker, clock } = await open({}, { recordsOrdersElsewhere: false });
-    const { orderId = '' } = await broker.placeOrder(broker.resolveNativeKey('AAPL'), limit);
+    const found: string[] = [];
+    const { account, broker, clock, buyAt, push } = await open({ findSentOrder: async () => found }, { recordsOrdersElsewhere: false });
+    const place = broker.placeOrder.bind(broker);
+    const { orderId = '' } = await place(broker.resolveNativeKey('AAPL'), limit);
     for (let minute = 0; minute < 3; minute += 1) {
       expect(await account.reader.getWaitingOrders()).toMatchObject([{ orderId }]);
       await account.orderSync.sync();
       await clock.advance(60_000);
     }
     expect(account.git.commitCount).toBe(0);
+    broker.placeOrder = async (...order: Parameters<IBroker['placeOrder']>) => {
+      found.push((await place(...order)).orderId!);
+      return timeout();
+    };
+    buyAt(80, 1, 'MSFT');
+    await push();
+    await clock.advance(10_000);
+    expect(account.git.getPendingOrderIds().map((order) => order.orderId)).toEqual(found);
   });
 
   test('elsewhere a moment ago, and are cancelled here, are told in words', async () => {
