@@ -81,6 +81,7 @@ export class AccountReader {
       getState: () => this.getState(),
       unheardInstruments: () => [...options.git.getUnpricedOrders(), ...unansweredInstruments(options)],
       partlyFilledOrders: () => this.wallet.partlyFilledOrders,
+      hasOrder: async (...order) => ((await options.broker.findSentOrder?.(...order).catch(() => [])) ?? []).length > 0,
     });
   }
 

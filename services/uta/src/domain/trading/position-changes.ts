@@ -10,7 +10,7 @@ import { positionChangeWords, type PositionChange } from '@corvask/uta-protocol/
 import { Decimal } from 'decimal.js';
 import { partialState } from './git/commit-record.ts';
 import { openingCommit, positionChangesCommit } from './git/observation-commits.ts';
-import { statusOf, type OrderRecord } from './git/order-record.ts';
+import { clientOrderIdOf, statusOf, type OrderRecord } from './git/order-record.ts';
 import { isCounted, sizesOf } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { toDecimal } from './position.ts';
@@ -26,13 +26,24 @@ export interface PositionChangesOptions {
   unheardInstruments: () => { symbol: string }[];
   /** Orders that wait and have filled a part. */
   partlyFilledOrders: () => OpenOrder[];
-  /** The other accounts here that are this one at the broker, under keys of their own. */
-  twins: () => readonly { id: string; git: Pick<TradingGit, 'positionBook' | 'toldPosition'> }[];
+  /** The other accounts here that are this one at the broker, or may be, under keys of their own. */
+  twins: () => readonly Twin[];
+  /** Whether this account has the order that another ledger has sent under its own name. */
+  hasOrder: (clientOrderId: string, contract: Contract) => Promise<boolean>;
   /** Orders that the ledger follows, as the broker tells them now. */
   readPendingOrders: (pending: PendingOrderRef[]) => Promise<OpenOrder[]>;
 }
 
+/** `isCertain`: the broker tells the same number of both. Else it may be another account at the same broker. */
+export interface Twin {
+  id: string;
+  git: Pick<TradingGit, 'positionBook' | 'toldPosition' | 'orders'>;
+  isCertain: boolean;
+}
+
 const zero = new Decimal(0);
+const lastOrderFor = (nerithId: string, { orders }: Pick<TradingGit, 'orders'>): OrderRecord | undefined =>
+  orders.history.findLast((one): one is OrderRecord => 'origin' in one && one.origin?.contract.nerithId === nerithId);
 
 interface FoundChange extends PositionChange {
   /** What the ledger has instead of `before` where more was closed than it had seen. */
@@ -78,8 +89,13 @@ export class PositionChanges {
     }
     const lasting = this.#lastingOf(changes.map((change) => ({ name: sizeName(change.contract, change.after), ...change })));
     if (lasting.length === 0) return;
-    if (await this.#mayBeFills(lasting)) this.#lastingOf([]);
-    else if (isCurrent()) await this.#book(lasting, all);
+    if (await this.#mayBeFills(lasting)) {
+      this.#lastingOf([]);
+      return;
+    }
+    const toldByTwin = await Promise.all(lasting.map((change) => this.#isToldByTwin(change)));
+    const news = lasting.filter((change, index) => !change.before.eq(change.after) && !toldByTwin[index]);
+    if (isCurrent()) await this.#book(lasting, news, all);
   }
 
   #countedOf(positions: readonly Position[]): Position[] {
@@ -105,9 +121,8 @@ export class PositionChanges {
     return orders.length < waiting.length || !orders.every(isWorking);
   }
 
-  async #book(changes: readonly FoundChange[], positions: readonly Position[]): Promise<void> {
+  async #book(changes: readonly FoundChange[], news: readonly FoundChange[], positions: readonly Position[]): Promise<void> {
     const { git, clock } = this.#options;
-    const news = changes.filter((change) => !change.before.eq(change.after) && !this.#isToldByTwin(change));
     const today = new Date(clock.now()).toISOString().slice(0, 10).replaceAll('-', '');
     const words = news.length > 0 ? positionChangeWords(news, today) : undefined;
     const differences = changes.map(({ contract: { nerithId = '' }, counted, after }) => {
@@ -119,11 +134,15 @@ export class PositionChanges {
   }
 
   /** Whether another ledger here accounts for what is held now: an order from there has done it, or its owner has read of it there. */
-  #isToldByTwin({ contract: { nerithId = '' }, after }: FoundChange): boolean {
-    return this.#options.twins().some(({ id, git }) => {
-      const name = `${id}|${parseNerithId(nerithId)?.nativeKey}`;
-      return git.positionBook.isOpen && git.toldPosition(name) !== undefined && git.positionBook.sizeOf(name).eq(after);
-    });
+  async #isToldByTwin({ contract, after }: FoundChange): Promise<boolean> {
+    const { twins, hasOrder } = this.#options;
+    for (const { id, git, isCertain } of twins()) {
+      const name = `${id}|${parseNerithId(contract.nerithId ?? '')?.nativeKey}`;
+      if (!git.positionBook.isOpen || !git.toldPosition(name) || !git.positionBook.sizeOf(name).eq(after)) continue;
+      const sentAs = isCertain ? undefined : clientOrderIdOf(lastOrderFor(name, git));
+      if (isCertain || (sentAs && (await hasOrder(sentAs, contract)))) return true;
+    }
+    return false;
   }
 
   #changesIn(positions: readonly Position[]): FoundChange[] {
@@ -155,9 +174,7 @@ export class PositionChanges {
   ): FoundChange | undefined {
     const { git } = this.#options;
     const told = git.toldPosition(nerithId);
-    const lastOrder = git.orders.history.findLast(
-      (one): one is OrderRecord => 'origin' in one && one.origin?.contract.nerithId === nerithId,
-    )?.origin;
+    const lastOrder = lastOrderFor(nerithId, git)?.origin;
     const contract = position?.contract ?? told?.contract ?? lastOrder?.contract;
     if (!contract) return undefined;
     // More was closed here than the ledger had seen: it had come without an order shortly before, and its owner knows of it.

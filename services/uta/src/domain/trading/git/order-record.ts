@@ -72,6 +72,13 @@ export function newestOf(order: OrderRecord): OrderRecord {
   return newest;
 }
 
+/** What an order from here was sent under. */
+export function clientOrderIdOf(order: OrderRecord | undefined): string | undefined {
+  const { operations = [], results = [] } = order?.commit ?? {};
+  const operation = operations[results.findIndex(({ orderId }) => orderId === order?.ref.orderId)];
+  return operation && 'clientOrderId' in operation ? operation.clientOrderId : undefined;
+}
+
 export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.status ?? 'submitted';
 
 /** The history and the words of the log have it from here. */
