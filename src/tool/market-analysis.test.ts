@@ -18,7 +18,11 @@ const candidate = (barId: string, barCapability?: string, more: Partial<BarCandi
   return { barId, source: 'uta', sourceId, symbol, assetClass: 'equity', label: barId, ...(barCapability && { barCapability }), ...more };
 };
 
-const findSymbol = async (text: string) => (text === 'apple' ? { symbol: 'AAPL', name: 'Apple Inc.' } : { symbol: text });
+const namedSymbols = new Map([
+  ['equity apple', { symbol: 'AAPL', name: 'Apple Inc.' }],
+  ['crypto PEPE', { symbol: 'PEPE24478-USD', name: 'Pepe USD' }],
+]);
+const findSymbol = async (text: string, assetClass = 'equity') => namedSymbols.get(`${assetClass} ${text}`) ?? { symbol: text };
 
 /** The tools and the routes over a bar service that has the closes 1 to `count`, a day each, and remembers what it was asked. */
 function market({ candidates = [] as BarCandidate[], count = 60, behind = 0 } = {}) {
@@ -105,6 +109,8 @@ test('bars come from one source that is named in one way', async () => {
   ]);
   expect(await call('getMarketBars', { symbol: 'apple', assetClass: 'equity' })).toMatchObject({ name: 'Apple Inc.' });
   expect(asked.at(-1)).toMatchObject([{ symbol: 'AAPL' }, {}]);
+  await call('getMarketBars', { symbol: 'PEPE', assetClass: 'crypto' });
+  expect(asked.at(-1)).toMatchObject([{ symbol: 'PEPE24478-USD' }, {}]); // "PEPE-USD" is another coin
   expect(await call('getMarketBars', { barId: 'a|X', symbol: 'X' })).toBe('Error: Choose barId or symbol, not both');
   expect(await call('getMarketBars', { symbol: 'X' })).toBe('Error: Supply barId, or symbol and assetClass');
 });
