@@ -88,7 +88,12 @@ export interface GitCommit<O extends WireOrder = Order> {
   by?: string;
   /** The agent has sent it without asking the owner. */
   unasked?: true;
+  /** Nothing of it went out. */
+  unsent?: UnsentReason;
 }
+
+/** The owner has rejected a commit, its agent has withdrawn it, or it still waited for the owner when trading stopped. */
+export type UnsentReason = 'rejected' | 'withdrawn' | 'dropped';
 
 /** What the ledger file holds. */
 export interface GitExportState {
@@ -98,10 +103,11 @@ export interface GitExportState {
 
 /**
  * `stopEnded`: a stop has ended, and what it guarded is held without one. `expired`: an order was valid that day only, and has ended without
- * having filled all. `turnedUp`: an order that the broker had turned away is there after all. `positionChanged`: something has come, gone or changed without an order from here; its words are whole sentences, first
- * what is known and behind " → " what it probably was.
+ * having filled all. `turnedUp`: an order that the broker had turned away is there after all. `dropped`: it still waited for the owner when
+ * trading stopped. `positionChanged`: something has come, gone or changed without an order from here; its words are whole sentences, first what is
+ * known and behind " → " what it probably was.
  */
-export type RefusedOutcome = 'refused' | 'unknown' | 'turnedUp' | 'stopEnded' | 'expired' | 'positionChanged';
+export type RefusedOutcome = 'refused' | 'unknown' | 'turnedUp' | 'stopEnded' | 'expired' | 'dropped' | 'positionChanged';
 
 /** What the broker refused of a commit or may have carried out unheard, and what has changed there by itself: orders and positions. */
 export interface RefusedCommit {
@@ -229,8 +235,12 @@ export interface PendingOrderRef {
   nerithId?: string;
 }
 
-/** Begins the message of a commit that the owner never decided on. */
-export const droppedPrefix = '[dropped] ';
+/**
+ * A message without what the ledger writes before it, such as "[rejected] ". Who places again what was dropped may copy the message from the log,
+ * and readers would take the order for one that wasn't sent.
+ */
+export const withoutMarks = (message: string): string =>
+  message.replace(/^(?:\[(?:rejected|withdrawn|dropped|sync|found|observed|gap)\] )+(?=.)/, '');
 
 /** The symbol that an operation concerns; "unknown" when it names no instrument. */
 export const getOperationSymbol = (operation: Operation<WireOrder> | JsonForm<Operation>): string =>

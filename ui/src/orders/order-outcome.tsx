@@ -2,7 +2,7 @@
 import type { MarketClock } from '@corvask/uta-protocol/broker.ts';
 import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import { droppedPrefix } from '@corvask/uta-protocol/ledger.ts';
+import { withoutMarks } from '@corvask/uta-protocol/ledger.ts';
 import { outcomeReport, waitsForNewYork, type OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
@@ -33,7 +33,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel, chi
     refetchInterval: every(SOON),
   });
   const { data: working } = useWorkingOrders(account.id);
-  const { operations = [], results = [], message = '', timestamp = '' } = record.data ?? {};
+  const { operations = [], results = [], message = '', timestamp = '', unsent } = record.data ?? {};
   const orderOf = useOrderOf(account.id, operations);
   const { data: market } = useGet<JsonForm<MarketClock>>(['trading', 'market clock', account.id], `${path}/market-clock`, {
     enabled: operations.some((operation, index) => waitsForNewYork(operation, results[index])),
@@ -55,7 +55,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel, chi
   return (
     <MoneyCard account={account} labelledBy={id} note={timeSince(Date.parse(timestamp))} isOutcome>
       <div ref={card} id={id} role="status" tabIndex={-1}>
-        {message.startsWith(droppedPrefix) && <p class="why">{quotedText(message.slice(droppedPrefix.length))}</p>}
+        {unsent === 'dropped' && <p class="why">{quotedText(withoutMarks(message))}</p>}
         {operations.map((operation, index) => (
           <Outcome key={index} report={outcomeReport(operation, { ...readings, result: results[index] })} cancel={cancel} />
         ))}

@@ -35,7 +35,7 @@ test.for([
     refused: [
       { ...commit, hash: 'one' },
       { ...commit, hash: 'told on a card' },
-      { ...commit, hash: 'never decided', message: '[dropped] Trade' },
+      { ...commit, hash: 'never decided', outcomes: Object.keys(refused).map(() => 'dropped') },
     ],
   };
   const told = refusedOrders([{ account: { id: 'okx' }, wallet } as unknown as WaitingWallet]);

@@ -8,8 +8,10 @@ import {
   type Operation,
   type OperationResult,
   type OperationStatus,
+  type UnsentReason,
   type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
+import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
@@ -116,19 +118,27 @@ export const operationsThroughJson = (operations: Operation<WireOrder>[]): Opera
   throughJson(operations).map(reviveOperation);
 
 /** Gives the decimals of a commit that comes from JSON back. Throws for what is no commit. */
-export const reviveCommit = (stored: GitCommit<WireOrder>): GitCommit<WireOrder> => ({
-  ...stored,
-  operations: stored.operations.map(reviveOperation),
-  results: stored.results.map((result) => withStatus(result, reviveStatus(result, stored))),
-  stateAfter: reviveState(stored.stateAfter),
-});
+export function reviveCommit(stored: GitCommit<WireOrder>): GitCommit<WireOrder> {
+  const unsent = stored.unsent ?? unsentByMessage(stored);
+  return {
+    ...stored,
+    operations: stored.operations.map(reviveOperation),
+    results: stored.results.map((result) => withStatus(result, reviveStatus(result, unsent))),
+    stateAfter: reviveState(stored.stateAfter),
+    ...(unsent && { unsent }),
+  };
+}
 
-/** What the message of a commit begins with that its agent has taken back. */
-export const withdrawnPrefix = '[withdrawn] ';
+/** Releases up to December 2026 told by its message alone that a commit wasn't sent. One that was may begin with the same words. */
+function unsentByMessage({ message, results }: GitCommit<WireOrder>): UnsentReason | undefined {
+  const mark = /^\[(rejected|withdrawn|dropped)\] /.exec(message)?.[1] as UnsentReason | undefined;
+  if (!mark || !results.every(wasKeptBack)) return undefined;
+  return results.some(({ error }) => error?.startsWith('taken back by ')) ? 'withdrawn' : mark;
+}
 
 /** The commit as files have it. Releases up to December 2026 would take a withdrawn order for one that the broker may have. */
 export const toStoredCommit = (commit: GitCommit<WireOrder>): GitCommit<WireOrder> =>
-  commit.message.startsWith(withdrawnPrefix)
+  commit.unsent === 'withdrawn'
     ? {
         ...commit,
         results: commit.results.map((result) => withStatus(result, result.status === 'withdrawn' ? 'user-rejected' : result.status)),
@@ -138,11 +148,10 @@ export const toStoredCommit = (commit: GitCommit<WireOrder>): GitCommit<WireOrde
 const withStatus = (result: OperationResult, status: OperationStatus): OperationResult =>
   result.status === status ? result : { ...result, status };
 
-/** Files tell "unknown" and "withdrawn" in part by the error or the message only. */
-function reviveStatus(result: OperationResult, { message }: GitCommit<WireOrder>): OperationStatus {
+/** Files tell "unknown" in part by the error only, and "withdrawn" by the commit. */
+function reviveStatus(result: OperationResult, unsent: UnsentReason | undefined): OperationStatus {
   if (isOutcomeUnknown(result)) return 'unknown';
-  const isWithdrawn = message.startsWith(withdrawnPrefix) || result.error?.startsWith('taken back by ');
-  return result.status === 'user-rejected' && isWithdrawn ? 'withdrawn' : result.status;
+  return result.status === 'user-rejected' && unsent === 'withdrawn' ? 'withdrawn' : result.status;
 }
 
 const reviveState = (stored: GitState): GitState => ({

@@ -1,19 +1,11 @@
 import { turn } from '@corvask/base/turns.ts';
-import { droppedPrefix, type GitCommit, type OperationAction, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, OperationAction, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { reviveCommit } from './commit-record.ts';
 import { LostStops } from './lost-stops.ts';
 import { LedgerOrders } from './ledger-orders.ts';
 import { endingOf } from './order-record.ts';
 
 const orderActions = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
-
-/** It still waited for the owner when trading stopped. */
-export const isDropped = ({ message }: GitCommit<WireOrder>): boolean => message.startsWith(droppedPrefix);
-
-/** Whether a commit was to go out: it wasn't rejected, withdrawn or dropped. */
-const wasApproved = (commit: GitCommit<WireOrder>): boolean =>
-  !isDropped(commit) &&
-  !(commit.results.length > 0 && commit.results.every(({ status }) => status === 'user-rejected' || status === 'withdrawn'));
 
 /** The broker did not take it, or may not have. */
 export const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
@@ -61,6 +53,6 @@ export class LedgerHistory {
       this.tellsExpiry(commit, index) ||
       this.tellsTurnUp(commit, index);
     if (commit.results.some(isRefusal)) this.commitsWithRefusals.push(commit);
-    if (commit.operations.some(({ action }) => orderActions.has(action)) && wasApproved(commit)) this.lastApproved = commit;
+    if (!commit.unsent && commit.operations.some(({ action }) => orderActions.has(action))) this.lastApproved = commit;
   }
 }

@@ -217,6 +217,7 @@ export class LedgerReader {
     const operation = commit.operations[index] ?? commit.operations[0];
     const result = commit.results[index];
     if (!operation || !result) return undefined;
+    if (commit.unsent === 'dropped') return 'dropped';
     if (this.history.lostStops.isToldBy(commit, index)) return 'stopEnded';
     if (this.history.tellsExpiry(commit, index)) return 'expired';
     if (this.history.tellsTurnUp(commit, index)) return 'turnedUp';

@@ -4,7 +4,7 @@ import type { Order } from '@corvask/ibkr/order.ts';
 import type { OrderLeg, Position } from '@corvask/uta-protocol/broker.ts';
 import type { GitCommit, OrderStatusUpdate, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
-import { projectOperation, withdrawnPrefix } from './commit-record.ts';
+import { projectOperation } from './commit-record.ts';
 
 export type CommitContent = Pick<
   GitCommit<WireOrder>,
@@ -12,9 +12,8 @@ export type CommitContent = Pick<
 >;
 
 /** Whether the owner has decided on the commit: it is neither what the broker has told since, nor withdrawn by its agent. */
-export const isDecision = ({ message, operations }: CommitContent): boolean =>
-  !message.startsWith(withdrawnPrefix) &&
-  operations.some(({ action }) => !['syncOrders', 'observeExternalOrder', 'reconcileBalance'].includes(action));
+export const isDecision = ({ unsent, operations }: Pick<GitCommit<WireOrder>, 'unsent' | 'operations'>): boolean =>
+  unsent !== 'withdrawn' && operations.some(({ action }) => !['syncOrders', 'observeExternalOrder', 'reconcileBalance'].includes(action));
 
 /** Tells no more than what is held. From then on the ledger counts what changes without an order. */
 export const openingCommit = (positions: readonly Position[]): CommitContent => ({

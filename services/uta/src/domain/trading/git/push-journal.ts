@@ -1,6 +1,6 @@
 // What the ledger file does not hold yet: the steps of a push that is running, and the newest commits.
 import { readJsonLines } from '@corvask/base/json-lines.ts';
-import { droppedPrefix, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import { repeatedState, resultCountMeanwhileField, reviveCommit } from './commit-record.ts';
 import { failedResult } from './operation-result.ts';
@@ -139,7 +139,8 @@ const droppedPendingCommit = (
 ): GitCommit<WireOrder> => ({
   hash,
   parentHash: before.at(-1)?.hash ?? null,
-  message: `${droppedPrefix}${message}`,
+  message: `[dropped] ${message}`,
+  unsent: 'dropped',
   operations,
   results: operations.map(({ action }) => failedResult(action, droppedPendingText)),
   ...repeatedState(before),
