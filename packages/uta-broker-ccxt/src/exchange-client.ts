@@ -3,6 +3,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clock } from '@corvask/base/clock.ts';
 import { innermostCause } from '@corvask/base/innermost-cause.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
+import { redact } from '@corvask/base/redact.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/broker.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
@@ -57,6 +58,8 @@ export class ExchangeClient {
   readonly #clock: Clock;
   /** As `#clockStart` was when the exchange's time was last compared with ours. */
   #measuredClockStart = NaN;
+  /** Where the library itself has failed, without the owner's keys. What an exchange has answered says it all. */
+  readonly #causeOf: (error: unknown) => { cause?: Error };
   /** Set while something is asked for an order. */
   readonly #orderContext = new AsyncLocalStorage<true>();
   /** Set while an order is sent, also for what the library does on the way. */
@@ -73,10 +76,17 @@ export class ExchangeClient {
       .flatMap((key) => key?.replace(/^0x/, '') ?? [])
       .filter((key) => key.length >= 8);
     const libraryPrefix = new RegExp(`^${id} (?=\\S)`);
+    const withoutSecrets = (text: string) => secrets.reduce((rest, secret) => rest.replaceAll(secret, '[REDACTED]'), text);
     this.reasonOf = (error) =>
       this.#isAddressRefused(error)
         ? `${this.exchange.name} does not take this key from the address that this computer has now.`
-        : secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), reasonOf(error)).replace(libraryPrefix, '');
+        : withoutSecrets(reasonOf(error)).replace(libraryPrefix, '');
+    this.#causeOf = (error) => {
+      if (!(error instanceof Error) || error instanceof errors.BaseError) return {};
+      const cause = new Error(this.reasonOf(error));
+      cause.stack = withoutSecrets(redact(error.stack ?? ''));
+      return { cause };
+    };
     const Library = exchangeClass(id);
     if (Library === undefined) throw new BrokerError('CONFIG', `${id} is no exchange that this engine knows`);
     const exchange = new Library({
@@ -225,7 +235,7 @@ export class ExchangeClient {
       // The library could not form the request, or there was no way to the exchange.
       if (sending.requestCount === 0) {
         if (error instanceof errors.NetworkError) throw new UnsentError(`${this.exchange.name} cannot be reached at the moment`);
-        throw new OrderRefused(this.reasonOf(error));
+        throw new OrderRefused(this.reasonOf(error), this.#causeOf(error));
       }
       if (isClockError(error)) await this.measureClock().catch(() => undefined); // for the next one: this one is not repeated
       throw error;
@@ -310,6 +320,7 @@ export class ExchangeClient {
     }
     return new BrokerError(error instanceof errors.OperationFailed ? 'NETWORK' : 'UNKNOWN', reason, {
       retryAfterMs: this.retryAfterMs(error),
+      ...this.#causeOf(error),
     });
   }
 }

@@ -418,3 +418,12 @@ test('Kraken gets its numbered requests in order, whatever else is asked meanwhi
   }
   expect(refusals).toEqual([]);
 });
+
+test('Kraken goes on after a restart, whose requests have higher numbers', async () => {
+  const answer = krakenAnswers(new ExchangeBook({ prices: { 'SOL/USD': '100' }, balances: { ZUSD: '1000' } }));
+  const { broker, connectAgain } = await openExchange({ exchange: 'kraken', answer });
+  await broker.getAccount();
+  const restarted = connectAgain();
+  await restarted.init();
+  expect(await restarted.getAccount()).toMatchObject({ netLiquidation: '1000' });
+});

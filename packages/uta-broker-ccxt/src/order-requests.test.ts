@@ -59,3 +59,15 @@ test('a change that the library cannot form is refused, and one whose answer is 
   await expect(client.sendChange((library) => library.cancelOrder('1', 'COIN/USDT'))).rejects.not.toBeInstanceOf(OrderRefused);
   await expect(client.sendChange((library) => library.createOrder('NONE/USDT', 'limit', 'buy', 1, 1))).rejects.toBeInstanceOf(OrderRefused);
 });
+
+function formRequest(): never {
+  throw new TypeError(`Cannot read "limits" of an-api-key`);
+}
+
+test('a failure inside the library tells where it was, and no key', async () => {
+  const settings = configSchema.parse({ exchange: 'kraken', apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=' });
+  const client = new ExchangeClient(settings, { fetch: peerFetch(() => ({})).fetch, clock: eagerClock() });
+  const asked = client.read('limits', async () => formRequest());
+  const { cause } = (await asked.catch((error: unknown) => error)) as { cause: Error };
+  expect(cause.stack).toMatch(/TypeError: Cannot read "limits" of \[REDACTED\]\n +at formRequest/);
+});

@@ -51,6 +51,7 @@ const unknownOrder = { error: ['EOrder:Unknown order'] };
 /** The markets that are `suspended` have a price only when they are asked for by name. */
 export function krakenAnswers(given: ExchangeBook, suspended: string[] = []) {
   let lastNonce = 0;
+  const openedAt = performance.now();
   const answer = standIn({
     account: { prices: { 'SOL/USD': '100' }, balances: { ZUSD: '1000', SOL: '2' } },
     root: /^.*\//,
@@ -58,7 +59,7 @@ export function krakenAnswers(given: ExchangeBook, suspended: string[] = []) {
     otherwise: unknownOrder,
     wrap: (result) => ({ error: [], result }),
     answers: (book) => ({
-      'GET Time': () => ({ unixtime: exchangeTime / 1000 }),
+      'GET Time': () => ({ unixtime: (exchangeTime + performance.now() - openedAt) / 1000 }), // or each connection would number its requests alike
       'GET Assets': () => ({ ZUSD: { altname: 'USD', decimals: 4 }, SOL: { altname: 'SOL', decimals: 10 } }),
       'GET AssetPairs': () =>
         Object.fromEntries(book.markets((market) => [idOf(market), pairOf(market, suspended.includes(market) ? 'cancel_only' : 'online')])),
