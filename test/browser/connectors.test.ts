@@ -27,6 +27,11 @@ browserTest('the owner makes a bot in three steps, and is asked for its token be
   const { workspace } = (await owner.system.post('/api/workspaces', { tag: 'desk', template: 'chat' })).body;
   expect((await owner.system.post('/api/connectors/telegram/desk', { wsId: workspace.id })).status).toBe(201);
   await card.getByText('An agent answers there').waitFor();
+  await page.getByRole('button', { name: 'Switch all off' }).click();
+  await card.getByText('Its agent still looks for news').waitFor();
+  expect(await card.getByText('does not answer').count()).toBe(0);
+  await page.getByRole('button', { name: 'Switch it on' }).click();
+  await card.getByText('connected').waitFor();
   await card.getByRole('button', { name: 'Switch off' }).click();
   await card.getByText('Its agent still looks for news').waitFor();
   await pictured(page, 'connector-off');

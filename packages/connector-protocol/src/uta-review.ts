@@ -85,6 +85,10 @@ export const connectorUtaReviewSchema = z.object({
 });
 export type ConnectorUtaReview = z.infer<typeof connectorUtaReviewSchema>;
 
+/** In how many accounts a commit waits. */
+export const waitingCountOf = ({ waitingCount, accounts }: ConnectorUtaReview): number =>
+  waitingCount ?? accounts.filter(({ pendingMessage }) => pendingMessage).length;
+
 export const connectorUtaResultSchema = z.object({
   kind: z.enum(['pushed', 'rejected', 'error']),
   utaId: text(64).optional(),

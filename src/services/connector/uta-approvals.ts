@@ -141,10 +141,7 @@ function refusalOf(error: unknown): Refusal {
   if (error instanceof UTAHttpError && error.busy) return new Refusal('conflict', decisionUnderwayText);
   if (errorCode(error) === WRITE_TOO_LATE) return new Refusal('expired');
   if ((error instanceof UTAHttpError && error.status === 409) || conflictCodes.has(errorCode(error))) return new Refusal('conflict');
-  const text = errorMessage(error);
-  const message = shortLine(plainInChat(text), 400);
-  if (/readonly/i.test(text)) return new Refusal('readonly', message);
-  return new Refusal('delivery_failed', message || undefined);
+  return new Refusal('delivery_failed', shortLine(plainInChat(errorMessage(error)), 400) || undefined);
 }
 
 /** What became of a commit that no longer waits; undefined when the ledger knows none. */

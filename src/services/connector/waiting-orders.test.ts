@@ -49,6 +49,7 @@ async function chats({ mayAgentsSend = false } = {}) {
   return {
     cutOff,
     restart: () => void (news = start()),
+    clock,
     atPage: () => news.noteOwnerAtPage(),
     prepare: (hash: string, more: object = {}) =>
       Object.assign(wallet, {
@@ -120,6 +121,7 @@ test('nothing is told while he is at the page, and all that waits once he has le
     it.atPage();
     expect(await it.after(1)).toEqual([]);
   }
+  it.clock.set(-86_400_000); // it was a day ahead
   expect(await it.after(3)).toEqual([]);
   expect(await it.after(1)).toEqual(toldOf('1'));
 });

@@ -37,14 +37,15 @@ export interface WaitingOrderOptions {
   mayAgentsSend: () => Promise<boolean>;
   /** Where he opens the interface from elsewhere, without a slash at its end. */
   publicUrl?: string | undefined;
-  clock: Pick<Clock, 'now'>;
+  clock: Pick<Clock, 'now' | 'elapsed'>;
 }
 
 export function createWaitingOrderNews({ home, accounts, client, mayAgentsSend, publicUrl, clock }: WaitingOrderOptions) {
   const file = dataPath(home, 'state/told-orders.json');
   /** Read once: with a full disk, where nothing can be noted, he would hear the same each minute. */
   let stored: Promise<z.infer<typeof toldSchema>> | undefined;
-  let ownerSeenAt = clock.now(); // after a start he may have the page open still
+  /** On the clock of elapsed time. After a start he may have the page open still. */
+  let ownerSeenAt = clock.elapsed();
 
   const send = (chat: string, id: string, text: string, options?: { isKeptByRuntime: boolean }): Promise<boolean> =>
     succeeds(client.sendOwnerMessage({ id, adapterId: chat, conversationId: id, phase: 'final', text }, options));
@@ -61,7 +62,8 @@ export function createWaitingOrderNews({ home, accounts, client, mayAgentsSend, 
       await writeJson(file, told);
     }
     if (pendingHash === null || !isLeftToOwner(status, await mayAgentsSend())) return;
-    if (clock.now() - Math.max(ownerSeenAt, Date.parse(pendingSince)) < WAITS_MS) return;
+    const waitedMs = Math.abs(clock.now() - Date.parse(pendingSince)); // the clock may have been set back since
+    if (Math.min(waitedMs, clock.elapsed() - ownerSeenAt) < WAITS_MS) return;
     const order = last?.hash === pendingHash ? last : await orderOf(pendingHash, status, account);
     const missing = chats.filter((chat) => !order.chats.includes(chat.id));
     const reached = await Promise.all(
@@ -88,7 +90,7 @@ export function createWaitingOrderNews({ home, accounts, client, mayAgentsSend, 
       await Promise.allSettled((await accounts()).map((account) => tellOf(account, chats, told)));
     },
     /** He does something on a page, where he sees what waits. */
-    noteOwnerAtPage: () => void (ownerSeenAt = clock.now()),
+    noteOwnerAtPage: () => void (ownerSeenAt = clock.elapsed()),
   };
 }
 

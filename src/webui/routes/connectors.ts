@@ -124,7 +124,7 @@ export function createConnectorRoutes({ home, address, bridge, noteOwnerAtPage, 
         if (error instanceof HttpError) throw error;
         const message = errorMessage(error);
         if (nameOf(error) === 'ConnectorDeskConflict') throw refusal(409, 'conflict', message);
-        if (message.startsWith('workspace not found')) throw refusal(404, 'not_found', message);
+        if (nameOf(error) === 'ConnectorDeskNotFound') throw refusal(404, 'not_found', message);
         throw refusal(400, 'failed', message);
       });
       return c.json({ desk: publicDesk(desk) }, 201);

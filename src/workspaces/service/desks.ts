@@ -50,7 +50,7 @@ export function createConnectorDesks({
         }
         const { label } = connector;
         const workspace = registry.get(wsId);
-        if (workspace === undefined) throw new Error(`workspace not found: ${wsId}`);
+        if (workspace === undefined) throw new ConnectorDeskError('ConnectorDeskNotFound', `workspace not found: ${wsId}`);
         const created = await createConnectorDesk({ connectorId, label, workspace, workspaces: registry.list(), canGoOn });
         if (created.ok) return { wsId, connectorId, issue: created.issue };
         if (created.reason === 'invalid') throw new Error(created.error);

@@ -2,11 +2,12 @@
 // here: a press counts only on the page that has its button, and each review is decided about once.
 import { hash } from 'node:crypto';
 import { CONNECTOR_REVIEW_TTL_MS, isConnectorActionExpired } from '@corvask/connector-protocol/chat-request.ts';
-import type {
-  ConnectorUtaAccountReview,
-  ConnectorUtaResult,
-  ConnectorUtaReview,
-  UtaRequestFields,
+import {
+  waitingCountOf,
+  type ConnectorUtaAccountReview,
+  type ConnectorUtaResult,
+  type ConnectorUtaReview,
+  type UtaRequestFields,
 } from '@corvask/connector-protocol/uta-review.ts';
 import { button, fitPageText, TELEGRAM_CALLBACK_DATA_MAX, type TelegramForm } from './telegram-form.ts';
 
@@ -137,7 +138,7 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
     const text = unavailable || 'No trading accounts. Add one in Brivora → Trading.';
     return { text: fitPageText(['UTA', '', text, ...last].join('\n')), actions: [refresh] };
   }
-  const waiting = review.waitingCount ?? accounts.filter(({ pendingMessage }) => pendingMessage).length;
+  const waiting = waitingCountOf(review);
   const lines = [waiting > 0 ? `UTA · ${waiting} waiting` : 'UTA · nothing waiting', `Updated ${formatWhen(generatedAt)}`];
   if (readonly) lines.push('Readonly mode: reject is available, push is not.');
   lines.push(...last, '');

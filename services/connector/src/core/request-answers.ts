@@ -2,7 +2,7 @@
 import { plainInChat } from '@corvask/base/plain-words.ts';
 import { approvalChatIds, builtinConnector } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { ConnectorArtifactDelivery, ConnectorArtifactFailure } from '@corvask/connector-protocol/inbox-file-request.ts';
-import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
+import { waitingCountOf, type ConnectorUtaFailure, type ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
 import type { AdapterHost } from './adapter-host.ts';
 import { runRecorded } from './delivery-journal.ts';
 import { journalArtifactPayload, type ConnectorIORecorder } from './io-journal.ts';
@@ -65,7 +65,7 @@ export const createRequestAnswers = ({ host, recorder }: { host: AdapterHost; re
 function utaSummary({ review, result }: ConnectorUtaPresentation, connectorIds: readonly string[]): string {
   if (result !== undefined) return result.message;
   if (review.unavailable) return review.unavailable;
-  const waiting = review.accounts.filter(({ pendingMessage }) => pendingMessage).length;
+  const waiting = waitingCountOf(review);
   if (waiting === 0) return 'UTA: nothing waiting for approval.';
   const chats = connectorIds.flatMap((id) => (approvalChatIds.includes(id) ? `/uta in ${builtinConnector(id)?.label} or ` : []));
   return `UTA: ${waiting} account${waiting === 1 ? '' : 's'} waiting for approval. Open ${chats.join('')}Zivuzid uv Ivu (Orders) in Brivora.`;
