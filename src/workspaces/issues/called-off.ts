@@ -7,8 +7,9 @@ import { readStoredIssue } from './issue-file.ts';
 /** Says of work that waits for its agent that it isn't wanted any more. */
 export class CalledOffError extends CodedError<'called_off'> {
   override name = 'CalledOffError';
-  constructor(message: string) {
-    super('called_off', message);
+  /** `change` is what has happened meanwhile. */
+  constructor(change: string) {
+    super('called_off', `This waited for its agent, and ${change} meanwhile. Ask again if it still counts.`);
   }
 }
 
@@ -24,12 +25,11 @@ export async function assertSameAgent(dir: string, { id, status, assignee, conne
   const now = await presentIssue(dir, id);
   const isCanceled = now === undefined || (now.status === 'canceled' && status !== 'canceled');
   if (!isCanceled && now.assignee === assignee && now.connectorDesk === connectorDesk) return;
-  const change = isCanceled ? 'canceled' : 'given to another one';
-  throw new CalledOffError(`This waited for its agent, and the Issue was ${change} meanwhile. Write it again if it still counts.`);
+  throw new CalledOffError(isCanceled ? 'the Issue was canceled' : 'the Issue was given to another one');
 }
 
 /** Calls off a run of an Issue that says something else by now. */
 export async function assertSameIssue(dir: string, issue: IssueRecord): Promise<void> {
   if (isDeepStrictEqual(await presentIssue(dir, issue.id), issue)) return;
-  throw new CalledOffError('The Issue was changed while its run waited for its Session.');
+  throw new CalledOffError('the Issue was changed');
 }

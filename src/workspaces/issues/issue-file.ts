@@ -1,13 +1,13 @@
 // How an Issue's file is written. Agents and people save these files too, at any moment and in place, so a change is made
 // to what the file says now, and only if it still says so when its new content is ready.
 import { isUtf8 } from 'node:buffer';
-import { lstatSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { readForeignFile } from '@corvask/base/read-text.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
-import { ifPossible } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage, ifPossible } from '@corvask/base/error-code.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
 import type { IssueRecord } from './issue-document.ts';
 import { ISSUES_DIR_REL, MAX_ISSUE_BYTES, readOneIssue } from './workspace-issues.ts';
@@ -34,7 +34,11 @@ export const invalidIssue = (error: string) => ({ ok: false, reason: 'invalid', 
 export async function readStoredIssue(workspace: string, id: string): Promise<StoredIssue> {
   for (let attempt = 1; ; attempt += 1) {
     // A disk that ignores case would also open "report.md" as "Report".
-    const names: string[] = await readdir(resolveInside(workspace, ISSUES_DIR_REL)).catch(() => []);
+    const names: string[] | string = await readdir(resolveInside(workspace, ISSUES_DIR_REL)).catch((error: unknown) =>
+      // A workspace that is not there may be on a disk that is just not connected.
+      errorCode(error) === 'ENOENT' && existsSync(workspace) ? [] : errorMessage(error),
+    );
+    if (typeof names === 'string') return invalidIssue(names);
     const parsed = names.includes(`${id}.md`) ? await readOneIssue(workspace, `${id}.md`) : undefined;
     if (parsed === undefined) return { ok: false, reason: 'not_found' };
     if (parsed.ok) return { ok: true, issue: parsed.issue, text: parsed.text ?? '' };

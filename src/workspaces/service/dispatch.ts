@@ -12,6 +12,7 @@ import { createProgressPublisher, projectTurnProgress, type HeadlessTurnProgress
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { createHeadlessTurnJournal } from '../headless/turn-journal.ts';
 import { readIssueComments, updateIssueCommentProgress } from '../issues/issue-comments.ts';
+import { CalledOffError } from '../issues/called-off.ts';
 import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
@@ -97,21 +98,25 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     headlessSessions.requireResumable(resumeId, request); // first: a Session that was deleted has no questions to the owner any more
     admission.assertAllowed(resumeId);
     const row = sessionRegistry.findByResumeId(workspace.id, resumeId);
+    const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);
+    const assertWanted = async () => {
+      if (issue !== undefined && registry.get(issue.workspaceId) === undefined) throw new CalledOffError('its workspace was sent away');
+      await request.confirm?.();
+    };
     let releasePlace = nothing;
     const needs: TurnNeeds = {
       reservePlace: () => (places.isFull ? undefined : (releasePlace = places.reserve())),
       async confirm() {
         assertActive(options, workspace);
         await headlessSessions.resolveAccess(resumeId, turnRequestOf(request));
-        await request.confirm?.();
+        await assertWanted();
       },
     };
-    const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);
     const takeoverOrigin = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
     const endWait = waits.begin(origin.resumeId, resumeId);
     const calledOff = new AbortController();
     const onTick = async () => {
-      const error: unknown = await request.confirm?.().catch((reason: unknown) => reason);
+      const error: unknown = await assertWanted().catch((reason: unknown) => reason);
       if (errorCode(error) === 'called_off') calledOff.abort(error);
     };
     const watch = createPump({ name: 'called-off', every: ASK_AGAIN_MS, onTick });

@@ -108,7 +108,7 @@ test('what the owner has canceled while its run waited for its Session does not 
   await it.until(() => expect(service.executions.takeovers.list().at(-1)).toMatchObject({ blocker: 'queued' }));
   const file = it.home.path('desk/.nerith/issues/a.md');
   await writeFile(file, (await readFile(file, 'utf8')).replace('title: T', 'title: T\nstatus: canceled'));
-  await Promise.all([free(), expect(waiting).rejects.toThrow('The Issue was changed while its run waited')]);
+  await Promise.all([free(), expect(waiting).rejects.toThrow('the Issue was changed meanwhile')]);
   expect(service.headlessTasks.list({ limit: 100 })).toHaveLength(1);
 });
 
