@@ -228,7 +228,9 @@ test('an agent leaves a covered call and its shares before the exchange opens, a
     account.stageCancelOrder({ orderId });
     return push('@agent');
   };
-  expect(await cancel(buyBack)).toMatch(/^\[guard:max-position-size\] Orders that wait for AAPL would then open .* Cancel them first$/);
+  const refusal = expect.stringMatching(/^\[guard:max-position-size\] Orders that wait for AAPL would then open .* Cancel them first$/);
+  account.stageModifyOrder({ orderId: buyBack, orderType: 'LMT', lmtPrice: '0.01' });
+  expect([await push('@agent'), await cancel(buyBack)]).toEqual([refusal, refusal]);
   expect([await cancel(sale), await cancel(buyBack)]).toEqual(['cancelled', 'cancelled']);
 });
 
