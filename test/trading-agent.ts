@@ -90,6 +90,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
 
   return {
     utaManager,
+    fxService,
     /** The runtime's side of it. */
     client: manager,
     tools,

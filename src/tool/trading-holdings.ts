@@ -177,9 +177,10 @@ export function createHoldingTools(manager: UTAManagerSDK) {
             );
         });
         const positions = settled.ok.flat();
-        const fxWarnings = rates
-          .filter((rate) => rate.source === 'default' || rate.source === 'fallback')
-          .map((rate) => `${rate.currency} rate using ${rate.source} table`);
+        const fxWarnings = rates.flatMap(({ currency, source: origin, updatedAt, isOld }) => {
+          if (origin === 'default' || origin === 'fallback') return [`${currency} rate using ${origin} table`];
+          return isOld ? [`${currency} rate is of ${updatedAt.slice(0, 10)}`] : [];
+        });
         const problems = { ...(fxWarnings.length > 0 && { fxWarnings: [...new Set(fxWarnings)] }), ...missingAccountFields(settled) };
         const message = positionCount === 0 ? 'No open positions.' : `None of ${wantedSymbol}; other positions: ${positionCount}.`;
         if (Object.keys(problems).length > 0)

@@ -771,6 +771,8 @@ test('accounts that do not answer are told apart from those that hold nothing', 
   expect(portfolio).toEqual({ positions: rows, fxWarnings: ['EUR rate using default table'], degraded: [broken], connecting: [slow] });
   const { positions } = await agent.call('getPortfolio', { source: 'good', symbol: 'sap' });
   expect(positions).toEqual([portfolio.positions[1]]);
+  agent.fxService.getRate = async () => ({ rate: 2, source: 'cached', updatedAt: '2029-12-01T08:00:00Z', isOld: true });
+  expect(await agent.call('getPortfolio', { source: 'good' })).toMatchObject({ fxWarnings: ['EUR rate is of 2029-12-01'] });
   expect(await agent.call('getPortfolio', { source: 'good', symbol: 'NVDA' })).toMatchObject({
     message: 'None of NVDA; other positions: 2.',
   });

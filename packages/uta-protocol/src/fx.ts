@@ -5,6 +5,8 @@ export interface FxRate {
   updatedAt: string;
   /** Only on "cached" rates. */
   stale?: true;
+  /** No market is closed for so long: it may be far from today's. */
+  isOld?: true;
   /** There is no rate for the currency: it counts 1:1. */
   isUnknown?: true;
 }

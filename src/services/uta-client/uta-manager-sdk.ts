@@ -31,6 +31,7 @@ export interface FxRateRow {
   rate: number;
   source: string;
   updatedAt: string;
+  isOld?: true;
   /** The service doesn't know the currency, and the rate means nothing. */
   isUnknown?: true;
 }

@@ -49,8 +49,8 @@ export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARo
       const currencies = new Set(asked ?? (await Promise.all(utaManager.resolve().map(foreignCurrencies))).flat());
       const rates = [];
       for (const currency of currencies) {
-        const { rate, source, updatedAt, isUnknown } = await fxService.getRate(currency);
-        rates.push({ currency, rate, source, updatedAt, ...(isUnknown && { isUnknown }) });
+        const { rate, source, updatedAt, isOld, isUnknown } = await fxService.getRate(currency);
+        rates.push({ currency, rate, source, updatedAt, ...(isOld && { isOld }), ...(isUnknown && { isUnknown }) });
       }
       return answer({ rates });
     })

@@ -101,7 +101,7 @@ test('after a start without a network, the last rates count', async () => {
   await clock.advance(6 * 24 * 60 * minute);
 
   const offline = start(() => Promise.reject(new Error('offline')));
-  expect(await offline.getRate('TWD')).toMatchObject({ rate: 0.03, source: 'cached', stale: true });
+  expect(await offline.getRate('TWD')).toMatchObject({ rate: 0.03, source: 'cached', stale: true, isOld: true });
   expect(await offline.convertToUsd('100', 'EUR')).toEqual({ usd: '120', fxWarning: `EUR: using the rate 1.2 of ${day}` });
   expect(await offline.getRate('GBP')).toMatchObject({ source: 'default' });
 });

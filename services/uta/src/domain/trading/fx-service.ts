@@ -56,24 +56,23 @@ export class FxService implements FxConverter {
     if (code === 'USD') return { rate: 1, source: 'live', updatedAt: this.#now() };
     await (this.#isLoaded ??= this.#load());
     const known = this.#cache.get(code);
-    if (known !== undefined && this.#clock.elapsed() - known.fetchedAt < cacheMs) return toLiveRate(known);
+    if (known !== undefined && this.#clock.elapsed() - known.fetchedAt < cacheMs) return this.#rateOf(known, { source: 'live' });
     const found = plausibleRate(code, await this.#askHub?.(code)) ?? plausibleRate(code, await this.#askVendor(code));
     if (found !== undefined) {
       this.#cache.set(code, { ...found, fetchedAt: this.#clock.elapsed() });
       void this.#save();
-      return toLiveRate(found);
+      return this.#rateOf(found, { source: 'live' });
     }
-    if (known !== undefined) return { rate: known.rate, source: 'cached', updatedAt: known.updatedAt, stale: true };
+    if (known !== undefined) return this.#rateOf(known, { source: 'cached', stale: true });
     return this.#defaultRate(code);
   }
 
   async convertToUsd(amount: string, currency: string): Promise<UsdAmount> {
     const value = parsePlainDecimal(amount);
     if (value.isZero()) return { usd: '0' };
-    const { rate, source, updatedAt } = await this.getRate(currency);
+    const { rate, source, updatedAt, isOld } = await this.getRate(currency);
     const usd = value.mul(rate).toString();
     if (source === 'default') return { usd, fxWarning: `${currency}: using default rate ${rate} (last updated ${updatedAt})` };
-    const isOld = this.#clock.now() - Date.parse(updatedAt) > oldRateMs;
     return isOld ? { usd, fxWarning: `${currency}: using the rate ${rate} of ${updatedAt.slice(0, 10)}` } : { usd };
   }
 
@@ -102,6 +101,11 @@ export class FxService implements FxConverter {
     }
   }
 
+  #rateOf({ rate, updatedAt }: HubRate, origin: Pick<FxRate, 'source' | 'stale'>): FxRate {
+    const isOld = this.#clock.now() - Date.parse(updatedAt) > oldRateMs;
+    return { rate, ...origin, updatedAt, ...(isOld && { isOld }) };
+  }
+
   #defaultRate(code: string): FxRate {
     const rate = DEFAULT_RATES.get(code);
     const updatedAt = rate === undefined ? '1970-01-01' : DEFAULT_RATES_DATE;
@@ -120,8 +124,6 @@ export class FxService implements FxConverter {
     return new Date(this.#clock.now()).toISOString();
   }
 }
-
-const toLiveRate = ({ rate, updatedAt }: HubRate): FxRate => ({ rate, source: 'live', updatedAt });
 
 function plausibleRate(code: string, found: HubRate | undefined): HubRate | undefined {
   const usual = DEFAULT_RATES.get(code);
