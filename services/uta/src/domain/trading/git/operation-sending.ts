@@ -122,6 +122,7 @@ class CommitSending {
         later.push(...mayGo!.filter((_, place) => !areDone[place]));
       }
       due = later.toSorted((one, other) => one - other);
+      this.#replacementRule.lookAnew();
     }
   }
 

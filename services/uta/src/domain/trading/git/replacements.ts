@@ -29,6 +29,11 @@ export class ReplacementRule {
     this.#replacements = replacements;
   }
 
+  /** For when some time has passed: a share may be halted since. */
+  lookAnew(): void {
+    this.#refusals.clear();
+  }
+
   /** Asked right before an operation goes out: why it must not, after what has come of those before it. */
   async problemOf(
     index: number,
