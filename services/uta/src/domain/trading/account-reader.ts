@@ -64,6 +64,8 @@ export class AccountReader {
   readonly #changes: PositionChanges;
   /** When all positions were asked for last. */
   #lookedAt = -Infinity;
+  /** All that is held, as the broker has told it last. */
+  lastPositions: readonly Position[] | undefined;
   readonly #options: AccountReaderOptions;
   readonly #answers = new Map<string, SharedAnswer>();
   readonly #cancelledAt = new Map<string, number>();
@@ -114,7 +116,10 @@ export class AccountReader {
     const positions = await (connection.answersWithoutAccount ? read() : this.#callForSubAccount(subAccountId, read));
     const isWhole = subAccountId === undefined;
     const isCurrent = () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore;
-    if (isWhole) this.#lookedAt = this.#options.clock.elapsed();
+    if (isWhole) {
+      this.#lookedAt = this.#options.clock.elapsed();
+      this.lastPositions = positions;
+    }
     await this.wallet.reconcile(positions, isCurrent);
     await this.#changes.compare(positions, isCurrent);
     return positions;
@@ -307,6 +312,7 @@ export class AccountReader {
     const { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = account;
     const accountNumber = broker.adoptAccountNumber && broker.accountNumber?.();
     this.wallet.rememberPositions(positions);
+    this.lastPositions = positions;
     return {
       netLiquidation,
       totalCashValue,

@@ -1,6 +1,8 @@
 // For tests: a trading account at the stand-in of the gateway.
 import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
+import { expect } from 'vitest';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
 export async function openAtGateway(options: Parameters<typeof openGateway>[0] = {}, guards: LimitSetting[] = []) {
@@ -19,7 +21,8 @@ export async function openAtGateway(options: Parameters<typeof openGateway>[0] =
       meanwhile?.();
       const ledger = { savedState: now.account.git.exportState() };
       now.account = new UnifiedTradingAccount(opened.connectAgain(), { ...settings, ledger });
-      await now.account.connection.connect();
+      // Its old connection may just be ending, and then the first try fails.
+      await eventually(() => expect(now.account.connection.getHealthInfo()).toMatchObject({ status: 'healthy', connecting: false }));
     },
     async [Symbol.asyncDispose]() {
       await now.account.close();

@@ -77,17 +77,14 @@ export const partialState = (positions: Position[], pendingOrders: OpenOrder[] =
 export const tellsAccount = ({ operations, repeatsState }: GitCommit<WireOrder>): boolean =>
   repeatsState !== true && operations[0]?.action !== 'reconcileBalance';
 
-/**
- * The account as the ledger knew it at this time: as the newest commit saw it that read the whole of it, with the positions that have changed
- * without an order since.
- */
-export function lastKnownState(commits: readonly GitCommit<WireOrder>[], time = '\uffff'): GitState {
-  const index = commits.findLastIndex((commit) => commit.timestamp <= time && tellsAccount(commit));
+/** The account as the newest commit saw it that read the whole of it, with the positions that have changed without an order since. */
+export function lastKnownState(commits: readonly GitCommit<WireOrder>[]): GitState {
+  const index = commits.findLastIndex(tellsAccount);
   const state = commits[index]?.stateAfter ?? emptyState;
   const changed = new Map<string | undefined, Position[]>();
-  for (const { timestamp, operations, stateAfter } of commits.slice(index + 1)) {
+  for (const { operations, stateAfter } of commits.slice(index + 1)) {
     for (const one of operations) {
-      if (one.action !== 'reconcileBalance' || timestamp > time) continue;
+      if (one.action !== 'reconcileBalance') continue;
       changed.set(
         one.nerithId,
         stateAfter.positions.filter(({ contract }) => contract.nerithId === one.nerithId),

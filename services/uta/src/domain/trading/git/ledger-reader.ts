@@ -15,7 +15,6 @@ import type {
 import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { commitLog, type LogOptions } from './commit-log.ts';
-import { lastKnownState } from './commit-record.ts';
 import type { CostBasis, CostStep } from './cost-basis.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
 import { newestFirst } from './history-rows.ts';
@@ -115,11 +114,6 @@ export class LedgerReader {
 
   tradeHistory(limit = 50, before?: string): TradeHistoryEntry[] {
     return tradeRows(this.history.ledgerOrders, limit, before);
-  }
-
-  /** What was held at a time, as far as the ledger had read it by then. */
-  positionsAt(time: string): readonly Position[] {
-    return lastKnownState(this.history.commits, time).positions;
   }
 
   /** How long ago an order for the symbol last went out, if that was within this time. Closes of positions don't count. */
