@@ -22,7 +22,7 @@ const moneyOfExchange = new Map(
 
 /** A share of an exchange outside the USA, as brokers know it: "ALV" in EUR, "700" in HKD. */
 export function listingAbroad(vendorSymbol: string): { symbol: string; currency: string } | undefined {
-  const [, symbol = '', exchange = ''] = /^([a-z\d-]+)\.([a-z]{1,3})$/i.exec(vendorSymbol.trim()) ?? [];
+  const [, symbol = '', exchange = ''] = /^([a-z\d&-]+)\.([a-z]{1,3})$/i.exec(vendorSymbol.trim()) ?? [];
   const currency = moneyOfExchange.get(exchange.toUpperCase());
   return currency === undefined ? undefined : { symbol: currency === 'HKD' ? symbol.replace(/^0+/, '') : symbol, currency };
 }

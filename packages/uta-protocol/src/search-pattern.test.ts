@@ -13,6 +13,7 @@ test.for([
   [' BRK.B ', 'equity', 'BRK.B'],
   ['0700.HK', 'equity', '700'],
   ['VOLV-B.ST', undefined, 'VOLV-B'],
+  ['M&M.NS', undefined, 'M&M'],
   ['Ferrari N.V', undefined, 'Ferrari N.V'],
   ['BTCUSD', undefined, 'BTCUSD'],
   ['  ', 'crypto', ''],
