@@ -1,5 +1,5 @@
 // The approval flow of the accounts: commit what is staged, push it where agents may, or reject it.
-import { awaitsDecision } from '@corvask/uta-protocol/ledger.ts';
+import { authorName, awaitsDecision } from '@corvask/uta-protocol/ledger.ts';
 import * as z from 'zod';
 import { defineTool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
@@ -15,7 +15,6 @@ import {
   settlePerAccount,
 } from './trading-accounts.ts';
 import {
-  authorName,
   hasStaged,
   maySendPending,
   mayTakeBack,

@@ -1,6 +1,6 @@
 // Whose the drafts and the waiting commit of an account are: agents commit, send and drop only their own, the owner any.
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import { authorName, awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 
 type Status = JsonForm<WalletStatus>;
 
@@ -34,9 +34,6 @@ export const hasStaged = (status: Status, by: string | undefined): boolean => ow
 /** Whether the caller may send the commit that waits, as far as that is up to him. */
 export const maySendPending = (status: Status, by: string | undefined): boolean =>
   hasStaged(status, by) && (by === undefined || !status.pendingLeftOver);
-
-export const authorName = (author: string | null | undefined, by: string | undefined): string =>
-  author === by ? 'you' : (author ?? 'the owner');
 
 /** Tells an agent how many of its drafts are only set aside until the waiting commit is decided, so that it doesn't place them again. */
 export function ownSetAsideDraftsNotice({ asideBy = [] }: Status, by: string | undefined): string | undefined {

@@ -164,6 +164,13 @@ export interface WalletStatus {
 export const awaitsDecision = ({ pendingHash, sending }: { pendingHash: string | null; sending?: { hash: string } }): boolean =>
   pendingHash !== null && pendingHash !== sending?.hash;
 
+/** How an agent `by` is told whose drafts or whose commit something is. */
+export const authorName = (author: string | null | undefined, by: string | undefined): string =>
+  author === by ? 'you' : (author ?? 'the owner');
+
+/** An agent that has lost an answer, or was started again, runs the same command again within that. */
+export const repeatedWithinMs = 15 * 60_000;
+
 export interface AddResult {
   staged: true;
   index: number;
