@@ -92,6 +92,7 @@ test.each([
   [machineSteps.restart, 'Brivora is started anew there: agents at work stop, and orders that wait for you are not sent.'],
   [machineSteps.install, 'Brivora is installed there.'],
   [machineSteps.update, 'Brivora is updated there.'],
+  [machineSteps.goBack, 'Brivora there goes back to the older version of this computer.'],
   [machineSteps.start, 'Brivora is started there.'],
   [`${machineSteps.clone}main)`, 'The sources of Brivora are copied there.'],
   [sshProblem('ssh: connect to host office port 22: Connection refused'), 'The other computer does not answer.'],

@@ -58,6 +58,7 @@ const running = (prefix: string, pid = 7) => ({
   class: 'running',
   endpoints: { web: 'http://127.0.0.1:47331' },
   owner: { surface: 'cli-server', pid, instanceId: String(pid), startedAt: '2026-01-01T00:00:00Z' },
+  nerithProject: { id: `nerith-project-${identity}` },
   provider: { kind: 'native', root: `${prefix}/share/brivora`, contentIdentity: identity },
   capabilities: ['runtime.stop'],
 });
@@ -124,7 +125,8 @@ withCurl('an empty machine gets the release, starts it, and is reached at the sa
   expect(far.printed).toContain(`installed ${CLI_VERSION} with --yes --no-modify-path --version v${CLI_VERSION}`);
   expect(far.stages).toEqual(['installing', 'verifying-install', 'restarting', 'verifying']);
   expect(await far.calls()).toContain('server start --wait 120');
-  expect(far.tunnels).toMatchObject([{ destination: 'far', remotePort: 47_331, preferredLocalPort: null }]);
+  const projectId = `nerith-project-${identity}`; // the page is for this home, whoever answers at the port later
+  expect(far.tunnels).toMatchObject([{ destination: 'far', remotePort: 47_331, preferredLocalPort: null, projectId }]);
 
   expect(await far.connect('')).toBe(0);
   expect(far.asked).toHaveLength(2);

@@ -335,7 +335,7 @@ async function openTunnel(flow: Flow, { status }: RemoteProbe): Promise<number> 
     rememberRemotePort(portsFile, options, localPort).catch((error: unknown) =>
       print(`Brivora could not remember this tunnel port (${errorMessage(error)}).`),
     );
-  return open({ ...options, env, command, remotePort, onReady: remember, ...(signal && { signal }) }, print);
+  return open({ ...options, env, command, remotePort, projectId: status?.projectId, onReady: remember, ...(signal && { signal }) }, print);
 }
 
 export async function stopManagedRemote(flow: Flow, cli: RemoteCli): Promise<number> {

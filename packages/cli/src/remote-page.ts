@@ -2,11 +2,10 @@
 // address that the systems here trust.
 import { createServer } from 'node:net';
 import { resolve } from 'node:path';
-import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { buildInterface } from '@corvask/supervisor/interface-build.ts';
 import { isStandaloneExecutable } from './installed-release.ts';
 import { LauncherError } from './launcher-error.ts';
-import { allocateLoopbackPort, LOOPBACK, type Endpoint } from './runtime-client.ts';
+import { allocateLoopbackPort, LOOPBACK } from './runtime-client.ts';
 import { connectSsh, type PrintText, type SshTunnelOptions } from './ssh-connect.ts';
 import { WebRelay } from './web-relay.ts';
 
@@ -14,6 +13,8 @@ export interface RemotePageOptions extends Omit<SshTunnelOptions, 'onReady' | 'o
   env: Record<string, string | undefined>;
   /** Opens the same page once more. */
   command: string;
+  /** The id of the home that the page is for: another one's system may take the port. */
+  projectId: string | undefined;
   /** 0 chooses one. */
   localPort: number;
   preferredLocalPort?: number | null;
@@ -22,7 +23,7 @@ export interface RemotePageOptions extends Omit<SshTunnelOptions, 'onReady' | 'o
 
 /** Settles with the status of `ssh` when the way there has ended. */
 export async function openRemotePage(options: RemotePageOptions, print: PrintText): Promise<number> {
-  const { env, command, destination, onReady, ...tunnel } = options;
+  const { env, command, projectId, destination, onReady, ...tunnel } = options;
   const port = await chooseLocalPort(options, print);
   // On this computer a system may never have started, which makes it as well.
   if (!isStandaloneExecutable()) await buildInterface(resolve(import.meta.dirname, '../../..'));
@@ -34,8 +35,11 @@ export async function openRemotePage(options: RemotePageOptions, print: PrintTex
       onLost: () => print(`The connection to ${destination} is lost. It is being opened again ...`),
       async onReady(endpoint) {
         const machine = Buffer.from(destination).toString('hex');
-        const id = await homeOf(endpoint);
-        relay = new WebRelay({ env, port, target: { machine, machineName: destination, project: '', projectName: '', id, endpoint } });
+        relay = new WebRelay({
+          env,
+          port,
+          target: { machine, machineName: destination, project: '', projectName: '', id: projectId, endpoint },
+        });
         const origin = await relay.listen();
         print(`Brivora remote runtime: ${destination}`);
         print(`SSH tunnel ready: ${origin}`);
@@ -48,12 +52,6 @@ export async function openRemotePage(options: RemotePageOptions, print: PrintTex
   } finally {
     await relay?.close();
   }
-}
-
-/** The home that the page is for from now on; unknown where even that takes a login. */
-async function homeOf({ url, socketPath }: Endpoint): Promise<string | undefined> {
-  const { body } = await callLoopback(`${url}/api/nerith-project`, { socketPath, isShort: true });
-  return (body as { project?: { id?: string } } | undefined)?.project?.id;
 }
 
 export const isLoopbackPortAvailable = (port: number): Promise<boolean> =>

@@ -1,5 +1,5 @@
 // What another machine is and runs, asked over SSH. Nothing is changed there.
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { ifPossible } from '@corvask/base/error-code.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { webPortOf } from '@corvask/guardian-runtime/web-address.ts';
@@ -9,6 +9,7 @@ import { buildRemoteControlProbeCommand, buildRemoteHostProbeCommand } from './r
 import type { RemoteOptions } from './remote-options.ts';
 import { onePlainLine, type RemoteShell } from './remote-shell.ts';
 import {
+  projectIdOf,
   RUNTIME_CLASSES,
   safePath,
   sanitizeCapabilities,
@@ -33,6 +34,8 @@ export interface RemoteManagedRuntime {
 /** What of a `RuntimeStatus` decides about another machine. */
 export interface RemoteStatus extends Pick<RuntimeStatus, 'class' | 'owner' | 'endpoints' | 'provider' | 'capabilities'> {
   home: string | null;
+  /** The id of the home, by which its system knows what is meant for it. */
+  projectId?: string | undefined;
 }
 /** The launcher there, and the system that it manages. */
 export interface RemoteCli {
@@ -112,6 +115,7 @@ export function parseRemoteStatus(answer: string): Pick<RemoteCli, 'cliCompatibl
     status: {
       class: isRuntimeClass(value['class']) ? value['class'] : 'incompatible',
       home: safePath(value['home']) ?? null,
+      projectId: projectIdOf(membersOf(value['nerithProject'])['id']),
       owner,
       endpoints: sanitizeEndpoints(value['endpoints']),
       provider: sanitizeProvider(value['provider'], owner),

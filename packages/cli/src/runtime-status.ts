@@ -67,7 +67,7 @@ export const sanitizeVersion = textMatching(/^[A-Za-z0-9][A-Za-z0-9.+_-]{0,127}$
 const tokenOf = textMatching(/^[A-Za-z0-9._-]{1,128}$/);
 // oxlint-disable-next-line no-control-regex
 export const safePath = textMatching(/^[^\u0000-\u001f\u007f-\u009f]{1,4096}$/);
-const projectIdOf = textMatching(/^nerith-project-[a-z0-9_-]{8,96}$/);
+export const projectIdOf = textMatching(/^nerith-project-[a-z0-9_-]{8,96}$/);
 export const positiveInteger = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isSafeInteger(value) && value > 0 ? value : undefined;
 

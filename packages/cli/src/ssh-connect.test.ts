@@ -140,7 +140,10 @@ describe.skipIf(!hasSshServer)('another machine', () => {
     const other = createServer().listen(0, '127.0.0.1');
     await new Promise((done) => void other.once('listening', done));
     const { port } = other.address() as { port: number };
-    const tunnel = openRemotePage({ ...far, env: {}, command: '', localPort: port, remotePort: 47_331, waitMs: 1000 }, () => undefined);
+    const tunnel = openRemotePage(
+      { ...far, env: {}, command: '', projectId: undefined, localPort: port, remotePort: 47_331, waitMs: 1000 },
+      () => undefined,
+    );
     await expect(tunnel).rejects.toThrow(`Local port ${port} is in use`);
     other.close();
     const nowhere = connectSsh({ ...far, destination: 'no-such-machine.invalid', remotePort: 1, waitMs: 20_000 });
