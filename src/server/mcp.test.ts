@@ -90,21 +90,14 @@ test('what a workspace has switched off for its agents is off over MCP as well',
   expect((await mcp.ask('/mcp', 'tools/call', { name: 'placeOrder', arguments: {} }, mcp.signed)).error.message).toContain('placeOrder');
 });
 
-test('clients have names of their own, as long as they send back what they were given', async () => {
+test('a client is known by the name that it has told first', async () => {
   await using mcp = await openMcp();
-  const connect = async () => {
-    const params = { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name: 'client', version: '1' } };
+  for (const name of ['Desk app', 'another-one']) {
+    const params = { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name, version: '1' } };
     const session = (await mcp.send('/mcp', {}, { method: 'initialize', params })).headers.get('mcp-session-id') ?? '';
-    const nameNow = async () => {
-      const { result } = await mcp.ask('/mcp', 'tools/call', { name: 'placeOrder', arguments: {} }, { 'mcp-session-id': session });
-      return result.content[0].text as string;
-    };
-    expect(await nameNow()).toBe(await nameNow());
-    return nameNow();
-  };
-  const names = [await connect(), await connect()];
-  expect(new Set(names).size).toBe(2);
-  expect(names[0]).toMatch(/^"a program that uses MCP \([\da-f]{8}\)"$/);
+    const { result } = await mcp.ask('/mcp', 'tools/call', { name: 'placeOrder', arguments: {} }, { 'mcp-session-id': session });
+    expect(result.content[0].text).toBe(`"a program that uses MCP: ${name.replace(' ', '-')}"`);
+  }
 });
 
 test('those of a workspace know who calls, and foreign pages reach none', async () => {
