@@ -27,6 +27,7 @@ async function surfaces() {
         studio: capability(process.execPath, 'page.cjs'),
         ends: capability(process.execPath, '-e', 'process.exit(3)'),
         missing: capability('/no/such/program'),
+        leaves: capability('sh', '-c', 'sleep 300 & echo child $!; exit 1'),
       },
     },
   });
@@ -77,7 +78,7 @@ test('runs one program for a surface, on a route that leads to this start only',
 test('tells why a surface does not run', async () => {
   await using its = await surfaces();
   const { manager, settled } = its;
-  expect(await manager.capabilities('w')).toEqual(['studio', 'ends', 'missing']);
+  expect(await manager.capabilities('w')).toEqual(['studio', 'ends', 'missing', 'leaves']);
   const moving = its.operationGuard.acquire('w', 'offboarding');
   await expect(manager.start('w', 'studio')).rejects.toMatchObject({ code: 'workspace_busy' });
   moving?.release();
@@ -87,6 +88,11 @@ test('tells why a surface does not run', async () => {
   await manager.start('w', 'missing');
   expect((await settled('ends')).error).toBe('Studio stopped before it was closed (exit 3)');
   expect((await settled('missing')).error).toBe('Could not start /no/such/program');
+  await manager.start('w', 'leaves');
+  await eventually(() => {
+    const [, child] = /child (\d+)/.exec(manager.snapshot('w', 'leaves').logs) ?? [];
+    expect([child === undefined, pidExists(Number(child))]).toEqual([false, false]);
+  });
   expect(await manager.stop('w', 'ends')).not.toHaveProperty('error');
   expect(await manager.stop('w', 'studio')).toEqual({ workspaceId: 'w', capability: 'studio', phase: 'stopped', generation: 0, logs: '' });
 });

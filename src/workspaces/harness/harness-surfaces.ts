@@ -209,7 +209,7 @@ export class HarnessSurfaceManager {
     try {
       this.#spawn(surface, workspace, declared, ports);
     } catch (error) {
-      this.#markFailed(surface, errorMessage(error));
+      this.#fail(surface, errorMessage(error));
       return;
     }
     void this.#waitUntilReady(surface, declared.readinessPath);
@@ -248,13 +248,10 @@ export class HarnessSurfaceManager {
     for (const stream of [child.stdout, child.stderr] as (Readable | undefined)[]) stream?.setEncoding('utf8').on('data', appendOutput);
     child.on('error', (error) => {
       appendOutput(`${error.message}\n`);
-      this.#markFailed(surface, `Could not start ${command[0]}`);
+      this.#fail(surface, `Could not start ${command[0]}`);
     });
     child.on('exit', (code, signal) => {
-      this.#markFailed(
-        surface,
-        `Studio stopped before it was closed (${signal === null ? `exit ${code ?? 'unknown'}` : `signal ${signal}`})`,
-      );
+      this.#fail(surface, `Studio stopped before it was closed (${signal === null ? `exit ${code ?? 'unknown'}` : `signal ${signal}`})`);
     });
   }
 
@@ -279,8 +276,7 @@ export class HarnessSurfaceManager {
       }
     }
     if (!this.#isStarting(surface)) return;
-    this.#markFailed(surface, `Studio readiness timed out after ${READY_MS / 1000} seconds`);
-    await this.#endProcess(surface);
+    this.#fail(surface, `Studio readiness timed out after ${READY_MS / 1000} seconds`);
   }
 
   /** A function, since the phase may have changed during an `await`. */
@@ -288,12 +284,13 @@ export class HarnessSurfaceManager {
     return phase === 'starting';
   }
 
-  /** Leaves the process as it is. A surface that is being stopped, or has ended, keeps its phase. */
-  #markFailed(surface: Surface, error: string): void {
+  /** Also ends what the program has left running. A surface that is being stopped, or has ended, keeps its phase. */
+  #fail(surface: Surface, error: string): void {
     if (surface.phase !== 'starting' && surface.phase !== 'ready') return;
     surface.phase = 'failed';
     surface.error = error;
     this.#options.log.warn('harness_surface.failed', { ...logFields(surface), error });
+    void this.#endProcess(surface);
   }
 
   async #stop(surface: Surface | undefined): Promise<void> {

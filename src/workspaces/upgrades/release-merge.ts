@@ -90,10 +90,23 @@ export function createReleaseMerges(git: Git) {
      */
     async undo(dir: string, tree: string): Promise<void> {
       const changes = await run(dir, ['diff', '--raw', '--no-abbrev', '--no-renames', '-z', 'HEAD', tree]);
+      const brought = Array.from(changes.matchAll(/:\d+ \d+ (\w+) (\w+) (\w)\0([^\0]+)\0/g), ([, before, after, status, path = '']) => ({
+        path,
+        before,
+        after,
+        status,
+        entry: entryAt(join(dir, path)),
+      }));
+      const files = brought.filter(({ entry }) => entry?.isFile()).map(({ path }) => path);
+      const input = files.map((path) => `${JSON.stringify(path)}\n`).join('');
+      const hashes = (await run(dir, ['hash-object', '--stdin-paths'], { input })).split('\n');
+      const blobs = new Map(files.map((path, index) => [path, hashes[index]]));
       const merged: { path: string; isNew: boolean }[] = [];
-      for (const [, status, path = ''] of changes.matchAll(/:\d+ \d+ \w+ \w+ (\w)\0([^\0]+)\0/g)) {
-        const isMissing = entryAt(join(dir, path)) === undefined;
-        if (isMissing || (status !== 'D' && (await isOfMerge(dir, tree, path)))) merged.push({ path, isNew: status === 'A' });
+      for (const { path, before, after, status, entry } of brought) {
+        const blob = blobs.get(path);
+        const isWhole = entry === undefined || blob === after;
+        const mayBeCut = status !== 'D' && blob !== before;
+        if (isWhole || (mayBeCut && (await isBeginning(dir, path, `${tree}:${path}`)))) merged.push({ path, isNew: status === 'A' });
       }
       // First of all what makes room: the disk may be full.
       for (const { path } of merged.filter(({ isNew }) => isNew)) {
@@ -101,8 +114,8 @@ export function createReleaseMerges(git: Git) {
         await removeEmptyParents(dir, path, (parent) => parent !== '.');
       }
       await run(dir, ['reset', '--quiet']); // ends the merge, and touches no file
-      const input = merged.flatMap(({ path, isNew }) => (isNew ? [] : path)).join('\0');
-      if (input !== '') await run(dir, ['restore', '--pathspec-from-file=-', '--pathspec-file-nul'], { input });
+      const former = merged.flatMap(({ path, isNew }) => (isNew ? [] : path)).join('\0');
+      if (former !== '') await run(dir, ['restore', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: former });
     },
   };
 
@@ -126,12 +139,11 @@ export function createReleaseMerges(git: Git) {
     return (await run(dir, ['mktree', '-z'], { input: all.map((line) => `${line}\0`).join('') })).trim();
   }
 
-  /** Whether git has written the file for the merge: all of it, or only its beginning, when git was killed or the disk full. */
-  async function isOfMerge(dir: string, tree: string, path: string): Promise<boolean> {
-    const target = join(dir, path);
-    const entry = entryAt(target);
-    const { bytes } = await git.exec(['cat-file', '--filters', `${tree}:${path}`], dir, GIT_LIMITS);
-    if (entry?.isSymbolicLink()) return (await readlink(target)) === bytes.toString();
+  /** Git was killed, or the disk was full, while it wrote this file or link. */
+  async function isBeginning(dir: string, path: string, object: string): Promise<boolean> {
+    const entry = entryAt(join(dir, path));
+    const { bytes } = await git.exec(['cat-file', '--filters', object], dir, GIT_LIMITS);
+    if (entry?.isSymbolicLink()) return (await readlink(join(dir, path))) === bytes.toString();
     if (!entry?.isFile() || entry.size > bytes.length) return false;
     return (await readWorkspaceBytes(dir, path))?.equals(bytes.subarray(0, entry.size)) === true;
   }

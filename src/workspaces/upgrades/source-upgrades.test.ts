@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -95,6 +95,7 @@ async function sourcedWorkspace() {
       template.source?.versions.push({ version: tag.slice(1), commit: await release(tag, { 'harness.json': content, ...files }) });
     },
     source,
+    template,
     merge: (nth: 1 | 2) => git.run(['merge', '-q', '--no-ff', '--no-commit', commits[nth]], dir),
     status: () => git.run(['status', '--porcelain'], dir),
     [Symbol.asyncDispose]: home[Symbol.asyncDispose],
@@ -229,6 +230,18 @@ test('a journal that nobody can read holds up no upgrade', async () => {
   await using its = await sourcedWorkspace();
   await mkdir(its.home.path('ws', JOURNAL), { recursive: true });
   expect(await its.upgrades.plan('w', false)).toMatchObject({ blocked: false });
+});
+
+test('a release that was looked at is taken although its repository is gone by then, and a broken template says so', async () => {
+  await using its = await sourcedWorkspace();
+  const plan = await its.upgrades.plan('w', false);
+  await rename(its.source, `${its.source}-gone`);
+  await its.upgrades.apply('w', false, { ...plan, targetVersion: '1.1.0' });
+  expect(await its.version()).toBe('1.1.0');
+  Object.assign(its.template, { source: undefined, problem: 'Its template.json cannot be read.' });
+  await expect(its.upgrades.plan('w', false)).rejects.toThrow('Its template.json cannot be read.');
+  its.template.name = 'other';
+  await expect(its.upgrades.plan('w', false)).rejects.toThrow('The template verdane-v2 is no longer there');
 });
 
 test('whoever does not wait for the git server is told of a release once it has answered', async () => {
