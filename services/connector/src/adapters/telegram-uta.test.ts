@@ -239,3 +239,10 @@ test('the question before sending says whose money it is, and what it comes to',
 test.for(['', 'u:a:8', 'u:a:10', 'u:', 'u:y ', 'i:o', `u:r${' '.repeat(64)}`])('%j is no press on these pages', (data) => {
   expect(parseTelegramUtaControl(data)).toBeUndefined();
 });
+
+test('what cannot be read does not count as nothing', () => {
+  const nothing = { pendingMessage: null, pendingHash: null, stagedCount: 0 };
+  const silent = account('b', { ...nothing, operations: [{ action: 'unavailable', summary: 'The broker gives no answer.' }] });
+  const { text } = formatTelegramUtaListPage(review(account('a', { ...nothing, operations: [] }), silent));
+  expect(text).toMatch(/^UTA · not all can be read\n[^]*1\. A\nidle\n\n2\. B\ncannot be read now\n {3}The broker gives no answer\./);
+});

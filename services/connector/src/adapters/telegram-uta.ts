@@ -139,7 +139,8 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
     return { text: fitPageText(['UTA', '', text, ...last].join('\n')), actions: [refresh] };
   }
   const waiting = waitingCountOf(review);
-  const lines = [waiting > 0 ? `UTA · ${waiting} waiting` : 'UTA · nothing waiting', `Updated ${formatWhen(generatedAt)}`];
+  const nothing = accounts.some(isUnread) ? 'not all can be read' : 'nothing waiting';
+  const lines = [`UTA · ${waiting > 0 ? `${waiting} waiting` : nothing}`, `Updated ${formatWhen(generatedAt)}`];
   if (readonly) lines.push('Readonly mode: reject is available, push is not.');
   lines.push(...last, '');
   for (const [index, account] of accounts.entries()) {
@@ -193,7 +194,12 @@ export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview,
   };
 }
 
-function accountStatusLine({ pendingMessage, hiddenOperationCount, stagedCount, note }: ConnectorUtaAccountReview): string {
+/** Whether anything waits there isn't known. */
+const isUnread = ({ operations }: ConnectorUtaAccountReview): boolean => operations[0]?.action === 'unavailable';
+
+function accountStatusLine(account: ConnectorUtaAccountReview): string {
+  const { pendingMessage, hiddenOperationCount, stagedCount, note } = account;
+  if (isUnread(account)) return 'cannot be read now';
   const waiting = hiddenOperationCount > 0 ? 'waiting · too large for Telegram' : 'waiting for approval';
   if (pendingMessage) return [waiting, note].filter(Boolean).join('\n');
   return note ?? (stagedCount > 0 ? `staged · ${stagedCount} not committed` : 'idle');
