@@ -5,7 +5,7 @@ import { parseNerithId } from './nerith-id.ts';
 export function tradeWords({ side, contract, source, isFee }: TradeHistoryEntry, amount?: string): string {
   const name = contract.localSymbol ?? contract.symbol ?? parseNerithId(contract.nerithId ?? '')?.nativeKey;
   const what = [amount, name].filter(Boolean).join(' ');
-  if (isFee) return `Fee of the exchange, in ${what}`;
+  if (isFee) return `Fee of the exchange, in ${contract.symbol ?? name}`;
   if (source === 'reconcile') return `${what} ${side === 'SELL' ? 'less' : 'more'} than was traded here`;
   return `${side === 'SELL' ? 'Sold' : 'Bought'} ${what}`;
 }

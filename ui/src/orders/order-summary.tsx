@@ -108,8 +108,10 @@ const Fact = ({ name, text, more }: { name: string; text: ComponentChildren; mor
 );
 
 /** The instrument's details, where name and currency don't say enough. */
-const instrumentOf = ({ words: { instrument }, amount, currency }: WeighedOperation): string =>
-  amount !== undefined && instrument === `share, ${currency}` ? '' : instrument;
+function instrumentOf({ operation, words: { instrument }, amount, currency }: WeighedOperation): string {
+  const isCoin = 'contract' in operation && operation.contract.secType === 'CRYPTO';
+  return amount !== undefined && (isCoin || instrument === `share, ${currency}`) ? '' : instrument;
+}
 
 /** While facts are loading their place is kept, so that the buttons below don't move under the owner's hand. */
 function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOperation; weighed: Weighed }) {

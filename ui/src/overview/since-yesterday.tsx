@@ -3,7 +3,7 @@ import { priceIn } from '@corvask/uta-protocol/instrument-words.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
-import { every, LATER } from '../api.ts';
+import { every, LATER, serverTime } from '../api.ts';
 import { count, moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, runWords, troubleOf, type IssueRun, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { useLate } from '../late.ts';
@@ -26,7 +26,7 @@ interface DatedLine {
   line: JSX.Element;
 }
 
-const isOfDay = ({ at, isOpen = false }: DatedLine): boolean => isOpen || at > Date.now() - DAY_MS;
+const isOfDay = ({ at, isOpen = false }: DatedLine): boolean => isOpen || at > serverTime() - DAY_MS;
 
 /** Trades, orders that were not carried out, reports that were read, and scheduled runs that went well: what needs the owner stands elsewhere on the page. */
 export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace[] }) {
@@ -80,7 +80,7 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
   const hasMoreOnPaper = accounts.some(({ isReal }, index) => !isReal && trades[index]?.data?.before !== undefined);
   const { data: paperTrades } = useQuery({
     queryKey: ['trading', 'day', 'count', ...paperAccounts],
-    queryFn: () => Promise.all(paperAccounts.map((id) => countTrades(id, Date.now() - DAY_MS))),
+    queryFn: () => Promise.all(paperAccounts.map((id) => countTrades(id, serverTime() - DAY_MS))),
     enabled: isFolded && hasMoreOnPaper,
   });
   const paperCount = hasMoreOnPaper ? paperTrades?.reduce((sum, ofAccount) => sum + ofAccount, 0) : onPaper.length;
@@ -193,7 +193,7 @@ async function readDay<T>(read: ReadPart<T>, timeOf: (item: T) => number, isWhol
   const limit = isWhole ? MAX_PART_SIZE : 50;
   const items: T[] = [];
   for (let part = await read({ limit }); ; part = await read({ before: part.before, limit })) {
-    const ofDay = part.items.filter((item) => timeOf(item) > Date.now() - DAY_MS);
+    const ofDay = part.items.filter((item) => timeOf(item) > serverTime() - DAY_MS);
     items.push(...ofDay);
     if (part.before === undefined || ofDay.length < part.items.length) return { items };
     if (!isWhole) return { items, before: part.before };

@@ -7,10 +7,11 @@ import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
 import { formHandler } from '../form-handler.ts';
 import { wordFormats } from '../format.ts';
+import type { Instrument } from '../orders/own-operation.ts';
 import { enteredText } from '../schema-fields.tsx';
 import type { Account } from '../trading-queries.ts';
 import { InstrumentName } from './instrument-name.tsx';
-import { Ticket, type Instrument } from './ticket.tsx';
+import { Ticket } from './ticket.tsx';
 
 /** The owner's own orders: found, written down, read once more and sent. */
 export function OrderForm({ account }: { account: Account }) {

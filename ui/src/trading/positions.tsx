@@ -157,6 +157,7 @@ function Row({ position, base, currency, share, end, trade }: RowProps) {
   const { contract, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, priceStatus, avgCostStatus, notTradedHere } =
     position;
   const isShort = side === 'short';
+  const size = number(isShort ? `-${quantity}` : quantity);
   const priceUnit = pricesIn(contract);
   const words = instrumentWords(contract, wordFormats());
   const { detail } = words;
@@ -175,8 +176,10 @@ function Row({ position, base, currency, share, end, trade }: RowProps) {
           </button>
         )}
         {isPlain ? <InstrumentName of={contract} /> : <span class="small quiet">{detail}</span>}
+        {/* Where its own column has no room. */}
+        <span class="small quiet held">{size}</span>
       </th>
-      <td>{number(isShort ? `-${quantity}` : quantity)}</td>
+      <td>{size}</td>
       <td>
         {priceStatus === 'unknown' ? 'not known' : price(marketPrice)}
         {priceUnit && <span class="small quiet"> {priceUnit}</span>}

@@ -1,5 +1,5 @@
 // What the owner would trade, written down. He reads it once more before it is sent.
-import { decimalIfSet, endingSide, resultingOrderOf } from '@corvask/uta-protocol/holding.ts';
+import { positionOf, resultingOrderOf } from '@corvask/uta-protocol/holding.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { marketPricesOf } from '@corvask/uta-protocol/market-price.ts';
 import { moneyOf } from '@corvask/uta-protocol/order-money.ts';
@@ -12,15 +12,13 @@ import { formHandler } from '../form-handler.ts';
 import { money, number, price, wordFormats } from '../format.ts';
 import { MoneyCard } from '../orders/money-card.tsx';
 import { quoteQuery, useWorth } from '../orders/order-queries.ts';
-import { operationToWeigh, OwnOrder, type OwnOperation, type OwnTerms } from '../orders/own-order.tsx';
+import { operationFor, operationToWeigh, type Instrument, type OwnOperation, type OwnTerms } from '../orders/own-operation.ts';
+import { OwnOrder } from '../orders/own-order.tsx';
 import { Options } from '../options.tsx';
 import { enteredText } from '../schema-fields.tsx';
-import { instrumentDetailsQuery, usePositions, type Account, type JsonPosition } from '../trading-queries.ts';
-import { Warning } from '../warning.tsx';
+import { instrumentDetailsQuery, usePositions, type Account } from '../trading-queries.ts';
 import { InstrumentName } from './instrument-name.tsx';
 import { venueQuery } from './paper-prices.tsx';
-
-export type Instrument = JsonPosition['contract'];
 
 const kinds = {
   MKT: { name: 'At the market', prices: [] },
@@ -30,21 +28,6 @@ const kinds = {
 } as const;
 type Kind = keyof typeof kinds;
 const priceNames = { lmtPrice: 'Limit price', auxPrice: 'Stop price' };
-
-/**
- * Who sells at the market what he holds ends the position, or a part of it: that takes no more than there is, names what waits in its way, and
- * goes past an agent's commit.
- */
-export function operationFor(
-  contract: Instrument,
-  order: OwnTerms,
-  position: Pick<JsonPosition, 'contract' | 'side' | 'quantity'> | undefined,
-): OwnOperation {
-  const [size, held] = [order.totalQuantity, position?.quantity].map(decimalIfSet);
-  const mayEnd = position && order.orderType === 'MKT' && order.action === endingSide(position);
-  if (!mayEnd || !size || !held?.gte(size)) return { action: 'placeOrder', contract, order };
-  return { action: 'closePosition', contract: position.contract, ...(held.gt(size) && { quantity: size.toFixed() }) };
-}
 
 interface TicketProps {
   account: Account;
@@ -67,7 +50,7 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
   const quote = useQuery(quoteQuery(account.id, instrument.nerithId));
   const venue = useQuery({ ...venueQuery(account.id), enabled: account.simulated === true });
   const isUnpriced = venue.data?.markPrices.every(({ nativeKey }) => instrument.nerithId !== `${account.id}|${nativeKey}`);
-  const position = usePositions(account.id).data?.positions.find(({ contract }) => contract.nerithId === instrument.nerithId);
+  const position = positionOf(usePositions(account.id).data?.positions ?? [], instrument);
   const { data: worth } = useWorth(account.id);
   const { name, detail } = instrumentWords(instrument, wordFormats());
   const { currency } = instrument;
@@ -83,8 +66,7 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
   const { amount, priceUnit } = sum;
   /** What one of them is for; a hundredth where its price is in pence. */
   const units = priceUnit === currency ? Number(instrument.multiplier) || 1 : 1;
-  const isOwnMoney = worth?.baseCurrency === currency && sum.isPaidInCash;
-  const lacksCash = action === 'BUY' && isOwnMoney && amount?.gt(worth.totalCashValue) ? worth : undefined;
+  const cash = action === 'BUY' && worth?.baseCurrency === currency && sum.isPaidInCash ? worth.totalCashValue : undefined;
   const storeDecimal = (field: string) => (decimal: string | undefined) => setRead((known) => ({ ...known, [field]: decimal }));
 
   const check = (form: HTMLFormElement) => {
@@ -151,7 +133,7 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
             </b>
           </p>
         )}
-        {lacksCash && <Warning>You have {money(lacksCash.totalCashValue, lacksCash.baseCurrency)} in cash.</Warning>}
+        {amount && cash !== undefined && <p class="quiet">You have {money(cash, currency)} in cash.</p>}
         <footer>
           <button type="button" onClick={close}>
             {closeWords}

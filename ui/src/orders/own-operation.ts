@@ -1,0 +1,53 @@
+// What the owner asks for by himself, and the request for it.
+import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { decimalIfSet, endingSide, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
+import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
+import type * as z from 'zod';
+import type { placeOrderSchema } from '../../../services/uta/src/http/one-shot-routes.ts';
+
+type OrderRequest = z.input<typeof placeOrderSchema>;
+/** What the owner's form asks for. All of it is sent, and nothing else is on the card. */
+export type OwnTerms = Pick<OrderRequest, 'action' | 'orderType' | 'totalQuantity' | 'lmtPrice' | 'auxPrice' | 'tif'>;
+
+export type Instrument = Extract<JsonOperation, { action: 'closePosition' }>['contract'];
+export type OwnOperation =
+  | { action: 'placeOrder'; contract: Instrument; order: OwnTerms }
+  | Extract<JsonOperation, { action: 'closePosition' | 'modifyOrder' | 'cancelOrder' }>;
+
+const unsetTerms = { orderId: 0, parentId: 0, goodTillDate: '', ocaGroup: '', outsideRth: false, tif: '' };
+/** As it is in a commit. */
+export const operationToWeigh = (own: OwnOperation): JsonOperation =>
+  own.action === 'placeOrder' ? { ...own, order: { ...unsetTerms, ...own.order } } : own;
+
+/**
+ * Who sells at the market what he holds ends the position, or a part of it: that takes no more than there is, names what waits in its way, and
+ * goes past an agent's commit.
+ */
+export function operationFor(
+  contract: Instrument,
+  order: OwnTerms,
+  position: Pick<HeldPosition, 'side' | 'quantity'> | undefined,
+): OwnOperation {
+  const [size, held] = [order.totalQuantity, position?.quantity].map(decimalIfSet);
+  const mayEnd = position && order.orderType === 'MKT' && order.action === endingSide(position);
+  if (!mayEnd || !size || !held?.gte(size)) return { action: 'placeOrder', contract, order };
+  return { action: 'closePosition', contract, ...(held.gt(size) && { quantity: size.toFixed() }) };
+}
+
+/** The route of the trading service and the body that it takes. `before` is what goes out before a close. */
+export function requestFor(
+  operation: OwnOperation,
+  clientOrderId: string,
+  before?: Pick<CloseAtOnceParams, 'cancelFirst' | 'reduceFirst'>,
+): [verb: string, order: object] {
+  const message = 'Your own order';
+  if (operation.action === 'cancelOrder') return ['cancel-order', { orderId: operation.orderId, message }];
+  if (operation.action === 'modifyOrder') return ['modify-order', { orderId: operation.orderId, ...operation.changes, message }];
+  const { nerithId } = operation.contract;
+  if (operation.action === 'placeOrder') return ['place-order', { nerithId, ...operation.order, message, clientOrderId }];
+  return ['close-position', { nerithId, qty: operation.quantity, message, clientOrderId, ...before }];
+}
+
+/** Whether it would trade more when it went out once more. */
+export const tradesAgain = (operation: OwnOperation): boolean =>
+  operation.action === 'placeOrder' || (operation.action === 'closePosition' && operation.quantity !== undefined);
