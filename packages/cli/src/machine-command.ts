@@ -2,6 +2,8 @@ import { LauncherError } from './launcher-error.ts';
 import { LOCAL_MACHINE } from './machine-record.ts';
 import { registerMachine, removeMachine, setMachineEnabled } from './machine-registry.ts';
 
+const openPages = ' A page that shows it goes on doing so until it is closed.';
+
 /** `brivora machine`, with the words that follow it. */
 export async function runMachineCommand(words: readonly string[], env: NodeJS.ProcessEnv): Promise<void> {
   const [action, key = '', sshTarget = ''] = words;
@@ -14,10 +16,10 @@ export async function runMachineCommand(words: readonly string[], env: NodeJS.Pr
     console.log(`${displayName} is registered as ${key}.`);
   } else if ((action === 'enable' || action === 'disable') && isGiven) {
     const { displayName } = await setMachineEnabled(key, action === 'enable', { env });
-    console.log(`${displayName} is ${action}d.`);
+    console.log(`${displayName} is ${action}d.${action === 'disable' ? openPages : ''}`);
   } else if (action === 'remove' && isGiven) {
     await removeMachine(key, { env });
-    console.log(`Machine "${key}" is removed.`);
+    console.log(`Machine "${key}" is removed.${openPages}`);
   } else {
     throw new LauncherError(
       'EUSAGE',

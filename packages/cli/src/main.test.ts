@@ -74,7 +74,7 @@ test('other computers are kept by their key, and asked of this one it says nothi
   const env = { PATH: '/usr/bin:/bin', HOME: owner.root };
   const machine = async (...args: string[]) => (await run(brivora, ['machine', ...args], { env })).stdout;
   await machine('add', 'gpu-rig', 'owner@gpu');
-  expect(await machine('disable', 'gpu-rig')).toBe('Gpu Rig is disabled.\n');
+  expect(await machine('disable', 'gpu-rig')).toContain('Gpu Rig is disabled.');
   await machine('remove', 'gpu-rig');
   await expect(machine('enable', 'gpu-rig')).rejects.toMatchObject({ code: 1, stderr: 'Machine "gpu-rig" is not registered.\n' });
   expect(JSON.parse(await machine('inspect', 'local', '--json'))).toMatchObject({

@@ -185,13 +185,17 @@ withCurl('an update restarts the system that ran before, at its own port and wit
   expect(actions).toEqual(['server stop --wait 120', 'server start --port 47400 --wait 120']);
 });
 
-test('who declines an update is led to the system that runs there, as it is', async () => {
+test.for([
+  ['whose update is declined', '0.0.1', {}],
+  ['that was updated and not started anew', CLI_VERSION, { provider: { kind: 'native', root: '/opt/before' } }],
+] as const)('a system %s is opened as it is', async ([, version, status]) => {
   await using far = await farMachine();
   await far.install();
-  await far.setAnswers({ 'version.json': installed(far.prefix, '0.0.1'), 'status.json': running(far.prefix), version: '0.0.1' });
+  await far.setAnswers({ 'version.json': installed(far.prefix, version), 'status.json': { ...running(far.prefix), ...status }, version });
   expect(await far.connect('', { answer: false })).toBe(0);
   expect(far.tunnels).toMatchObject([{ remotePort: 47_331 }]);
   expect((await far.calls()).filter((call) => /server st(?:art|op)/.test(call))).toEqual([]);
+  await expect(far.connect('--remote-port 47000')).rejects.toMatchObject({ code: 'EREMOTEPLAN' });
 });
 
 withCurl.for([

@@ -88,17 +88,22 @@ export async function connectRemote(requested: RemoteOptions, context: RemoteCon
   });
   onPlan?.(plan);
   print(formatRemotePlan(plan));
+  const runsAtPort = remoteRuntimePort(probe.status);
+  const isUsable = options.appDir === '' && runsAtPort !== null && (!options.remotePortExplicit || runsAtPort === options.remotePort);
+  if (plan.blocker !== '' && isUsable && tunnel !== null && !planOnly && !assumeYes) {
+    print('What runs there is opened as it is.');
+    return openTunnel(flow, probe);
+  }
   refuseBlocked(plan);
   if (planOnly) {
     print('Plan complete. No remote files or processes were changed.');
     return 0;
   }
   if (plan.mutations.length > 0 && !assumeYes) {
-    const runsAlready = options.appDir === '' && isRemoteRuntimeAttachable(probe.status);
-    if (runsAlready) print('If you decline, what runs there is opened as it is.');
+    if (isUsable) print('If you decline, what runs there is opened as it is.');
     if (!(await flow.confirmPlan('Apply this remote plan?'))) {
       print('No changes made.');
-      return runsAlready ? openTunnel(flow, probe) : 0;
+      return isUsable ? openTunnel(flow, probe) : 0;
     }
   }
   const applied = await applyPlan(flow, plan, probe);

@@ -48,15 +48,20 @@ export async function sshNetwork(directory: string, configuration = '') {
     async open(name: string, searchPath = '/usr/bin:/bin', loginShell?: string): Promise<SshHost> {
       const home = join(directory, name);
       await mkdir(home, { recursive: true });
-      // A list of users of its own, which nobody else sees.
-      const users = join(directory, `${name}.passwd`);
-      if (loginShell !== undefined) await writeFile(users, `root:x:0:0::${home}:${loginShell}\nsshd:x:100:65534::/run/sshd:/bin/false\n`);
-      const own = loginShell === undefined ? '' : `mount --bind '${users}' /etc/passwd; `;
-      const network = spawn('unshare', ['-n', '-m', '--', 'sh', '-c', `${own}ip link set lo up; echo up; exec sleep 3600`], {
+      const isolated = ['-n'];
+      let [prepare, enterMounts] = ['', ''];
+      if (loginShell !== undefined) {
+        // A list of users of its own, which nobody else sees.
+        const users = join(directory, `${name}.passwd`);
+        await writeFile(users, `root:x:0:0::${home}:${loginShell}\nsshd:x:100:65534::/run/sshd:/bin/false\n`);
+        isolated.push('-m');
+        [prepare, enterMounts] = [`mount --bind '${users}' /etc/passwd && `, ' --mount'];
+      }
+      const network = spawn('unshare', [...isolated, '--', 'sh', '-c', `${prepare}ip link set lo up; echo up; exec sleep 3600`], {
         stdio: ['ignore', 'pipe', 'ignore'],
       });
       await once(network.stdout, 'data');
-      const enter = `nsenter --net=/proc/${network.pid}/ns/net --mount=/proc/${network.pid}/ns/mnt`;
+      const enter = `nsenter --target=${network.pid} --net${enterMounts}`;
       const serverConfig = join(directory, `${name}.sshd`);
       const lines = [
         `HostKey ${hostKey}`,
