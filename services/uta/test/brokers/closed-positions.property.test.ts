@@ -201,11 +201,14 @@ test.for(Object.keys(venues))('at %s nothing that a close has left there trades 
     isClosed: fc.boolean(),
     isOwner: fc.boolean(),
     isHalf: fc.boolean(),
-    fillsMeanwhile: fc.option(fc.nat({ max: 3 }), { nil: undefined }),
+    meanwhile: fc.option(
+      act.filter((step) => step.do !== 'place'),
+      { nil: undefined },
+    ),
     moves: fc.constantFrom([50, 150], [150, 50], [97, 50, 150]),
   });
   await fc.assert(
-    fc.asyncProperty(histories, async ({ steps, isClosed, isOwner, isHalf, fillsMeanwhile, moves }) => {
+    fc.asyncProperty(histories, async ({ steps, isClosed, isOwner, isHalf, meanwhile, moves }) => {
       await using venue = await venues[name]!();
       await venue.account.market.learnInstrument(venue.nerithId);
       for (const step of steps) await perform(venue, step).catch(() => undefined);
@@ -216,12 +219,14 @@ test.for(Object.keys(venues))('at %s nothing that a close has left there trades 
       await venue.account.orderSync.sync();
       if (isClosed) venue.setOpen?.(false);
       const qty = isHalf ? half.toFixed() : undefined;
-      const warnings = await (isOwner ? sellAsOwner : closeAsAgent)(
-        venue,
-        qty,
-        () => fillsMeanwhile !== undefined && venue.fill(fillsMeanwhile),
-      );
-      if (warnings === undefined) return;
+      let hasTurned = false; // by an order for more than was held
+      const happen = () => {
+        if (meanwhile?.do === 'fill') venue.fill(meanwhile.index);
+        if (meanwhile?.do === 'price') venue.setPrice(meanwhile.at);
+        hasTurned = venue.size() * before < 0;
+      };
+      const warnings = await (isOwner ? sellAsOwner : closeAsAgent)(venue, qty, happen);
+      if (warnings === undefined || hasTurned) return;
       if (isClosed) venue.setOpen?.(true);
       const sizes = [venue.size()];
       for (const price of moves) {
