@@ -27,6 +27,8 @@ export interface IssueAutomationHealth {
   latestTaskId?: string | undefined;
   /** What the run that did not end well has committed to the accounts' ledgers. To run it once more may do that twice. */
   decisions?: readonly TradeDecision[] | undefined;
+  /** Nothing starts in its Session before the owner allows it there again. */
+  needsPermission?: true | undefined;
   blocker?: { kind: 'agent_runtime_missing'; agent: string; displayName: string } | undefined;
 }
 
@@ -66,7 +68,7 @@ export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomat
   if (isTerminalStatus(status)) return health('inactive', `Schedule stopped because the Issue is ${status}.`);
   const problem = ownerProblems[ownerState];
   if (problem !== undefined) return health('blocked', problem);
-  if (sessionBlock !== undefined) return health('blocked', `${sessionBlock} Open its Session to decide.`);
+  if (sessionBlock !== undefined) return { ...health('blocked', `${sessionBlock} Open its Session to decide.`), needsPermission: true };
   if (runtime?.installed === false) {
     const { agent, displayName } = runtime;
     const message = `${displayName} is not installed or not on PATH. Install it before the next scheduled run.`;

@@ -134,6 +134,7 @@ test.for<[facts: Partial<IssueAutomationFacts>, state: string, message: RegExp |
   expect(found).toMatchObject({ state, message: expect.stringMatching(message) });
   expect(found.latestTaskId).toBe(facts.latestRun?.taskId);
   expect(found.blocker?.agent).toBe(facts.runtime?.agent);
+  expect(found.needsPermission).toBe(facts.sessionBlock && true);
 });
 
 test('a schedule runs with the agent of its Session, else with the one it names, else with that of the workspace', () => {

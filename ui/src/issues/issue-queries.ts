@@ -98,7 +98,7 @@ export function repairWish({ title, automationHealth: health }: MaybeBlocked): s
 
 /** Whether nothing starts before the owner allows it again, in the conversation that the work belongs to. */
 export const waitsForPermission = ({ automationHealth: health }: Pick<MaybeBlocked, 'automationHealth'>): boolean =>
-  plainWords(health?.message ?? '')?.includes('“Allow it again”') === true;
+  health?.needsPermission === true;
 
 /** What is blocked has a next time, and does not run then. */
 export const isToRun = ({ nextDueAtMs, automationHealth }: Partial<Pick<IssueBoardRow, 'nextDueAtMs' | 'automationHealth'>>): boolean =>
