@@ -108,6 +108,16 @@ describe.for(venues)('at %s', ([, open]) => {
     expect(cancelOrder).not.toHaveBeenCalled();
   });
 
+  test('a part that is refused leaves the stop for all of it', async () => {
+    await using venue = await open();
+    const { account, nerithId } = venue;
+    const { stop } = await buyWithStop(venue);
+    account.broker.closePosition = refusal;
+    const sellThree = { nerithId, qty: '3', cancelFirst: [], reduceFirst: [{ orderId: stop, totalQuantity: '7' }] };
+    expect(await closeAtOnce(account, 'A part', sellThree, Date.now() + 1e12)).toMatchObject({ result: { rejected: [{}] } });
+    expect(await account.broker.getOpenOrders!()).toMatchObject([{ order: { orderType: 'STP', totalQuantity: new Decimal(10) } }]);
+  });
+
   test('a connection that breaks off once its stop is cancelled does not keep it from being sold', async () => {
     await using venue = await open();
     const { broker } = venue.account;

@@ -27,6 +27,7 @@ import type {
   PushResult,
   RejectResult,
 } from '@corvask/uta-protocol/ledger.ts';
+import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CloseAtOnceParams, ModifyOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { filledOf } from '@corvask/uta-protocol/replaced-orders.ts';
@@ -399,11 +400,23 @@ export class UnifiedTradingAccount {
     return [...reductions, ...withFills, { ...trade, ...(clientOrderId && { clientOrderId }) }];
   }
 
-  /** By what was told of it last. */
   #isStop(orderId: string): boolean {
-    const { terms } = this.git.orders.find(orderId) ?? {};
-    const order = terms?.order ?? this.reader.ordersElsewhere.find((open) => open.orderId === orderId)?.order;
+    const order = this.#orderAsTold(orderId);
     return order !== undefined && isStop(order);
+  }
+
+  /** By what was told of it last. */
+  #orderAsTold(orderId: string) {
+    const { terms } = this.git.orders.find(orderId) ?? {};
+    return terms?.order ?? this.reader.ordersElsewhere.find((open) => open.orderId === orderId)?.order;
+  }
+
+  /** What these orders are for, so that they can be changed back. */
+  quantitiesOf(orderIds: readonly string[]): { orderId: string; totalQuantity: string }[] {
+    return orderIds.flatMap((orderId) => {
+      const quantity = decimalIfSet(this.#orderAsTold(orderId)?.totalQuantity);
+      return quantity ? [{ orderId, totalQuantity: quantity.toFixed() }] : [];
+    });
   }
 
   /** Sends what the owner has decided by himself, past any commit that waits. The broker may take it although the account cannot be read. */

@@ -23,7 +23,7 @@ import type { ReplacementReadings } from './replacements.ts';
 type Placement = Extract<Operation, { action: 'placeOrder' }>;
 
 /** Whether an order was refused for sure, or has ended at once with nothing filled, as a sale does that finds no buyer. */
-const cameToNothing = (result: OperationResult): boolean =>
+export const cameToNothing = (result: OperationResult): boolean =>
   !mayHaveArrived(result) || (result.status === 'cancelled' && result.filledQty === '0');
 
 /** Which cancellations have taken a stop away for nothing: so did everything end that was to follow it. */
