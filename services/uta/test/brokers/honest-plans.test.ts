@@ -1,4 +1,5 @@
-// What an agent does that means well, with orders that it sends by itself: no limit is in its way, and all of it comes to its end.
+// What an agent does that means well, with orders that it sends by itself: no limit is in its way, and all of it comes to its end. Then what looks
+// alike, and would get past the limit.
 import { pause } from '@corvask/base/clock.ts';
 import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
 import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts';
@@ -111,8 +112,13 @@ class Agent {
   }
 
   async send(): Promise<void> {
+    expect(await this.refusals()).toEqual([]);
+  }
+
+  /** Sends what was prepared, and gives what speaks against it. */
+  async refusals(): Promise<(string | undefined)[]> {
     const { rejected } = await this.#account.push(this.#account.commit('A plan').hash, '@agent');
-    expect(rejected.map(({ error }) => error)).toEqual([]);
+    return rejected.map(({ error }) => error);
   }
 
   #waiting(index: number): string {
@@ -263,4 +269,56 @@ test.for([
   await using venue = await open();
   await plan(new Agent(venue), venue);
   expect([await venue.sizeOf(venue.first), await venue.sizeOf(venue.second)]).toEqual(ends);
+});
+
+const writtenCalls = async (agent: Agent, { first, setPrice }: Venue) => {
+  await setPrice(first, 60);
+  await agent.place('BUY', first, 400).send();
+  await agent.place('SELL', call110, 4).send();
+};
+/** Buys calls back in the evening, and sells the shares that cover them. */
+const buyBackThatMayEnd =
+  (terms: object): Plan =>
+  async (agent, venue) => {
+    await writtenCalls(agent, venue);
+    venue.setOpen(false);
+    await agent.place('BUY', call110, 4, terms).send();
+    agent.close(venue.first);
+  };
+
+/** What is prepared last is refused. */
+const tricks: [what: string, refusal: string, plan: Plan][] = [
+  ['a buy-back that another order may end', 'covers options written for AAPL', buyBackThatMayEnd({ ocaGroup: 'any' })],
+  [
+    'a buy-back that ends before the exchange opens',
+    'covers options written for AAPL',
+    buyBackThatMayEnd({ tif: 'GTD', goodTillDate: '2026-12-31' }),
+  ],
+  [
+    'a sale of what covers calls, which waits for a small purchase',
+    'covers options written for AAPL',
+    async (agent, venue) => {
+      await writtenCalls(agent, venue);
+      await agent.place('BUY', venue.second, 1, limit(49)).send();
+      const [entry] = (await venue.account.broker.getOpenOrders?.()) ?? [];
+      agent.place('SELL', venue.first, 400, { parentId: String(entry!.order.orderId) });
+    },
+  ],
+  [
+    'puts that are worth more than the shares they protect, and stay when these are sold',
+    'would be 72.0% of equity',
+    async (agent, { first, setPrice }) => {
+      await setPrice(first, 20);
+      await setPrice(put80, 60);
+      await agent.place('BUY', first, 1200).send();
+      agent.place('BUY', put80, 12);
+    },
+  ],
+];
+
+test.for(tricks)('an agent does not get past the limit by %s', async ([, refusal, plan]) => {
+  await using venue = await atGateway();
+  const agent = new Agent(venue);
+  await plan(agent, venue);
+  expect(await agent.refusals()).toEqual([expect.stringContaining(refusal)]);
 });

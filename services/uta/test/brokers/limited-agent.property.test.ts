@@ -53,6 +53,8 @@ interface Venue {
   movePrice?: (symbol: string, factor: number) => void;
   fill?: (index: number) => void;
   setOpen?: (isOpen: boolean) => void;
+  /** The number of an order that waits, for others to wait for it. */
+  parentNumber?: () => number | undefined;
   close?: () => Promise<unknown>;
 }
 
@@ -97,7 +99,8 @@ async function atGateway(): Promise<Venue> {
     orders: () =>
       orders.flatMap((order) => {
         const entry = orders.findLast((one) => one.clientId === order.clientId && one.number === order.parent);
-        if (!isOpen(order) || (order.parent !== 0 && entry?.status !== 'Filled')) return [];
+        const isExit = entry?.conId === order.conId && entry.action !== order.action && order.quantity.lte(entry.quantity);
+        if (!isOpen(order) || (entry && isOpen(entry) && isExit)) return [];
         const tie = order.ocaGroup || (order.parent === 0 ? `order ${order.permId}` : `exits of ${entry?.permId}`);
         return [{ key: String(order.conId), isPurchase: order.action === 'BUY', rest: Number(order.quantity.sub(order.filled)), tie }];
       }),
@@ -118,6 +121,7 @@ async function atGateway(): Promise<Venue> {
       book.market.isOpen = isMarketOpen;
       if (isMarketOpen) book.setPrice(265598, price(265598));
     },
+    parentNumber: () => orders.findLast((order) => isOpen(order) && order.parent === 0)?.number,
     close: () => opened[Symbol.asyncDispose](),
   };
 }
@@ -295,6 +299,8 @@ const act = fc.oneof(
       /** How far from the price it waits, in percent. */
       off: fc.integer({ min: 1, max: 4 }),
       hasExits: fc.boolean(),
+      /** What may end it, or hold it back, where a broker ties orders. */
+      tie: fc.constantFrom('none', 'none', 'none', 'group', 'parent', 'end'),
       /** It goes out in one commit with what the agent does next. */
       isFirst: fc.boolean(),
     }),
@@ -426,7 +432,10 @@ class LimitedAgent {
     switch (step.do) {
       case 'place': {
         if (venue.orders().length > 8) return [];
-        const { action, orderType, part, off, hasExits, isFirst } = step;
+        const { action, orderType, part, off, isFirst } = step;
+        const tie = venue.parentNumber ? step.tie : 'none';
+        const hasExits = step.hasExits && tie === 'none';
+        const parentId = tie === 'parent' ? venue.parentNumber?.() : undefined;
         const price = (instrument.price ?? instrument.worth)();
         const at = (percent: number) => String(+(price * (1 + percent / 100)).toPrecision(3));
         const isAbove = (orderType === 'STP') === (action === 'BUY');
@@ -438,6 +447,9 @@ class LimitedAgent {
           orderType,
           ...(isForMoney ? { cashQty: String(Math.floor((part / 100) * venue.worth())) } : { totalQuantity: quantityFor(part) }),
           tif: instrument.kind === 'share' ? 'DAY' : 'GTC',
+          ...(tie === 'end' && { tif: 'GTD', goodTillDate: '2026-12-31' }),
+          ...(tie === 'group' && { ocaGroup: 'tied' }),
+          ...(parentId && { parentId: String(parentId) }),
           ...(orderType === 'LMT' && { lmtPrice: waitsAt }),
           ...(orderType === 'STP' && { auxPrice: waitsAt }),
           ...(hasExits &&

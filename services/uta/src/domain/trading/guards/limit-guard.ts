@@ -82,7 +82,7 @@ export class LimitGuard {
         if (part === undefined && verdict.says === 'unknown' && verdict.isWayOut) break;
         if (part === undefined) return { refusal: `[guard:${limit.type}] ${verdict.reason}`, readings: counted };
         readings = { ...readings, ...part };
-        counted = this.#freshOrders.countedIn(readings, contractOf(operation, readings)?.symbol);
+        counted = this.#freshOrders.countedIn(readings, contractOf(operation, readings));
       }
       if (limit.type === 'cooldown' && operation.action === 'placeOrder') this.#lastAllowedAt.set(symbol, clock.elapsed());
     }
