@@ -302,6 +302,7 @@ test.concurrent('an exchange that never answers does not keep the service from s
   const asked = performance.now();
   expect(await service.stop()).toEqual([0, null]);
   expect(performance.now() - asked).toBeLessThan(60_000); // an order has three minutes
+  expect(service.output()).not.toContain('is dropped'); // it may have arrived
   venue.heal();
   const next = await account.next();
   expect(await resultsOf(next, approval.expectedPendingHash)).toMatchObject([
