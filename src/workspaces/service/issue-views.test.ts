@@ -36,6 +36,11 @@ async function openViews(files: Record<string, string>) {
   });
 }
 
+test('an Issue is found by its name whichever form its umlauts have on the disk', async () => {
+  await using views = await openViews({ [`desk/.nerith/issues/${'täglich'.normalize('NFD')}.md`]: issue('title: Gold') });
+  expect(await views.resolveIssuesByName('Täglich')).toMatchObject([{ wsId: 'desk', title: 'Gold' }]);
+});
+
 test('the board shows the Issues of all workspaces, and whether their schedules will run', async () => {
   await using views = await openViews({
     'desk/.nerith/issues/chat.md': issue(`title: Chat\nconnectorDesk: telegram\n${every4h}`),

@@ -287,15 +287,18 @@ export function createIssueViews(options: IssueViewOptions) {
 
     /** The Issues with that id or title, whatever the case. */
     async resolveIssuesByName(name: string): Promise<IssueNameMatch[]> {
-      const normalizedName = name.trim().toLowerCase();
-      if (normalizedName === '') return [];
+      const wanted = formOf(name);
+      if (wanted === '') return [];
       const matches = registry.list().map(async ({ id: wsId, tag: wsTag, dir }) => {
         const issueFiles = await readWorkspaceIssues(dir);
         return (issueFiles.ok ? issueFiles.issues : [])
-          .filter(({ id, title }) => id.toLowerCase() === normalizedName || title.trim().toLowerCase() === normalizedName)
+          .filter(({ id, title }) => formOf(id) === wanted || formOf(title) === wanted)
           .map(({ id, title }) => ({ wsId, wsTag, id, title }));
       });
       return (await Promise.all(matches)).flat();
     },
   };
 }
+
+/** A name without what doesn't count in it. Some Macs write the umlauts of a file's name in another form. */
+const formOf = (name: string): string => name.trim().toLowerCase().normalize();
