@@ -243,6 +243,7 @@ interface KeysCase {
   name: string;
   preset: object;
   key: string;
+  isReal?: true;
   open: () => Promise<Keys>;
   told: string;
   isToldByBoth?: true;
@@ -258,7 +259,7 @@ async function openAtExchanges(exchanges: ReturnType<typeof okxExchange>[]): Pro
   const clear = () => exchanges.forEach(({ positions }) => positions.clear());
   return { clock, createBroker, clear, [Symbol.asyncDispose]: async () => {} };
 }
-const atOkx = { preset: { presetId: 'ccxt-custom', presetConfig: { exchange: 'okx' } }, key: 'BTC/USDT:USDT' };
+const atOkx = { preset: { presetId: 'ccxt-custom', presetConfig: { exchange: 'okx' } }, key: 'BTC/USDT:USDT', isReal: true } as const;
 const liquidated = 'Your 2 BTC/USDT:USDT perpetual are gone → Probably liquidated by the exchange, or closed elsewhere';
 
 test.for<KeysCase>([
@@ -296,6 +297,7 @@ test.for<KeysCase>([
     return account;
   };
   const accounts = [await start('one'), await start('other')] as const;
+  expect(accounts.map(({ isReal }) => isReal)).toEqual([row.isReal === true, row.isReal === true]);
   const passTheirMinutes = async () => {
     for (const account of accounts) await passMinutes({ account, clock });
   };
