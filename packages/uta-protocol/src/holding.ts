@@ -351,9 +351,9 @@ interface Close {
   contract: InstrumentName;
   quantity?: Amount;
 }
-type ClosedPosition = { side: 'long' | 'short'; quantity: Amount } | undefined;
+type ClosedPosition = Pick<HeldPosition, 'side'> & { quantity: Amount };
 
-function endOf({ contract, quantity }: Close, position: NonNullable<ClosedPosition>): PositionEnd & { rest: Decimal } {
+function endOf({ contract, quantity }: Close, position: ClosedPosition): PositionEnd & { rest: Decimal } {
   const held = decimalOrZero(position.quantity);
   const rest = quantity === undefined ? zero : Decimal.max(0, held.sub(decimalOrZero(quantity)));
   return { contract, action: endingSide(position), rest };
@@ -363,7 +363,11 @@ function endOf({ contract, quantity }: Close, position: NonNullable<ClosedPositi
  * What is to be cancelled before a position is closed, or a part of it. First the orders beside which the broker refuses the close: while one
  * of them stays, no stop may go. Then those that could open a new position afterwards.
  */
-export function ordersInTheWayOfClose<O extends AnyOpenOrder>(orders: readonly O[], close: Close, position: ClosedPosition): O[] {
+export function ordersInTheWayOfClose<O extends AnyOpenOrder>(
+  orders: readonly O[],
+  close: Close,
+  position: ClosedPosition | undefined,
+): O[] {
   if (position === undefined) return [];
   const end = endOf(close, position);
   return [...new Set([...ordersRefusing(orders, end), ...ordersOutliving(orders, end)])];
@@ -375,7 +379,6 @@ export function exitsToReduce<O extends AnyOpenOrder>(
   close: Close,
   position: ClosedPosition,
 ): { order: O; totalQuantity: string }[] {
-  if (position === undefined) return [];
   const end = endOf(close, position);
   const { groups, room } = groupsOutliving(orders, end);
   const exits = groups.find((group) => group.every((one) => one.order.action === end.action && !one.notCancellableHere)) ?? [];

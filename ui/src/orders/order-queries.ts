@@ -34,10 +34,7 @@ export const staleStopsQuery = (id: string) => ({
     // In this order: a stop that is filled meanwhile is no longer among the orders.
     const { positions } = await get<{ positions: JsonPosition[] }>(`${accountPath(id)}/positions`);
     const { orders } = await get<{ orders: JsonOrder[] }>(`${accountPath(id)}/orders`);
-    return ordersSellingTooMuch(
-      orders.filter(({ order }) => waitsForTrigger(order.orderType)),
-      positions,
-    );
+    return ordersSellingTooMuch(orders, positions).filter(({ order }) => waitsForTrigger(order.orderType));
   },
   refetchInterval: every(60_000),
 });

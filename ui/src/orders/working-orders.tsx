@@ -21,11 +21,11 @@ export function WorkingOrders({ account }: { account: Account }) {
   const [cancelled, setCancelled] = useState<string>();
   const [changed, setChanged] = useState<JsonOrder>();
   const { data: holdings } = usePositions(account.id);
-  const sellsTooMuch = (order: JsonOrder): boolean =>
-    holdings !== undefined && ordersSellingTooMuch([order], holdings.positions).length > 0;
+  const waiting = useWorkingOrders(account.id);
+  const sellingTooMuch = holdings && waiting.data ? ordersSellingTooMuch(waiting.data.orders, holdings.positions) : [];
   return (
     <>
-      <Answer of={useWorkingOrders(account.id)}>
+      <Answer of={waiting}>
         {({ orders }) =>
           orders.length === 0 ? (
             <p class="quiet">No order is known to wait at the broker.</p>
@@ -35,7 +35,7 @@ export function WorkingOrders({ account }: { account: Account }) {
                 <li key={order.orderId} class="row">
                   <span>
                     <OrderText of={order} />
-                    {sellsTooMuch(order) && <span class="needs"> · sells more than you hold</span>}
+                    {sellingTooMuch.includes(order) && <span class="needs"> · sells more than you hold</span>}
                   </span>
                   {order.notCancellableHere ? (
                     <span class="quiet">Placed in the broker’s app or by another program: cancel it there</span>
