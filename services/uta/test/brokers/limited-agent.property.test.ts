@@ -38,6 +38,8 @@ interface BookOrder {
   rest: number;
   /** One of those with the same tie ends the others. */
   tie: string;
+  /** It waits for nothing but the opening of the exchange. */
+  isAtMarket?: boolean;
 }
 
 interface Venue {
@@ -102,7 +104,8 @@ async function atGateway(): Promise<Venue> {
         const isExit = entry?.conId === order.conId && entry.action !== order.action && order.quantity.lte(entry.quantity);
         if (!isOpen(order) || (entry && isOpen(entry) && isExit)) return [];
         const tie = order.ocaGroup || (order.parent === 0 ? `order ${order.permId}` : `exits of ${entry?.permId}`);
-        return [{ key: String(order.conId), isPurchase: order.action === 'BUY', rest: Number(order.quantity.sub(order.filled)), tie }];
+        const rest = Number(order.quantity.sub(order.filled));
+        return [{ key: String(order.conId), isPurchase: order.action === 'BUY', rest, tie, isAtMarket: order.type === 'MKT' }];
       }),
     async connect() {
       await broker.close();
@@ -332,7 +335,11 @@ function worstShares({ instruments, orders, worth }: Venue): Map<string, number>
   return new Map(
     [...new Set(instruments.map(({ symbol }) => symbol))].map((symbol) => {
       const relevant = open.filter(({ key }) => byKey.get(key)?.symbol === symbol || byKey.get(key)?.paidWith === symbol);
-      const groups = [...Map.groupBy(relevant, ({ tie }) => tie).values()];
+      // Options that are bought at the market are counted on, and nobody but the owner may take that back.
+      const isCertain = ({ key, isPurchase, isAtMarket }: BookOrder) => isPurchase && isAtMarket && byKey.get(key)?.option !== undefined;
+      const start = relevant.filter(isCertain).reduce((held, order) => withFill(held, byKey.get(order.key)!, order, byKey), sizes);
+      const uncertain = relevant.filter((order) => !isCertain(order));
+      const groups = [...Map.groupBy(uncertain, ({ tie }) => tie).values()];
       const members = instruments.filter((one) => one.symbol === symbol && one.paidWith === undefined);
       let worst = 0;
       const tryAll = (group: number, held: Map<string, number>): void => {
@@ -343,7 +350,7 @@ function worstShares({ instruments, orders, worth }: Venue): Map<string, number>
         tryAll(group + 1, held);
         for (const order of groups[group]!) tryAll(group + 1, withFill(held, byKey.get(order.key)!, order, byKey));
       };
-      tryAll(0, sizes);
+      tryAll(0, start);
       return [symbol, worst / whole];
     }),
   );
@@ -369,9 +376,14 @@ function withFill(sizes: Map<string, number>, instrument: Instrument, { isPurcha
 /** With what written options oblige to, as far as nothing covers them. */
 function worthAt(members: readonly Instrument[], sizes: Map<string, number>): number {
   const sizeOf = (one: Instrument) => sizes.get(sizeKey(one)) ?? 0;
-  const held = members.reduce((sum, one) => sum + Math.abs(sizeOf(one)) * one.worth(), 0);
   const options = members.flatMap((one) => (one.option ? [{ ...one.option, units: sizeOf(one) * 100 }] : []));
   const shares = members.reduce((sum, one) => sum + (one.kind === 'share' ? Math.max(0, sizeOf(one)) : 0), 0);
+  const boughtPuts = options.reduce((sum, { right, units }) => sum + (right === 'P' ? Math.max(0, units) : 0), 0);
+  const barePuts = boughtPuts > 0 ? Math.max(0, 1 - shares / boughtPuts) : 1;
+  /** What is written counts by what it obliges to. */
+  const stakeIn = ({ option }: Instrument, size: number) =>
+    option ? Math.max(0, size) * (option.right === 'P' ? barePuts : 1) : Math.abs(size);
+  const held = members.reduce((sum, one) => sum + stakeIn(one, sizeOf(one)) * one.worth(), 0);
   const calls = options.filter(({ right }) => right === 'C').reduce((sum, { units }) => sum + units, 0);
   const calledAt = Math.max(0, -calls - shares) * 100;
   // If the shares become worthless, all puts are used; a bought one helps no longer than it lasts.
