@@ -336,9 +336,10 @@ function worstShares({ instruments, orders, worth }: Venue): Map<string, number>
     [...new Set(instruments.map(({ symbol }) => symbol))].map((symbol) => {
       const relevant = open.filter(({ key }) => byKey.get(key)?.symbol === symbol || byKey.get(key)?.paidWith === symbol);
       // Options that are bought at the market are counted on, and nobody but the owner may take that back.
-      const isCertain = ({ key, isPurchase, isAtMarket }: BookOrder) => isPurchase && isAtMarket && byKey.get(key)?.option !== undefined;
-      const start = relevant.filter(isCertain).reduce((held, order) => withFill(held, byKey.get(order.key)!, order, byKey), sizes);
-      const uncertain = relevant.filter((order) => !isCertain(order));
+      const { certain = [], uncertain = [] } = Object.groupBy(relevant, ({ key, isPurchase, isAtMarket }) =>
+        isPurchase && isAtMarket && byKey.get(key)?.option ? 'certain' : 'uncertain',
+      );
+      const start = certain.reduce((held, order) => withFill(held, byKey.get(order.key)!, order, byKey), sizes);
       const groups = [...Map.groupBy(uncertain, ({ tie }) => tie).values()];
       const members = instruments.filter((one) => one.symbol === symbol && one.paidWith === undefined);
       let worst = 0;
