@@ -90,8 +90,8 @@ test.skipIf(!hasSshServer || !hasCurl)(
   },
 );
 
-/** The process that holds the connection over which a release is installed. */
+/** The process that holds the connection over which a release is installed: no other command runs there then. */
 function installingSsh(directory: string): number {
-  const found = runningProcesses().find(({ command }) => command.includes(`ssh -F ${directory}/`) && command.includes('brivora-install'));
+  const found = runningProcesses().find(({ command }) => command.includes(`ssh -F ${directory}/`) && command.includes('sh -c'));
   return found?.pid ?? Number.NaN;
 }

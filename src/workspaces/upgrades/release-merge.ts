@@ -17,7 +17,6 @@ export interface ReleaseMerge {
 
 export function createReleaseMerges(git: Git) {
   const run = (dir: string, args: readonly string[], options: GitOptions = {}) => git.run(args, dir, { ...GIT_LIMITS, ...options });
-  const isTrue = async (dir: string, args: readonly string[]) => (await git.exec(args, dir, GIT_LIMITS)).exitCode === 0;
   const changedPaths = async (dir: string, ...which: readonly string[]) =>
     pathsIn(await run(dir, ['diff', '--name-only', '--no-renames', '-z', ...which]));
 
@@ -27,8 +26,8 @@ export function createReleaseMerges(git: Git) {
    */
   async function findBase(dir: string, installed: string, release: string): Promise<Pick<ReleaseMerge, 'wasTakenBack'> & { base: string }> {
     const shared = (await git.exec(['merge-base', 'HEAD', release], dir, GIT_LIMITS)).stdout.trim();
-    const holdsNewer = shared !== '' && !(await isTrue(dir, ['merge-base', '--is-ancestor', shared, installed]));
-    if (!holdsNewer) return { base: installed, wasTakenBack: false };
+    const { exitCode } = await git.exec(['merge-base', '--is-ancestor', installed, shared], dir, GIT_LIMITS);
+    if (shared === installed || exitCode !== 0) return { base: installed, wasTakenBack: false };
     const [brought, changedHere] = await Promise.all([changedPaths(dir, installed, shared), changedPaths(dir, installed, 'HEAD')]);
     const wasTakenBack = brought.some((path) => !changedHere.includes(path));
     return { base: wasTakenBack ? installed : shared, wasTakenBack };
