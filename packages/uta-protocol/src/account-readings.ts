@@ -3,7 +3,15 @@ import { Decimal } from 'decimal.js';
 import type { ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { AccountInfo, OpenOrder, Quote } from './broker.ts';
 import { needsRate, type DollarRates } from './currency-worth.ts';
-import { decimalIfSet, positionOf, unfilledQuantity, signedSize, type HeldPosition, type WaitingOrder } from './holding.ts';
+import {
+  decimalIfSet,
+  positionOf,
+  unfilledQuantity,
+  unfilledSumOfGroups,
+  signedSize,
+  type HeldPosition,
+  type WaitingOrder,
+} from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
 import type { LimitSetting } from './limits.ts';
@@ -103,7 +111,8 @@ export const quantityStepOf = (details: ContractDetails | null): string =>
 /**
  * Which positions the operations end, whole or in part, as a text. When `endsOthersThanRead` by the time they are sent, the owner has to decide
  * anew: a close without a quantity takes all that is held by then, one with a quantity buys where the position has turned round, and a sale
- * opens a short position where a stop has sold the shares before it. Coins are never short. Undefined while the positions aren't known.
+ * opens a short position where a stop has sold the shares before it, or so many that they no longer do for all sales together. Coins are never
+ * short. Undefined while the positions aren't known.
  */
 export function endedPositionsTextOf(operations: readonly JsonOperation[], positions: AccountReadings['positions']): string | undefined {
   const closes = closesIn(operations);
@@ -114,13 +123,17 @@ export function endedPositionsTextOf(operations: readonly JsonOperation[], posit
     const size = sizeOf(contract).mul(order.action === 'SELL' ? 1 : -1);
     return size.gt(0) && unfilledQuantity(order).lte(size);
   });
+  const areTooMany = ({ contract, order }: (typeof orders)[number]) => {
+    const together = ending.filter((one) => one.contract.nerithId === contract.nerithId && one.order.action === order.action);
+    return unfilledSumOfGroups(together).gt(sizeOf(contract).abs());
+  };
   return [
     ...closes.map(({ contract, quantity }) => {
       const size = sizeOf(contract);
       const closed = quantity === undefined ? size : Decimal.min(size.abs(), quantity).mul(Decimal.sign(size));
       return `${contract.nerithId} ${closed.toFixed()}`;
     }),
-    ...ending.map(({ contract, order }) => `${contract.nerithId} ${order.action}`),
+    ...ending.map((one) => `${one.contract.nerithId} ${one.order.action}${areTooMany(one) ? '+' : ''}`),
   ].join();
 }
 
