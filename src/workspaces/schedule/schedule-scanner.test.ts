@@ -153,7 +153,8 @@ test.for([
   ['without its schedule', () => 'status: todo'],
   ['on another schedule', (settings: string) => (settings === once ? 'status: todo' : 'when: { kind: every, every: 9000h }')],
   ['away with its workspace', undefined],
-] as const)('what would have run while an Issue was %s does not when it is back, also after a restart', async ([, changed]) => {
+  ['away with its workspace, which is restored before the first scan,', undefined, true],
+] as const)('what would have run while an Issue was %s does not when it is back, also after a restart', async ([, changed, isSoon]) => {
   const issues = { 'b/daily': daily(), 'b/often': every4h, 'b/once': once };
   const change = async (into: (settings: string) => string) => {
     for (const [name, settings] of Object.entries(issues)) await home.write(name, into(settings));
@@ -172,7 +173,7 @@ test.for([
   ]);
   const markers = await home.openMarkers((_, issueId) => runs.get(issueId));
   await using later = await scheduler({}, { markers, registry: home.registry });
-  if (changed === undefined) await later.at(49 * HOUR);
+  if (changed === undefined && !isSoon) await later.at(49 * HOUR);
   home.registry.list = list;
   await change((settings) => settings);
   expect(await later.at(50 * HOUR)).toEqual([]);

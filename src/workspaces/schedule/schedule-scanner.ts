@@ -132,6 +132,8 @@ export class ScheduleScanner {
   #snapshot: ScheduleSnapshot | null = null;
   #scanning = false;
   #lastScanAt: number | undefined;
+  /** As of the last scan, or of the start before the first one. A workspace that comes later may have been away for weeks. */
+  #lastWorkspaces: ReadonlySet<string>;
   /** In how many scans each run was at work. While the computer sleeps there are none. */
   #scansOfRuns = new Map<string, number>();
   /** Whether the last scan wanted to keep the markers of an Issue. */
@@ -142,6 +144,7 @@ export class ScheduleScanner {
     this.#options = options;
     this.#clock = clock;
     this.#intervalMs = intervalMs;
+    this.#lastWorkspaces = new Set(options.registry.list().map(({ id }) => id));
     const onTick = () => {
       refreshLocalTimezone();
       return this.scan({ waitForDispatch: false }).catch((err: unknown) => options.log.warn('schedule.scan_failed', { err }));
@@ -207,6 +210,7 @@ export class ScheduleScanner {
       await markers.prune((key) => isKept(key) || isKeptByEarlierScan(key));
       this.#snapshot = { workspaces: scanned.map(({ row }) => row()) };
       this.#lastScanAt = at;
+      this.#lastWorkspaces = new Set(workspaces.map(({ wsId }) => wsId));
     } finally {
       this.#scanning = false;
     }
@@ -245,7 +249,7 @@ export class ScheduleScanner {
     await this.#options.observeIssues(workspace, read).catch((err: unknown) => log.warn('schedule.observation_failed', { wsId, err }));
     const scheduled = scheduledIn(wsId, read, extraDesks);
     const moment = ({ id }: ScheduledIssue) => ({ marks: markers.marks(wsId, id), now: at });
-    const isBack = this.#snapshot?.workspaces.every((last) => last.wsId !== wsId) === true;
+    const isBack = !this.#lastWorkspaces.has(wsId);
     const changed = read.issues.filter((issue) => {
       const isClosed = !isFireable(issue) || extraDesks.has(deskKey(wsId, issue.id));
       return markers.follow(wsId, issue, { now: at, newSince, changedSince: at - this.#intervalMs, isBack, isClosed });
