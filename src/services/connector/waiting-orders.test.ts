@@ -145,8 +145,11 @@ test('he hears once that an order of which he was told was dropped', async () =>
   const nothing = { staged: [], pendingHash: null };
   it.change({ ...nothing, dropped: { hash: '1', message: '', timestamp: '' } });
   it.restart();
+  it.cutOff.add('slack');
   const gone = expect.stringMatching(/: No longer waits, and was not sent[^]*Buy 1 AAPL/);
-  expect(await it.after(10)).toEqual([gone, gone]);
+  expect(await it.after(10)).toEqual([gone]);
+  it.cutOff.clear();
+  expect(await it.after(10)).toEqual([gone]);
   it.restart();
   expect(await it.after(10)).toEqual([]);
   it.prepare('2');

@@ -56,10 +56,11 @@ export function createWaitingOrderNews({ home, accounts, client, mayAgentsSend, 
     const { pendingHash, pendingSince = '', dropped } = status;
     const last = told[id];
     if (last !== undefined && last.hash === dropped?.hash) {
-      delete told[id];
       const text = `No longer waits, and was not sent, since trading was started anew:\n\n${last.text}\n\nIf you still want it, ask for it again.`;
-      await Promise.all(last.chats.map((chat) => send(chat, `${last.hash} dropped`, text)));
-      await writeJson(file, told);
+      const reached = await Promise.all(last.chats.map((chat) => send(chat, `${last.hash} dropped`, text)));
+      last.chats = last.chats.filter((_, index) => !reached[index]);
+      if (last.chats.length === 0) delete told[id];
+      if (reached.includes(true)) await writeJson(file, told);
     }
     if (pendingHash === null || !isLeftToOwner(status, await mayAgentsSend())) return;
     const waitedMs = Math.abs(clock.now() - Date.parse(pendingSince)); // the clock may have been set back since
