@@ -13,10 +13,11 @@ import { headlessFailureSummary, readHeadlessStderr } from './headless/run-failu
 import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from './headless/task-registry.ts';
 import type { HeadlessStructuredOutput } from './headless/structured-output.ts';
 import { readStructuredOutput } from './headless/turn-reply.ts';
+import { assertSameAgent } from './issues/called-off.ts';
+import { readIssue } from './issues/workspace-issues.ts';
 import type { SessionRuntimeSelection } from './launch/session-runtime-binding.ts';
 import { defaultWorkspaces, type WorkspaceResolution } from './lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from './lifecycle/workspace-registry.ts';
-import type { IssueRunRequest } from './schedule/issue-run.ts';
 import type { ScheduleScanner, StartedRun } from './schedule/schedule-scanner.ts';
 import type { HeadlessDispatch } from './service/dispatch.ts';
 import type { ExecutionOrigin } from './sessions/execution.ts';
@@ -49,8 +50,6 @@ export interface ConversationAskInput {
   selection?: SessionRuntimeSelection | undefined;
   /** Fires when the caller has disconnected. A question that has not reached its Session by then is dropped: the caller will repeat it. */
   callerGone?: AbortSignal | undefined;
-  /** As that of a run: calls the question off while it waits for its Session. */
-  confirm?: IssueRunRequest['confirm'];
   /** Called before an existing Session is asked, which may take days to become free. An error calls the question off. */
   beforeAsking?: ((resumeId: string) => Promise<void> | void) | undefined;
 }
@@ -143,6 +142,14 @@ export function createWorkspaceConversationControl({
     return { status: 'unavailable', resolution };
   }
 
+  /** For what is said to whoever does an Issue: it is called off once another agent does. */
+  async function assigneeCheckOf(subject: InquirySubject | undefined): Promise<(() => Promise<void>) | undefined> {
+    if (subject?.kind !== 'issue' || (subject.relation !== 'owner' && !subject.commentId)) return undefined;
+    const workspace = registry.get(subject.workspaceId);
+    const issue = workspace && (await readIssue(workspace.dir, subject.issueId));
+    return workspace && issue && (() => assertSameAgent(workspace.dir, issue));
+  }
+
   /** Throws when the target has no agent that can answer. */
   async function ask(input: ConversationAskInput): Promise<ConversationAskResult> {
     const { prompt, target, subject, source = { kind: 'human' } } = input;
@@ -170,6 +177,7 @@ export function createWorkspaceConversationControl({
       resolution,
       ...(subject && { subject }),
     };
+    const confirm = await assigneeCheckOf(subject);
     if (session !== undefined) await input.beforeAsking?.(session.resumeId);
     const run = await service.dispatches.dispatch({
       workspace,
@@ -178,7 +186,7 @@ export function createWorkspaceConversationControl({
       origin: executionOrigin(source),
       timeoutMs: input.timeoutMs,
       callerGone: input.callerGone,
-      confirm: input.confirm,
+      confirm,
       resumeId: session?.resumeId,
       ...(subject && { inquiry: { subject, question: prompt, resolution: inquiryResolution(resolution) } }),
       selection: input.selection,

@@ -1,6 +1,7 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { refusal } from '../../core/http-error.ts';
 import type { HttpError } from '../../core/http-error.ts';
+import { CalledOffError } from '../../workspaces/issues/called-off.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
 import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
@@ -10,8 +11,8 @@ export function dispatchRefusal(error: unknown, words: { capacity: string; unexp
   const message = errorMessage(error);
   if (error instanceof HeadlessCapacityError) return refusal(429, words.capacity, message);
   if (error instanceof HeadlessResumeError && isFinal(error)) return refusal(409, `resume_${error.code}`, message);
-  const isOfSession = error instanceof HeadlessResumeError || error instanceof SessionAdmissionError;
-  return isOfSession ? refusal(409, errorCode(error) ?? '', message) : refusal(500, words.unexpected, message);
+  const isExpected = [HeadlessResumeError, SessionAdmissionError, CalledOffError].some((kind) => error instanceof kind);
+  return isExpected ? refusal(409, errorCode(error) ?? '', message) : refusal(500, words.unexpected, message);
 }
 
 /** Whether no later try can succeed either. The other routes have the same codes for it. */

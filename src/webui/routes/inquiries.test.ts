@@ -3,6 +3,7 @@ import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { manualAgents } from '#test/manual-agents.ts';
 import { routeClient } from '#test/route-client.ts';
+import { updateIssueFields } from '../../workspaces/issues/issue-changes.ts';
 import { createInquiryRoutes } from './inquiries.ts';
 
 async function inquiries() {
@@ -61,6 +62,18 @@ test('a question about an Issue goes to whom it is for', async () => {
     inquiry: { subject: { relation: 'creator' } },
   });
   expect(await at.call('GET', '/issues/desk/gold')).toMatchObject([200, { inquiries: [{ status: 'running' }] }]);
+});
+
+test('what he tells the agent of an Issue reaches it no more once another one does the Issue', async () => {
+  await using at = await inquiries();
+  await updateIssueFields(at.home.path('desk'), 'gold', { assignee: '@resume-ada' });
+  at.launches.admit = async ({ confirm }) => {
+    await updateIssueFields(at.home.path('desk'), 'gold', { assignee: '@resume-eve' }); // its Session was open for days
+    await confirm?.();
+  };
+  const asked = await at.call('POST', '/issues/desk/gold', { prompt: 'Sell half', relation: 'owner' });
+  expect(asked).toEqual([409, expect.objectContaining({ message: expect.stringContaining('given to another one meanwhile') })]);
+  expect(at.headlessTasks.count()).toBe(0);
 });
 
 test.for<[path: string, body: unknown, status: number, error: string]>([

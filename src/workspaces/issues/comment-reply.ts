@@ -6,7 +6,6 @@ import type { ConversationSource } from '../dispatch-communication.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { SessionAdmissionError } from '../sessions/launch-block.ts';
-import { assertSameAgent } from './called-off.ts';
 import { renderIssueCommentPrompt } from './comment-prompt.ts';
 import { issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE, NEW_THEN_RESUME_ASSIGNEE, sessionSignature } from './issue-assignee.ts';
 import { appendIssueComment, updateIssueCommentDelivery } from './issue-comments.ts';
@@ -22,6 +21,8 @@ export interface CommentReplyRequest {
   /** The Session that wrote the comment, if one did. */
   authorResumeId?: string | undefined;
   source: ConversationSource;
+  /** Withdraws the comment while it waits for its agent. */
+  callerGone?: AbortSignal | undefined;
   /** Called with the Session that is to answer, before it is asked: it may take days until it is free. */
   beforeAsking?: ((resumeId: string) => Promise<void>) | undefined;
 }
@@ -39,7 +40,7 @@ export type IssueCommentReplyDispatch =
  * when the Issue is assigned to one exact Session, and is a note otherwise. Never fails.
  */
 export async function dispatchIssueCommentReply(request: CommentReplyRequest): Promise<IssueCommentReplyDispatch> {
-  const { conversation, workspace, issue, comment, authorResumeId, source, beforeAsking } = request;
+  const { conversation, workspace, issue, comment, authorResumeId, source, callerGone, beforeAsking } = request;
   const [workspaceId, issueId] = [workspace.id, issue.id];
   const owner = issueAssigneeResumeId(issue.assignee);
   if (owner !== undefined && owner === authorResumeId) return { status: 'not_requested', reason: 'owner_commented' };
@@ -63,7 +64,7 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
       reconstruct: owner === undefined,
       source,
       subject: { kind: 'issue', workspaceId, issueId, relation: owner === undefined ? 'creator' : 'owner', commentId },
-      confirm: () => assertSameAgent(workspace.dir, issue),
+      callerGone,
       beforeAsking,
     });
     if (question.status === 'dispatched') return scheduledReply(question);

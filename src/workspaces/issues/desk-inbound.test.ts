@@ -253,6 +253,26 @@ test.for([
   await inbound.stop();
 });
 
+test('what somebody has written does not reach the agent once the chat has another owner', async () => {
+  await using at = await chat();
+  const inbound = at.start();
+  const free = Promise.withResolvers<void>();
+  at.launches.admit = ({ callerGone }) =>
+    Promise.race([free.promise, new Promise<never>((_, reject) => callerGone?.addEventListener('abort', () => reject(new Error('gone'))))]);
+  at.say('Sell everything');
+  await at.polled(() => at.requests.length === 1);
+  await at.clock.advance(3 * LEASE_MS); // its Session is open in a terminal
+  at.queue.length = 0; // as the chat service does with messages of an account that is no longer linked
+  await at.clock.advance(2 * LEASE_MS);
+  free.resolve();
+  at.launches.admit = async () => undefined;
+  at.say('Hello?');
+  await at.polled(() => at.queue.length === 0);
+  expect(at.requests.map(({ prompt }) => prompt)).toEqual(['Sell everything', 'Hello?']);
+  expect(at.headlessTasks.list({ limit: 9 }).map(({ prompt }) => prompt)).toEqual(['Hello?']);
+  await inbound.stop();
+});
+
 test('chats are asked for only while the connectors are switched on', async () => {
   await using at = await chat();
   at.connector.isEnabled = false;

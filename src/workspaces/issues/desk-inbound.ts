@@ -58,10 +58,10 @@ export function startDeskInbound(options: DeskInboundOptions) {
   /** The desks whose agent is just being asked, which can take days when its owner has it open. */
   const asking = new Set<string>();
   /**
-   * The messages that an agent was asked about, and whether that is settled. They may come again when the owner has moved the
-   * chat to another desk, which knows nothing of them.
+   * The messages that an agent was asked about, with what withdraws them until that is settled. They may come again when the owner has
+   * moved the chat to another desk, which knows nothing of them.
    */
-  const questions = new Map<string, boolean>();
+  const questions = new Map<string, AbortController | 'settled'>();
   /**
    * What was claimed and is not settled, oldest first, with its newest claim. It is kept and not given back while no agent can be
    * asked, which may be for ever: each claim and each return of one writes the queue to the disk.
@@ -169,20 +169,27 @@ export function startDeskInbound(options: DeskInboundOptions) {
       .catch(() => undefined);
 
   /** Gives whether the messages are settled. */
-  async function askAgent({ desk, comment }: NonNullable<MessagePlan['question']>): Promise<boolean> {
+  async function askAgent({ desk, comment }: NonNullable<MessagePlan['question']>, callerGone: AbortSignal): Promise<boolean> {
     const { wsId: workspaceId, connectorId, dir, issue } = desk;
     const key = issueKey({ workspaceId, issueId: issue.id });
     asking.add(key);
     try {
       const ask = () =>
-        dispatchIssueCommentReply({ conversation, workspace: { id: workspaceId, dir }, issue, comment, source: { kind: 'human' } });
+        dispatchIssueCommentReply({
+          conversation,
+          workspace: { id: workspaceId, dir },
+          issue,
+          comment,
+          source: { kind: 'human' },
+          callerGone,
+        });
       let reply = await ask();
       // He has read of each failure here, and away from home he has no page on which to allow another start: writing again does.
       const blocked = reply.status === 'failed' && reply.code === 'session_blocked' ? reply.delivery.targetResumeId : undefined;
       const actor = { kind: 'user', entry: 'desk-message', connectorId } as const;
       if (blocked !== undefined && (await options.allowAfterFailures(blocked, actor))) reply = await ask();
       const isForNextAgent = reply.status === 'failed' && reply.code === 'called_off';
-      if (isForNextAgent || (reply.status !== 'scheduled' && stopping.signal.aborted)) return false;
+      if (isForNextAgent || (reply.status !== 'scheduled' && (stopping.signal.aborted || callerGone.aborted))) return false;
       if (reply.status !== 'not_requested') {
         const update = await updateIssueCommentDelivery(dir, issue.id, comment.id, reply.delivery);
         if (!update.ok) log.warn('desk_inbound.delivery_failed', { connectorId, commentId: comment.id, error: update.error });
@@ -207,13 +214,14 @@ export function startDeskInbound(options: DeskInboundOptions) {
 
   async function askAndDequeue(question: NonNullable<MessagePlan['question']>): Promise<void> {
     const ids = idsOf(question.messages);
-    for (const id of ids) questions.set(id, false);
-    const isSettled = await askAgent(question).catch((err: unknown) => {
+    const caller = new AbortController();
+    for (const id of ids) questions.set(id, caller);
+    const isSettled = await askAgent(question, caller.signal).catch((err: unknown) => {
       log.warn('desk_inbound.ask_failed', { connectorId: question.desk.connectorId, err });
       return false;
     });
     for (const id of ids) {
-      if (isSettled) questions.set(id, true);
+      if (isSettled) questions.set(id, 'settled');
       else questions.delete(id);
     }
     if (isSettled) await dequeue(ids).catch(() => undefined); // the next tick tries again
@@ -225,10 +233,12 @@ export function startDeskInbound(options: DeskInboundOptions) {
     const { claimId, items } = await connector.claimInbound(stopping.signal);
     for (const message of items) claims.set(message.queueId, { claimId, until: clock.elapsed() + LEASE_MS, message });
     for (const [id, { until }] of claims) if (until <= began) claims.delete(id);
+    // The service has dropped them: the chat is linked to another account by now, or to none.
+    for (const [id, caller] of questions) if (caller !== 'settled' && !claims.has(id)) caller.abort();
     const claimedMessages = Array.from(claims.values(), ({ message }) => message);
     const done: string[] = [];
     for (const [connectorId, messages] of Map.groupBy(claimedMessages, (message) => message.connectorId)) {
-      const settled = messages.filter(({ queueId }) => questions.get(queueId));
+      const settled = messages.filter(({ queueId }) => questions.get(queueId) === 'settled');
       const open = messages.filter(({ queueId }) => !questions.has(queueId));
       done.push(...idsOf(settled));
       if (open.length === 0) continue;
