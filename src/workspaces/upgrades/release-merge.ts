@@ -97,7 +97,7 @@ export function createReleaseMerges(git: Git) {
         entry: entryAt(join(dir, path)),
       }));
       const files = brought.filter(({ entry }) => entry?.isFile()).map(({ path }) => path);
-      const input = files.map((path) => `${JSON.stringify(path)}\n`).join('');
+      const input = files.map((path) => `"${path.replaceAll(/["\\]/g, '\\$&').replaceAll('\n', '\\n')}"\n`).join('');
       const hashes = (await run(dir, ['hash-object', '--stdin-paths'], { input })).split('\n');
       const blobs = new Map(files.map((path, index) => [path, hashes[index]]));
       const merged: { path: string; isNew: boolean }[] = [];
@@ -130,12 +130,14 @@ export function createReleaseMerges(git: Git) {
   }
 
   async function withFile(dir: string, tree: string | undefined, [name = '', ...below]: string[], blob: string): Promise<string> {
-    const entries = tree === undefined ? [] : (await run(dir, ['ls-tree', '-z', tree])).split('\0').filter((entry) => entry !== '');
+    // Byte by byte, since a name needs not be UTF-8.
+    const listed = tree === undefined ? '' : (await git.exec(['ls-tree', '-z', tree], dir, GIT_LIMITS)).bytes.toString('latin1');
+    const entries = listed.split('\0').filter((entry) => entry !== '');
     const current = entries.find((entry) => entry.endsWith(`\t${name}`));
     const [, directory] = /^040000 tree (\w+)/.exec(current ?? '') ?? [];
     const entry = below.length === 0 ? `100644 blob ${blob}` : `040000 tree ${await withFile(dir, directory, below, blob)}`;
     const all = [...entries.filter((other) => other !== current), `${entry}\t${name}`];
-    return (await run(dir, ['mktree', '-z'], { input: all.map((line) => `${line}\0`).join('') })).trim();
+    return (await run(dir, ['mktree', '-z'], { input: Buffer.from(all.map((line) => `${line}\0`).join(''), 'latin1') })).trim();
   }
 
   /** Git was killed, or the disk was full, while it wrote this file or link. */

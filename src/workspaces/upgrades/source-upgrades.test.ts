@@ -5,7 +5,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { expect, test } from 'vitest';
 import { commitAll } from '../git-commit.ts';
-import { createGit } from '../git.ts';
+import { createGit, GitError } from '../git.ts';
 import { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import { legacyTemplate, type TemplateMeta } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
@@ -312,4 +312,25 @@ test('whatever became of its releases, a workspace has the one that it names, an
   await its.write('rules.md', lines('mine, merged', 'w'));
   await commitAll(git, dir, { message: 'merge by hand' });
   expect(await take()).toEqual(['1.7.0', lines('mine, merged', 'w')]);
+});
+
+test("files keep names that are no UTF-8, and a release's odd names are taken back out after a kill", async () => {
+  await using its = await sourcedWorkspace();
+  const own = Buffer.concat([Buffer.from(`${its.dir}/caf`), Buffer.from([0xe9])]);
+  await writeFile(own, 'own\n');
+  await commitAll(its.git, its.dir, { message: 'own work' });
+  const odd = 'a\u0001"b\\\n';
+  await its.publish('v1.3.0', { [odd]: 'odd\n' });
+  const { planDigest, toVersion } = await its.upgrades.plan('w', false);
+  const { run } = its.git;
+  its.git.run = async (args, ...more) => {
+    if (!args.includes('merge')) return run(args, ...more);
+    await its.write(odd, 'odd\n');
+    throw new GitError('killed');
+  };
+  await expect(its.upgrades.apply('w', false, { planDigest, targetVersion: toVersion })).rejects.toThrow('killed');
+  expect([await its.read(odd), await its.status()]).toEqual([undefined, '']);
+  its.git.run = run;
+  await its.upgrades.apply('w', false, { planDigest, targetVersion: toVersion });
+  expect([await its.read(odd), await readFile(own, 'utf8'), await its.status()]).toEqual(['odd\n', 'own\n', '']);
 });
