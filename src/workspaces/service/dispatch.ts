@@ -115,9 +115,13 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     const takeoverOrigin = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
     const endWait = waits.begin(origin.resumeId, resumeId);
     const calledOff = new AbortController();
+    let wasCalledOff = false;
     const onTick = async () => {
       const error: unknown = await assertWanted().catch((reason: unknown) => reason);
-      if (errorCode(error) === 'called_off') calledOff.abort(error);
+      const isCalledOff = errorCode(error) === 'called_off';
+      // One look is not enough: while Git works in the workspace, its Issues can be away, or as they were before.
+      if (isCalledOff && wasCalledOff) calledOff.abort(error);
+      wasCalledOff = isCalledOff;
     };
     const watch = createPump({ name: 'called-off', every: ASK_AGAIN_MS, onTick });
     watch.start();
