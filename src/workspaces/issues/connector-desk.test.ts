@@ -63,16 +63,26 @@ test.for([
 
 const deskOf = (id: string, status = 'todo') => `---\ntitle: T\nassignee: "@human"\nconnectorDesk: ${id}\nstatus: ${status}\n---\n`;
 
-test('of copied desks the first counts in which an agent answers', async () => {
+test('of copied desks the first counts in which an agent answers, and none before the one that the owner has made', async () => {
   await using home = await workspaces({
     'a/.nerith/issues/z.md': deskOf('telegram'),
     'b/.nerith/issues/a.md': deskOf('telegram'),
     'a/.nerith/issues/f.md': deskOf('feishu', 'canceled'),
     'b/.nerith/issues/f.md': deskOf('feishu'),
+    'a/.nerith/issues/btc-watch.md': deskOf('slack'),
+    'b/.nerith/issues/btc-watch.md': deskOf('slack'),
+    'b/.nerith/issues/slack-phone-desk.md': deskOf('slack'),
   });
   const desks = await findConnectorDesks(home.all.toReversed());
-  expect(desks.map(({ wsId, issue: { id } }) => `${wsId}:${id}`)).toEqual(['b:f', 'a:f', 'a:z', 'b:a']);
-  expect(extraConnectorDeskKeys(desks)).toEqual(new Set(['a:f', 'b:a']));
+  expect(desks.map(({ wsId, issue: { id } }) => `${wsId}:${id}`)).toEqual([
+    'b:f',
+    'a:f',
+    'b:slack-phone-desk',
+    'a:btc-watch',
+    'a:z',
+    'b:a',
+  ]);
+  expect(extraConnectorDeskKeys(desks)).toEqual(new Set(['a:f', 'a:btc-watch', 'b:a']));
 });
 
 test('a file that cannot be read keeps the name of a desk', async () => {

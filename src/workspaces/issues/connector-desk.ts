@@ -2,7 +2,7 @@
 import type { IssueWhen } from '../../core/schedule.ts';
 import { issueAssigneeResumeId, NEW_THEN_RESUME_ASSIGNEE } from './issue-assignee.ts';
 import { createIssue, updateIssueFields, type CreatedIssue, type UpdatedIssue } from './issue-changes.ts';
-import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
+import { connectorDeskIssueId, isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
 import { readIssueComments } from './issue-comments.ts';
 import { compareDesks, ISSUES_DIR_REL, readWorkspaceIssues, type WorkspaceIssues } from './workspace-issues.ts';
 
@@ -10,8 +10,6 @@ export const CONNECTOR_DESK_DEFAULT_WHEN = { kind: 'every', every: '4h' } as con
 /** How often the owner may have a desk woken. */
 export const CONNECTOR_DESK_CADENCES = ['1h', '2h', '4h', '8h', '12h', '24h'] as const;
 export const isConnectorDeskCadence = (value: unknown): boolean => (CONNECTOR_DESK_CADENCES as readonly unknown[]).includes(value);
-
-export const connectorDeskIssueId = (connectorId: string): string => `${connectorId}-phone-desk`;
 
 export const connectorDeskDefaultWhat = (label: string): string => `You are the chat connected to the owner through ${label}.
 

@@ -98,6 +98,9 @@ export const issueTimeoutMs = (issue: Pick<IssueRecord, 'timeout' | 'connectorDe
 
 export const isConnectorDeskIssue = ({ connectorDesk }: Pick<IssueRecord, 'connectorDesk'>): boolean => Boolean(connectorDesk);
 
+/** The desk that the owner makes for a connector's chat. */
+export const connectorDeskIssueId = (connectorId: string): string => `${connectorId}-phone-desk`;
+
 /** The connector in whose chat the agent of the Issue answers. */
 export const chatOf = ({ connectorDesk, status }: Pick<IssueRecord, 'connectorDesk' | 'status'>): string | undefined =>
   status === 'canceled' ? undefined : connectorDesk || undefined;

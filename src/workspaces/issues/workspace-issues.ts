@@ -9,7 +9,14 @@ import { UnfitFileError } from '@corvask/base/read-text.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import { isConflictCopy } from './conflict-copy.ts';
-import { chatOf, isConnectorDeskIssue, parseIssueContent, type IssueRecord, type ParsedIssue } from './issue-document.ts';
+import {
+  chatOf,
+  connectorDeskIssueId,
+  isConnectorDeskIssue,
+  parseIssueContent,
+  type IssueRecord,
+  type ParsedIssue,
+} from './issue-document.ts';
 
 export const ISSUES_DIR_REL = '.nerith/issues';
 const RETIRED_ISSUE_FILE = '.nerith/issue.json';
@@ -127,9 +134,13 @@ export async function readIssue(workspace: string, issueId: string): Promise<Iss
   }
 }
 
+/** An agent that copies the desk for an Issue of its own, with its settings, doesn't get the owner's chat with it. */
+const isCopiedDesk = ({ id, connectorDesk = '' }: IssueRecord): boolean => id !== connectorDeskIssueId(connectorDesk);
+
 /** The one order of the desks of a connector, of which the first counts: one in which no agent answers is the last. */
 export const compareDesks = (a: { wsId?: string; issue: IssueRecord }, b: { wsId?: string; issue: IssueRecord }): number =>
   Number(chatOf(a.issue) === undefined) - Number(chatOf(b.issue) === undefined) ||
+  Number(isCopiedDesk(a.issue)) - Number(isCopiedDesk(b.issue)) ||
   (a.wsId ?? '').localeCompare(b.wsId ?? '', 'en') ||
   a.issue.id.localeCompare(b.issue.id, 'en');
 
