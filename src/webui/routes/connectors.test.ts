@@ -1,4 +1,4 @@
-import { access, mkdir, rm } from 'node:fs/promises';
+import { access, copyFile, mkdir, rm } from 'node:fs/promises';
 import { updateConnectorAdapterSettings } from '#src/core/connector-config.ts';
 import { createConnectorDesks } from '#src/workspaces/service/desks.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
@@ -111,7 +111,9 @@ test('the owner turns the chat on once he is linked, changes it, and turns it of
     200,
     { desk: { issue: { what: 'Be brief.' } } },
   ]);
-  expect((await call('DELETE', '/telegram/desk'))[1]).toMatchObject({ desk: { wsId: 'w1' } });
+  const issues = page.home.path('w1/.nerith/issues');
+  await copyFile(`${issues}/telegram-phone-desk.md`, `${issues}/btc-watch.md`); // by an agent
+  expect((await call('DELETE', '/telegram/desk'))[1]).toMatchObject({ desk: { wsId: 'w1', issue: { id: 'telegram-phone-desk' } } });
   expect(await call('GET', '/telegram/desk')).toEqual([200, { desk: null }]);
   expect(await edit({ what: 'x' })).toMatchObject([404, { error: 'not_found' }]);
 });

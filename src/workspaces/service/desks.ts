@@ -76,15 +76,18 @@ export function createConnectorDesks({
         throw new ConnectorDeskError('ConnectorDeskInvalid', updated.error);
       }),
 
-    /** Gives the desk that was turned off; undefined when there was none. */
+    /** Gives the desk that was turned off; undefined when there was none. Copies of it end, too: else one of them would have the chat next. */
     disableConnectorDesk: (connectorId: string): Promise<ConnectorDesk | undefined> =>
       changes.run(async () => {
-        const desk = await connectorDesk(connectorId);
-        const workspace = desk && registry.get(desk.wsId);
-        if (desk === undefined || workspace === undefined) return undefined;
-        const disabled = await disableConnectorDesk(workspace.dir, desk.issue.id);
-        if (disabled.ok) return { ...desk, issue: disabled.issue };
-        throw new Error(disabled.reason === 'invalid' ? disabled.error : 'Chat could not be turned off');
+        let first: ConnectorDesk | undefined;
+        for (;;) {
+          const desk = await connectorDesk(connectorId);
+          const workspace = desk && registry.get(desk.wsId);
+          if (desk === undefined || workspace === undefined) return first;
+          const disabled = await disableConnectorDesk(workspace.dir, desk.issue.id);
+          if (!disabled.ok) throw new Error(disabled.reason === 'invalid' ? disabled.error : 'Chat could not be turned off');
+          first ??= { ...desk, issue: disabled.issue };
+        }
       }),
   };
 }
