@@ -51,7 +51,11 @@ const onItsWay = ({ message, hash, waitsUntil }: NonNullable<AccountStatus['send
   ...(waitsUntil && { brokerTakesNoRequestsUntil: waitsUntil }),
 });
 
-const statusAnswer = async ({ account, status }: { account: UTAAccountSDK; status: AccountStatus }, by: string | undefined) => ({
+const statusAnswer = async (
+  { account, status }: { account: UTAAccountSDK; status: AccountStatus },
+  by: string | undefined,
+  { maySend }: AgentRights,
+) => ({
   source: account.id,
   ...compactStatus(status),
   ...refusals(status),
@@ -59,7 +63,7 @@ const statusAnswer = async ({ account, status }: { account: UTAAccountSDK; statu
   ...(status.pendingHash && { awaitingApproval: awaitsDecision(status) ? pendingCommit(status, by) : null }),
   ...(status.sending && { onItsWayToTheBroker: onItsWay(status.sending) }),
   ...(status.asideBy && { draftsThatComeBackAfterIt: status.asideBy.map((author) => authorName(author, by)) }),
-  ...(status.staged.length > 0 && (await previewForAgent(account, status.staged))),
+  ...(status.staged.length > 0 && (await previewForAgent(account, status.staged, { unasked: maySend }))),
 });
 
 export function createApprovalTools(manager: UTAManagerSDK, readRights: () => Promise<AgentRights>, reports?: TradeReports) {
@@ -68,12 +72,11 @@ export function createApprovalTools(manager: UTAManagerSDK, readRights: () => Pr
       isNeverShortened: true,
       description: 'View current trading staging area status (like "git status").',
       inputSchema: z.object({ source: optionalSource() }).meta({ examples: [{ source: 'alpaca-paper' }] }),
-      execute: async ({ source }, { by }) =>
-        oneOrAll(
-          await Promise.all(
-            (await readStatuses(await requireAccounts(manager, source, manager.resolve(source)))).map((one) => statusAnswer(one, by)),
-          ),
-        ),
+      async execute({ source }, { by }) {
+        const rights = await readRights();
+        const statuses = await readStatuses(await requireAccounts(manager, source, manager.resolve(source)));
+        return oneOrAll(await Promise.all(statuses.map((one) => statusAnswer(one, by, rights))));
+      },
     }),
 
     tradingCommit: defineTool({

@@ -66,9 +66,10 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
       throw status?.pendingHash ? new Error(pendingNotice(status, by, await readRights()), { cause }) : cause;
     });
     const { operation, earlier = [], committed } = result;
+    const rights = await readRights();
     if (committed) onCommit?.({ accountId: account.id, hash: committed.hash });
     const [{ ownerReads, comesTo }, lately] = await Promise.all([
-      previewForAgent(account, [...earlier, operation], earlier.length),
+      previewForAgent(account, [...earlier, operation], { weighedBefore: earlier.length, unasked: rights.maySend }),
       'contract' in operation && decidedLately([account], by, operation.contract.symbol).catch(() => undefined),
     ]);
     return {
@@ -79,7 +80,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
       ...lately,
       ...(committed && {
         committed: { hash: committed.hash, message: committed.message, operationCount: committed.operationCount },
-        nextStep: nextStepOf([...earlier, operation], await readRights()),
+        nextStep: nextStepOf([...earlier, operation], rights),
       }),
     };
   }

@@ -237,9 +237,9 @@ export class WorstCourse {
    */
   #growthWithout(orderId: string, changed?: WaitingOrder): Growth[] {
     const situation = this.#situation;
-    if (situation.positions === undefined || situation.orders === undefined) return [unreadOutliving];
     const order = [...this.#countedAsFilled].find((one) => one.orderId === orderId);
-    if (order === undefined) return [];
+    if (order === undefined) return situation.orders ? [] : [unreadOutliving];
+    if (situation.positions === undefined || situation.orders === undefined) return [unreadOutliving];
     const legs = [true, false].map((buys): Leg => ({ contract: order.contract, buys, sells: !buys, by: 'order' }));
     const worths = () => {
       this.countWaiting();

@@ -16,14 +16,22 @@ import type { UTAAccountSDK } from './uta-account-sdk.ts';
 
 export type WeighingAccount = Pick<UTAAccountSDK, 'getOperationReadings' | 'simulated' | 'guards'>;
 
-/** The operations as the owner reads them before he decides. Other requests go on meanwhile. The first `weighedBefore` were weighed a while ago. */
+interface WeighingOptions {
+  /** So many of the first operations were weighed a while ago. */
+  weighedBefore?: number;
+  formats?: NumberFormats;
+  /** An agent may send them without the owner, and then the limits refuse more. */
+  unasked?: boolean;
+}
+
+/** The operations as the owner reads them before he decides. Other requests go on meanwhile. */
 export async function weighOperations(
   account: WeighingAccount,
   operations: readonly JsonOperation[],
-  { weighedBefore, formats = plainFormats }: { weighedBefore?: number; formats?: NumberFormats } = {},
+  { weighedBefore, formats = plainFormats, unasked = false }: WeighingOptions = {},
 ): Promise<Weighed> {
   const readings = await account.getOperationReadings(operations, weighedBefore).catch(() => unreadAccount(operations, failedReading));
-  const own = { limits: account.guards, isPaper: account.simulated, now: systemClock.now(), formats };
+  const own = { limits: account.guards, isPaper: account.simulated, now: systemClock.now(), formats, unasked };
   const weighing = new Weighing(operations, { ...readings, ...own });
   while (weighing.prepareMore()) await turn();
   for (const _ of operations) {
@@ -45,18 +53,15 @@ const closedWarning = 'The market is closed, and the broker may refuse a change.
 /** How long the state of the market is waited for. */
 const marketLimitMs = 3000;
 
-/**
- * For the agent that prepares them: what the owner will read, a line for each operation, and what all of them come to. The first `weighedBefore`
- * it has read before.
- */
+/** For the agent that prepares them: what the owner will read, a line for each operation, and what all of them come to. */
 export async function previewForAgent(
   account: WeighingAccount & Pick<UTAAccountSDK, 'getMarketClock'>,
   operations: readonly JsonOperation[],
-  weighedBefore = 0,
+  options: WeighingOptions = {},
 ) {
   const changes = operations.some(({ action }) => action === 'modifyOrder');
   const [weighed, market] = await Promise.all([
-    weighOperations(account, operations, { weighedBefore }),
+    weighOperations(account, operations, options),
     changes ? resultIfWithin(account.getMarketClock(), marketLimitMs, systemClock) : undefined,
   ]);
   const ownerReads = weighed.operations.map(({ operation, words, warnings, isCoin }) => {

@@ -1,4 +1,4 @@
-// Random commits at every engine: what the owner reads of a limit before he decides is what the limit does.
+// Random commits at every engine: what the owner, or an agent that sends by itself, reads of a limit before is what the limit does.
 import { pause } from '@corvask/base/clock.ts';
 import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
 import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
@@ -75,25 +75,27 @@ async function stage(account: UnifiedTradingAccount, nerithId: string, wanted: W
   }
 }
 
-test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner reads that it will', async (name) => {
+const commit = fc.record({ wanted: fc.array(operation, { minLength: 1, maxLength: 3 }), unasked: fc.boolean() });
+
+test.for(Object.keys(engines))('at %s the limit refuses exactly what was read that it will', async (name) => {
   await fc.assert(
-    fc.asyncProperty(fc.array(fc.array(operation, { minLength: 1, maxLength: 3 }), { minLength: 2, maxLength: 6 }), async (commits) => {
+    fc.asyncProperty(fc.array(commit, { minLength: 2, maxLength: 6 }), async (commits) => {
       const engine = await engines[name]!();
       await using opened = await openServed(engine, [sizeLimit]);
       const { account, sdk } = opened;
-      for (const wanted of commits) {
+      for (const { wanted, unasked } of commits) {
         if (name !== 'paper') await pause(10_000, engine.clock!); // until then a limit counts what may have filled untold
         for (const one of wanted) {
           await stage(account, `${engine.broker.id}|${engine.keys[one.which % engine.keys.length]}`, one).catch(() => undefined);
         }
         const { staged } = await sdk.status();
         if (staged.length === 0) continue;
-        const { operations } = await weighOperations(sdk, staged);
+        const { operations } = await weighOperations(sdk, staged, { unasked });
         const reads = operations.map(
           ({ words, verdict }) => `${words.deed} ${words.price}: ${'reason' in verdict ? verdict.reason : 'passes'}`,
         );
         const { hash } = account.commit('random');
-        await account.push(hash);
+        await account.push(hash, unasked ? '@agent' : undefined);
         const results = account.git.show(hash)?.results ?? [];
         // What comes after an order that the broker has refused is another matter.
         const refusedAt = results.findIndex(({ success, error }) => !success && !error?.startsWith('[guard:'));
