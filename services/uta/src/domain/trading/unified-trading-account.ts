@@ -45,7 +45,7 @@ import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
 import { isStop } from './git/lost-stops.ts';
-import { newestOf } from './git/order-record.ts';
+import type { LedgerOrder } from './git/order-record.ts';
 import { simulatePriceChange } from './git/price-simulation.ts';
 import { TradingGit, type TradingGitConfig } from './git/trading-git.ts';
 import { createGuardPipeline, resolveGuards } from './guards/guard-pipeline.ts';
@@ -185,7 +185,7 @@ export class UnifiedTradingAccount {
           : undefined,
       lastPositions: () => this.reader.lastPositions,
       orderElsewhere: (orderId: string) => this.reader.ordersElsewhere.find((open) => open.orderId === orderId),
-      readOrder: (orderId: string) => this.#readOrder(this.#newestId(orderId)),
+      readOrder: (orderId: string) => this.#readOrder(this.git.orders.newestId(orderId)),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
     if (this.beganAnewAt) this.git.positionBook.close();
@@ -401,20 +401,19 @@ export class UnifiedTradingAccount {
   }
 
   #isStop(orderId: string): boolean {
-    const order = this.#orderAsTold(orderId);
-    return order !== undefined && isStop(order);
+    const told = this.orderAsTold(orderId);
+    return told !== undefined && isStop(told.order);
   }
 
   /** By what was told of it last. */
-  #orderAsTold(orderId: string) {
-    const { terms } = this.git.orders.find(orderId) ?? {};
-    return terms?.order ?? this.reader.ordersElsewhere.find((open) => open.orderId === orderId)?.order;
+  orderAsTold(orderId: string): LedgerOrder | OpenOrder | undefined {
+    return this.git.orders.find(orderId)?.terms ?? this.reader.ordersElsewhere.find((open) => open.orderId === orderId);
   }
 
   /** What these orders are for, so that they can be changed back. */
   quantitiesOf(orderIds: readonly string[]): { orderId: string; totalQuantity: string }[] {
     return orderIds.flatMap((orderId) => {
-      const quantity = decimalIfSet(this.#orderAsTold(orderId)?.totalQuantity);
+      const quantity = decimalIfSet(this.orderAsTold(orderId)?.order.totalQuantity);
       return quantity ? [{ orderId, totalQuantity: quantity.toFixed() }] : [];
     });
   }
@@ -430,16 +429,10 @@ export class UnifiedTradingAccount {
    */
   async changeAtOnce(params: ModifyOrderParams, message: string, until: number): Promise<PushResult> {
     await this.connection.isReachable(reachWaitMs);
-    const modify = { ...params, orderId: this.#newestId(params.orderId) };
+    const modify = { ...params, orderId: this.git.orders.newestId(params.orderId) };
     const change = this.#changeToSend(modify);
     await this.assertChangeFeasible({ modify }, []);
     return this.sendAheadOfPending([change], message, until);
-  }
-
-  /** A change may have made a new order of it. */
-  #newestId(orderId: string): string {
-    const order = this.git.orders.find(orderId);
-    return order ? newestOf(order).ref.orderId : orderId;
   }
 
   /** The owner's own cancellation, which nothing else may hold up for long: the broker may take it although the account cannot be read. */

@@ -98,6 +98,12 @@ export class LedgerOrders {
     return this.#byId.get(orderId);
   }
 
+  /** The id of an order by now: a change may have made a new one of it. */
+  newestId(orderId: string): string {
+    const order = this.find(orderId);
+    return order ? newestOf(order).ref.orderId : orderId;
+  }
+
   /**
    * Orders that work as far as the ledger knows, and those replaced after `since`, which may have filled a part before. Oldest first. Those
    * replaced earlier are forgotten: a later call can't go further back.
