@@ -1,5 +1,6 @@
 // Tells whether a key works with a model at an endpoint: one tiny request, whose answer is shown to the owner.
 import { jsonValue } from '@corvask/base/json-value.ts';
+import { withoutSecrets } from '@corvask/base/redact.ts';
 import * as z from 'zod';
 import { credentialWireShapeEnum, type CredentialWireShape } from '#src/core/credential.ts';
 import { EndpointRequestError, requestEndpoint, type EndpointAnswer } from './endpoint-request.ts';
@@ -143,6 +144,6 @@ function errorDetail({ text, statusText }: EndpointAnswer, apiKey: string): stri
   const message = errorSchema.safeParse(jsonValue(text)).data?.error.message;
   const detail = message ?? (text.trim() || statusText);
   // Some endpoints repeat the key that they refuse.
-  const shown = apiKey.length < 8 ? detail : detail.replaceAll(apiKey, '[REDACTED]');
+  const shown = apiKey.length < 8 ? detail : withoutSecrets(detail, [apiKey]);
   return shown.slice(0, message === undefined ? 500 : 2000);
 }

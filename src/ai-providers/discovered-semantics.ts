@@ -1,3 +1,4 @@
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import { membersOf } from '@corvask/base/is-record.ts';
 import { asTokenCount, isModelReasoningEffort, MODEL_REASONING_EFFORTS, type ModelSemantics } from './model-semantics.ts';
 
@@ -11,12 +12,7 @@ const flag = (value: unknown): boolean | undefined => (typeof value === 'boolean
 /** The facts that one entry of a live model list tells; undefined when it tells none. */
 export function discoverModelSemantics(value: unknown, protocol: SemanticsProtocol): ModelSemantics | undefined {
   const item = membersOf(value);
-  const { contextWindow, maxOutputTokens, reasoning } = readers[protocol](item);
-  const semantics: ModelSemantics = {
-    ...(contextWindow !== undefined && { contextWindow }),
-    ...(maxOutputTokens !== undefined && { maxOutputTokens }),
-    ...(reasoning && { reasoning }),
-  };
+  const semantics: ModelSemantics = filledMembers(readers[protocol](item));
   return Object.keys(semantics).length === 0 ? undefined : semantics;
 }
 

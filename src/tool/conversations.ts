@@ -8,7 +8,7 @@ import type { ToolCallOptions } from '../core/tool-center.ts';
 import type { ConversationReadResult } from '../workspaces/conversation-control.ts';
 import type { ConversationTarget } from '../workspaces/conversation.ts';
 import type { InquirySubject } from '../workspaces/dispatch-communication.ts';
-import type { SessionRuntimeSelection } from '../workspaces/launch/session-runtime-binding.ts';
+import { selectionOf, type SessionRuntimeSelection } from '../workspaces/launch/session-runtime-binding.ts';
 import { originOfInboxEntry } from '../workspaces/tool-caller.ts';
 import { callingSession } from './tool-origin.ts';
 import { workspaceIdOf } from './workspace-names.ts';
@@ -107,20 +107,14 @@ type ConverseArguments = AskArguments &
   Partial<z.output<z.ZodObject<typeof targetFields>>>;
 
 async function askAndAwait(args: ConverseArguments, context: WorkspaceToolContext, options: ToolCallOptions): Promise<object> {
-  const { inboxId, credential, credentialSource, model, effort } = args;
+  const { inboxId, credential, credentialSource } = args;
   if (credential !== undefined && credentialSource !== undefined) {
     throw new ToolRefusal('credential and credential-source are mutually exclusive');
   }
-  const selection = {
-    ...(credential !== undefined && { credentialSlug: credential }),
-    ...(credentialSource && { credentialSource }),
-    ...(model !== undefined && { model }),
-    ...(effort && { reasoningEffort: effort }),
-  };
-  const chosen = Object.keys(selection).length > 0 ? { selection } : {};
+  const selection = selectionOf(args);
   const target = targetOf(args, context);
-  if (inboxId !== undefined) return askAboutInboxEntry(inboxId, args, context, options, chosen);
-  return askAgent({ ...chosen, target }, args, context, options);
+  if (inboxId !== undefined) return askAboutInboxEntry(inboxId, args, context, options, selection);
+  return askAgent({ target, selection }, args, context, options);
 }
 
 /** The one target that the arguments name. */
@@ -149,7 +143,7 @@ export async function askAboutInboxEntry(
   args: AskArguments,
   context: WorkspaceToolContext,
   options: ToolCallOptions,
-  choice: Pick<Question, 'selection'> = {},
+  selection?: SessionRuntimeSelection,
 ): Promise<object> {
   const entry = await context.inboxStore.get(id);
   if (entry === null) throw new ToolRefusal(`inbox entry not found: ${id}`);
@@ -158,7 +152,7 @@ export async function askAboutInboxEntry(
   const target: ConversationTarget = sender
     ? { kind: 'resume', resumeId: sender.resumeId }
     : { kind: 'inbox', inboxEntryId: id, workspaceId };
-  return askAgent({ ...choice, target, subject: { kind: 'inbox', entryId: id } }, args, context, options);
+  return askAgent({ target, selection, subject: { kind: 'inbox', entryId: id } }, args, context, options);
 }
 
 interface Question {

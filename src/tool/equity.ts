@@ -1,5 +1,6 @@
 // Research on companies: each tool is one query, with the provider that answers it best.
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import * as z from 'zod';
 import type { MarketDataClient, Query } from '../domain/market-data/clients/market-data-client.ts';
@@ -11,10 +12,6 @@ type EquityClient = MarketDataClient<'equity'>;
 const findSymbolAdvice = 'If you are not sure of the symbol, find it with marketSearchForResearch first.';
 const symbol = z.string().describe('Ticker symbol or name, e.g. "AAPL", "Microsoft"');
 const period = z.enum(['annual', 'quarter']).optional();
-
-/** The inputs that were given; an empty text counts as none. */
-const presentInputs = (input: Query): Row =>
-  Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined && value !== ''));
 
 const taiwaneseSymbol = /\d{3,6}[a-z]?\.two?$/i;
 
@@ -82,7 +79,7 @@ export function createEquityTools(equity: EquityClient, findSymbol: FindSymbol) 
         limit: wholeNumber.optional().describe('Number of periods to return (default: 5)'),
       },
       { symbol: 'AAPL', type: 'income', period: 'annual', limit: 5 },
-      ({ type, ...input }) => equity[statements[type]]({ ...presentInputs(input), provider: 'yfinance' }),
+      ({ type, ...input }) => equity[statements[type]]({ ...filledMembers(input), provider: 'yfinance' }),
     ),
 
     equityGetRatios: tool(
@@ -98,7 +95,7 @@ export function createEquityTools(equity: EquityClient, findSymbol: FindSymbol) 
         ttm: z.enum(['include', 'exclude', 'only']).optional().describe('The TTM snapshot beside the history (default: include)'),
       },
       { symbol: 'AAPL', period: 'annual', limit: 5 },
-      (input) => fmpElseYfinance((provider) => equity.getFinancialRatios({ ttm: 'include', ...presentInputs(input), provider })),
+      (input) => fmpElseYfinance((provider) => equity.getFinancialRatios({ ttm: 'include', ...filledMembers(input), provider })),
     ),
 
     equityGetEarningsCalendar: tool(
@@ -109,14 +106,14 @@ export function createEquityTools(equity: EquityClient, findSymbol: FindSymbol) 
         end_date: z.string().optional().describe('End date in YYYY-MM-DD format'),
       },
       { symbol: 'AAPL' },
-      (input) => equity.getCalendarEarnings({ ...presentInputs(input), provider: 'fmp' }),
+      (input) => equity.getCalendarEarnings({ ...filledMembers(input), provider: 'fmp' }),
     ),
 
     equityGetInsiderTrading: tool(
       `Get the recent buys and sells of a company's executives, directors and major holders.\n\n${findSymbolAdvice}`,
       { symbol, limit: wholeNumber.optional().describe('Number of transactions to return (default: 20)') },
       { symbol: 'AAPL', limit: 20 },
-      (input) => fmpElseYfinance((provider) => equity.getInsiderTrading({ ...presentInputs(input), provider })),
+      (input) => fmpElseYfinance((provider) => equity.getInsiderTrading({ ...filledMembers(input), provider })),
     ),
 
     equityGetShortInterest: tool(

@@ -75,3 +75,9 @@ function headerValue(text: string, start: number): [from: number, to: number] {
   const [, scheme = '', secret = ''] = value.exec(text) ?? [];
   return [start + scheme.length, start + scheme.length + secret.length];
 }
+
+/** Takes these secrets out of a text, also as they stand in an address. */
+export const withoutSecrets = (text: string, secrets: readonly string[]): string =>
+  secrets
+    .flatMap((secret) => [secret, encodeURIComponent(secret.toWellFormed())])
+    .reduce((rest, secret) => rest.replaceAll(secret, '[REDACTED]'), text);

@@ -2,6 +2,7 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
+import { withoutSecrets } from '@corvask/base/redact.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { providerFetch, requireSuccess, ParallelRequestLimiter, unknownFormError } from './provider-requests.ts';
 import type { Provider, ProviderCall, Row, VendorMeta } from './provider.ts';
@@ -94,9 +95,8 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
     try {
       return await Promise.race([task(call), late]);
     } catch (error) {
-      if (error instanceof MarketDataError) {
-        for (const key of Object.values(credentials)) if (key.length > 4) error.message = error.message.replaceAll(key, '[REDACTED]');
-      }
+      const keys = Object.values(credentials).filter(({ length }) => length > 4);
+      if (error instanceof MarketDataError) error.message = withoutSecrets(error.message, keys);
       throw error;
     } finally {
       stopTimer?.();

@@ -4,7 +4,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { innermostCause } from '@corvask/base/innermost-cause.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
-import { redact } from '@corvask/base/redact.ts';
+import { redact, withoutSecrets } from '@corvask/base/redact.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { noteChange, OrderRefused, UnsentError } from '@corvask/uta-protocol/order-sending.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
@@ -89,7 +89,7 @@ export class AlpacaClient {
     if (error instanceof ApiError && error.status === 429) return 'Alpaca has had too many requests: try again in a minute';
     if (error instanceof ApiError && /^\s*(<|$)/.test(error.message)) return `Alpaca answered ${error.status}`;
     const cause = error instanceof FetchError ? innermostCause(error.cause) : error;
-    return redact(this.#secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), errorMessage(cause))).slice(0, 300);
+    return redact(withoutSecrets(errorMessage(cause), this.#secrets)).slice(0, 300);
   };
 
   #brokerError(error: unknown): BrokerError {

@@ -1,4 +1,5 @@
 // What options there are on a share, and what they cost. They are not traded here.
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { OptionFilters } from '@corvask/uta-protocol/broker.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { AlpacaClient } from './alpaca-client.ts';
@@ -17,10 +18,7 @@ function expiryRange(expiry: string | undefined): { expirationDateGte?: Date; ex
 const queryOf = ({ expiry, right, strikeMin, strikeMax, limit, pageToken }: OptionFilters) => ({
   ...expiryRange(expiry),
   ...(right && { type: right === 'C' ? ('call' as const) : ('put' as const) }),
-  ...(strikeMin !== undefined && { strikePriceGte: strikeMin }),
-  ...(strikeMax !== undefined && { strikePriceLte: strikeMax }),
-  ...(limit !== undefined && { limit }),
-  ...(pageToken && { pageToken }),
+  ...filledMembers({ strikePriceGte: strikeMin, strikePriceLte: strikeMax, limit, pageToken }),
 });
 
 const dayOf = (date: Date | undefined) => date?.toISOString().slice(0, 10);

@@ -1,4 +1,5 @@
 // Orders as Alpaca takes them, and as it tells of them.
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl, OrderAbility } from '@corvask/uta-protocol/broker.ts';
@@ -35,9 +36,6 @@ const ownValue = <T extends object>(names: T, name: string): T[keyof T] | undefi
   Object.hasOwn(names, name) ? names[name as keyof T] : undefined;
 
 const amountText = (amount: Decimal): string | undefined => (isSetDecimal(amount) ? amount.toFixed() : undefined);
-/** The library sends no field that is undefined, but its types don't allow one. */
-const withoutUnset = <T extends object>(fields: T) =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as { [K in keyof T]: Exclude<T[K], undefined> };
 
 export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): trading.CreateOrderRequest {
   const { orderType, lmtPrice, auxPrice, trailingPercent, totalQuantity, cashQty, outsideRth } = order;
@@ -46,7 +44,7 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
     abilityProblem(orderAbilities, { contract: contractOf(asset.symbol), order, tpsl }) ?? orderProblem(order, tpsl, stepsOf(asset));
   if (problem !== undefined) refuse(problem);
   const hasExits = takeProfit !== undefined || stopLoss !== undefined;
-  return withoutUnset({
+  return filledMembers({
     symbol: asset.symbol,
     side: order.action === 'BUY' ? ('buy' as const) : ('sell' as const),
     type: ownValue(orderTypes, orderType),
@@ -60,7 +58,7 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
     extendedHours: outsideRth || undefined,
     orderClass: hasExits ? (takeProfit && stopLoss ? ('bracket' as const) : ('oto' as const)) : undefined,
     takeProfit: takeProfit && { limitPrice: takeProfit.price },
-    stopLoss: stopLoss && withoutUnset({ stopPrice: stopLoss.price, limitPrice: stopLoss.limitPrice }),
+    stopLoss: stopLoss && filledMembers({ stopPrice: stopLoss.price, limitPrice: stopLoss.limitPrice }),
   }) as trading.CreateOrderRequest;
 }
 
@@ -104,7 +102,7 @@ export function openOrderOf(alpacaOrder: AlpacaOrder): OpenOrder {
       orderType,
       tif: timeInForce.toUpperCase(),
       outsideRth: extendedHours === true,
-      ...withoutUnset(amounts),
+      ...filledMembers(amounts),
     }),
     orderState: { status },
     orderId: id,
@@ -146,7 +144,7 @@ export function changeRequest(asset: Asset, alpacaOrder: trading.Order, changes:
   }
   const problem = changeProblem(orderAbilities, { contract, order }, changes) ?? orderProblem(changedTo, undefined, stepsOf(asset));
   if (problem !== undefined) refuse(problem);
-  return withoutUnset({
+  return filledMembers({
     qty: changedTo.totalQuantity.eq(order.totalQuantity) ? undefined : amountText(changedTo.totalQuantity),
     timeInForce: changedTo.tif === order.tif ? undefined : ownValue(timesInForce, changedTo.tif),
     limitPrice: amountText(changedTo.lmtPrice),

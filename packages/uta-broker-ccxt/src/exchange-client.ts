@@ -3,7 +3,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clock } from '@corvask/base/clock.ts';
 import { innermostCause } from '@corvask/base/innermost-cause.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
-import { redact } from '@corvask/base/redact.ts';
+import { redact, withoutSecrets } from '@corvask/base/redact.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/broker.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
@@ -76,15 +76,14 @@ export class ExchangeClient {
       .flatMap((key) => key?.replace(/^0x/, '') ?? [])
       .filter((key) => key.length >= 8);
     const libraryPrefix = new RegExp(`^${id} (?=\\S)`);
-    const withoutSecrets = (text: string) => secrets.reduce((rest, secret) => rest.replaceAll(secret, '[REDACTED]'), text);
     this.reasonOf = (error) =>
       this.#isAddressRefused(error)
         ? `${this.exchange.name} does not take this key from the address that this computer has now.`
-        : withoutSecrets(reasonOf(error)).replace(libraryPrefix, '');
+        : withoutSecrets(reasonOf(error), secrets).replace(libraryPrefix, '');
     this.#causeOf = (error) => {
       if (!(error instanceof Error) || error instanceof errors.BaseError) return {};
       const cause = new Error(this.reasonOf(error));
-      cause.stack = withoutSecrets(redact(error.stack ?? ''));
+      cause.stack = withoutSecrets(redact(error.stack ?? ''), secrets);
       return { cause };
     };
     const Library = exchangeClass(id);

@@ -1,4 +1,5 @@
 // How the Session routes read their requests, and find the Sessions that these name.
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { Context } from 'hono';
 import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
@@ -93,5 +94,5 @@ const launchChoiceSchema = z.object({
 /** What a launch is to run and with which AI access. A member that does not fit counts as absent. */
 export function launchChoiceOf(body: Record<string, unknown>): { agentId: string | undefined; selection: SessionRuntimeSelection } {
   const { agent, ...wish } = launchChoiceSchema.parse(body);
-  return { agentId: agent, selection: Object.fromEntries(Object.entries(wish).filter(([, value]) => value !== undefined)) };
+  return { agentId: agent, selection: filledMembers(wish) };
 }

@@ -1,5 +1,6 @@
 // What agent CLIs say of their models, read as one. Each form stands with its program; these throw when a list is not what it
 // should be.
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import stripAnsi from 'strip-ansi';
 import * as z from 'zod';
 import {
@@ -41,14 +42,11 @@ export function providerModel({ row, provider: given, reasoning: flag, efforts, 
   const { id: rowId, name, selector } = namedRow.parse(row);
   const provider = z.string().min(1).parse(given);
   const id = selector ?? `${provider}/${rowId}`;
-  const contextWindow = asTokenCount(sizes.contextWindow);
-  const maxOutputTokens = asTokenCount(sizes.maxOutputTokens);
-  const reasoning = reasoningOf(typeof flag === 'boolean' ? flag : undefined, efforts);
-  const semantics: Semantics = {
-    ...(contextWindow && { contextWindow }),
-    ...(maxOutputTokens && { maxOutputTokens }),
-    ...(reasoning && { reasoning }),
-  };
+  const semantics: Semantics = filledMembers({
+    contextWindow: asTokenCount(sizes.contextWindow),
+    maxOutputTokens: asTokenCount(sizes.maxOutputTokens),
+    reasoning: reasoningOf(typeof flag === 'boolean' ? flag : undefined, efforts),
+  });
   return { id, label: name === undefined ? id : `${name} (${provider})`, ...(Object.keys(semantics).length > 0 && { semantics }) };
 }
 

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { importOlderList } from '../../core/older-list.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
@@ -146,16 +147,12 @@ export class HeadlessTaskRegistry {
       taskId: this.#freeId(),
       ...(communication && { communication: dispatchCommunicationSchema.parse(communication) }),
       resumeId: input.resumeId,
-      ...(parentTaskId && { parentTaskId }),
       wsId: input.wsId,
       agent: input.agent,
-      ...(model && { model }),
-      ...(effort && { effort }),
       prompt: input.prompt,
       status: 'running',
       startedAt: input.startedAt,
-      ...(trigger && { trigger }),
-      ...(inquiry && { inquiry }),
+      ...filledMembers({ parentTaskId, model, effort, trigger, inquiry }),
       ...(timeoutMs !== undefined && { timeoutMs }),
     };
     await this.#saveTask(task);

@@ -1,10 +1,12 @@
 // Which AI access a Session runs with: the choice is stored without any secret, and looked up again at every launch.
 import { CodedError } from '@corvask/base/error-code.ts';
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS, type ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
 import { readCredentials } from '#src/core/credential-vault.ts';
 import { credentialWireShapeEnum } from '#src/core/credential.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
+import type { IssueRunSettings } from '../issues/issue-document.ts';
 import {
   aiCredFingerprint,
   credentialToWorkspaceAiCred,
@@ -44,6 +46,12 @@ export interface SessionRuntimeSelection {
   credentialSlug?: string | undefined;
   model?: string | undefined;
   reasoningEffort?: ModelReasoningEffort | undefined;
+}
+
+/** The wish in the words of Issues and commands; undefined where they name none. */
+export function selectionOf({ credential, credentialSource, model, effort }: IssueRunSettings): SessionRuntimeSelection | undefined {
+  const selection = filledMembers({ credentialSource, credentialSlug: credential, model, reasoningEffort: effort });
+  return Object.keys(selection).length > 0 ? selection : undefined;
 }
 
 export type SessionRuntimeBindingErrorCode =
@@ -214,6 +222,5 @@ export interface PublicSessionRuntime {
 export const projectPublicSessionRuntime = ({ credential, model, reasoningEffort }: SessionRuntimeBinding): PublicSessionRuntime => ({
   credentialSource: credential.source,
   ...(credential.source === 'vault' && { credentialSlug: credential.credentialSlug }),
-  ...(model && { model }),
-  ...(reasoningEffort && { reasoningEffort }),
+  ...filledMembers({ model, reasoningEffort }),
 });

@@ -1,4 +1,5 @@
 // Each workspace as a room, with its Sessions at their desks. The activity journal tells what each of them is doing.
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { ActivityEvent } from '../activity-journal.ts';
 
 /** How long a finished run is shown for review, and how long a conversation seems to go on after its last event. */
@@ -65,12 +66,9 @@ export function projectOfficeFloor(
       resumeId,
       agent,
       name,
-      ...(title && { title }),
-      ...(displayName && { displayName }),
-      ...(sessionRecordId && { sessionRecordId }),
+      ...filledMembers({ title, displayName, sessionRecordId, surface }),
       mood,
       awake: active,
-      ...(surface !== undefined && { surface }),
       bubble,
       lastSeq,
       lastInteractionAt: Math.max(entry.lastInteractionAt, lastTs),

@@ -8,7 +8,7 @@ import { issueTimeoutMs, type IssueRecord } from '../issues/issue-document.ts';
 import { threadPath } from '../issues/issue-thread.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueRunFailure } from '../issues/issue-runs.ts';
-import type { SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
+import { selectionOf, type SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { HeadlessRun } from '../service/headless-runs.ts';
 
@@ -77,7 +77,7 @@ export function issueRunRequest({
     prompt: promptOf(issue, fire, olderParts) + (fire.kind === 'comment' ? '' : failedRunNote(failedRun, fire)),
     timeoutMs: issueTimeoutMs(issue),
     resumeId,
-    selection: issueRunOverrides(issue),
+    selection: selectionOf(issue),
     createdBy: resumeId === undefined ? birthOf(issue, workspaceId, fire) : undefined,
   };
   const origin = { kind: fire.kind === 'schedule' ? 'schedule' : 'issue', entry: entries[fire.kind], workspaceId, issueId } as const;
@@ -120,16 +120,6 @@ function failedRunNote(run: HeadlessTaskRecord | undefined, { kind }: IssueFire)
   const left = 'what it has left, such as orders in `nerith-uta order history`';
   const advice = kind === 'schedule' ? `Look at ${left}, before you repeat any of it.` : `Look first at ${left}, and do only the rest.`;
   return `\n\nThe last run of this began at ${new Date(run.startedAt).toISOString()}, did not end well, and may have done a part of it. ${advice}`;
-}
-
-function issueRunOverrides({ credential, credentialSource, model, effort }: IssueRecord): SessionRuntimeSelection | undefined {
-  if (!credential && !credentialSource && !model && !effort) return undefined;
-  return {
-    ...(credentialSource && { credentialSource }),
-    ...(credential && { credentialSlug: credential }),
-    ...(model && { model }),
-    ...(effort && { reasoningEffort: effort }),
-  };
 }
 
 const birthOf = ({ id: issueId, assignee }: IssueRecord, workspaceId: string, { kind: fire }: IssueFire): IssueSessionBirth => ({

@@ -1,3 +1,4 @@
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
 import type { InboxEntry, InboxStore } from '#src/core/inbox-store.ts';
 import type { ProductActivityJournal } from '../activity-journal.ts';
@@ -17,6 +18,5 @@ function payloadOf(entry: InboxEntry): Record<string, unknown> {
   const [firstLine = ''] = body.trim().split('\n', 1);
   const title = firstLine.slice(0, SUMMARY_CHARS); // the summary runs on into the text
   const details = { title, workspaceLabel, agent, resumeId, sessionRecordId: recordId, taskId, originKind, summary };
-  const presentDetails = Object.fromEntries(Object.entries(details).filter(([, value]) => value));
-  return { workspaceId, inboxEntryId, ...presentDetails, documentCount: inboxFiles(entry).length };
+  return { workspaceId, inboxEntryId, ...filledMembers(details), documentCount: inboxFiles(entry).length };
 }

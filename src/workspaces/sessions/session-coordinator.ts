@@ -1,4 +1,5 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { normalizeSessionTitle, type SessionPatch, type SessionRegistry } from '../session-registry.ts';
@@ -173,10 +174,7 @@ export class ProductSessionCoordinator {
       lastActiveAt: createdAt,
       state: 'paused',
       surface: surface ?? 'headless',
-      ...(fallbackTitle && { fallbackTitle }),
-      ...(firstPrompt && { firstPrompt }),
-      ...(sourceRunId && { sourceRunId }),
-      ...(resumeHint && { resumeHint }),
+      ...filledMembers({ fallbackTitle, firstPrompt, sourceRunId, resumeHint }),
     };
     await this.#sessionRegistry.create(session);
     this.#log.info('product_session.created', { wsId, recordId: session.id, resumeId, agent, surface: session.surface });

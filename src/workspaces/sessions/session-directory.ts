@@ -1,4 +1,5 @@
 // Who works in a workspace: its Sessions, whether each can go on, and what it did last.
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';
 import type { IssueRecord } from '../issues/issue-document.ts';
@@ -41,16 +42,12 @@ function entryOf(identity: ResumeIdentityRecord, lookups: Omit<SessionDirectoryI
     createdAt,
     updatedAt,
     lifecycle: isRetired ? ('retired' as const) : ('active' as const),
-    ...(successorResumeId && { successorResumeId }),
-    ...(presence && { presence }),
-    ...(displayName && { displayName }),
+    ...filledMembers({ successorResumeId, presence, displayName, createdBy, presentationTitle: title }),
     resumable: resumeObstacle(identity) === undefined,
     active: !isRetired && lookups.isActive(resumeId),
-    ...(createdBy && { createdBy }),
     ...(lookups.rosterVisibilityFor?.(resumeId) === 'hidden' && { rosterVisibility: 'hidden' as const }),
     ...(lookups.issueAttachedFor?.(resumeId) && { issueAttached: true as const }),
     ...(runtimeBinding && { runtime: projectPublicSessionRuntime(runtimeBinding) }),
-    ...(title && { presentationTitle: title }),
     ...(latestExecution && { latestExecution: executionOf(latestExecution) }),
     ...(record && record.surface !== 'headless' && { interactive: interactiveOf(record) }),
   };
@@ -61,10 +58,7 @@ function executionOf({ taskId, status, startedAt, finishedAt, durationMs, trigge
     taskId,
     status,
     startedAt,
-    ...(finishedAt !== undefined && { finishedAt }),
-    ...(durationMs !== undefined && { durationMs }),
-    ...(trigger && { issueId: trigger.issueId }),
-    ...(output?.assistantPreview && { assistantPreview: output.assistantPreview }),
+    ...filledMembers({ finishedAt, durationMs, issueId: trigger?.issueId, assistantPreview: output?.assistantPreview }),
   };
 }
 

@@ -6,7 +6,7 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { isDiskFull } from '@corvask/base/disk-reserve.ts';
 import { plainInChat } from '@corvask/base/plain-words.ts';
 import { causeOf, CAPTIVE_PORTAL } from '@corvask/base/never-sent.ts';
-import { redact } from '@corvask/base/redact.ts';
+import { redact, withoutSecrets } from '@corvask/base/redact.ts';
 
 /** There is no chat to write into: the bot is not connected, or no owner is linked. No fault of the platform's. */
 export class NoChat extends Error {}
@@ -44,11 +44,7 @@ export function formatAdapterError(error: unknown, secrets: readonly string[] = 
     // An address with several connections fails with a code and no message.
     texts.add((next instanceof Error && next.message === '' && errorCode(next)) || errorMessage(next));
   }
-  let text = [...texts].join(' — ') || String(error);
-  for (const secret of secrets) {
-    for (const form of [secret, encodeURIComponent(secret.toWellFormed())]) text = text.replaceAll(form, '[REDACTED]');
-  }
-  return redact(text);
+  return redact(withoutSecrets([...texts].join(' — ') || String(error), secrets));
 }
 
 /** Platforms answer in JSON. In a hotel or a company a page may come in its place, and then nothing has reached the platform. */

@@ -2,6 +2,7 @@
 // the calls, and the probes that bring the account back.
 import { pause, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { AccountTier, BrokerHealth, BrokerHealthInfo, BrokerReach } from '@corvask/uta-protocol/account-summary.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { BrokerConnectionEvent, IBroker } from '@corvask/uta-protocol/broker.ts';
@@ -86,10 +87,12 @@ export class BrokerConnection {
       reach: this.#reach,
       tier: this.tier,
       consecutiveFailures: this.#consecutiveFailures,
-      ...(this.#lastError !== undefined && { lastError: this.#lastError }),
-      ...(this.#lastSuccessAt && { lastSuccessAt: this.#lastSuccessAt }),
-      ...(this.#lastFailureAt && { lastFailureAt: this.#lastFailureAt }),
-      ...(this.#failingSince && { failingSince: this.#failingSince }),
+      ...filledMembers({
+        lastError: this.#lastError,
+        lastSuccessAt: this.#lastSuccessAt,
+        lastFailureAt: this.#lastFailureAt,
+        failingSince: this.#failingSince,
+      }),
       recovering: this.#recovering,
       connecting: this.#connecting,
       disabled: this.#disabled,

@@ -1,5 +1,6 @@
 import { isSetDecimal, UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { BrokerHealth } from '@corvask/uta-protocol/account-summary.ts';
 import type { AccountInfo, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
@@ -92,11 +93,9 @@ function positionRow(position: Position): SnapshotPosition {
     marketValue,
     unrealizedPnL,
     realizedPnL,
-    ...(secType && { secType }),
+    ...filledMembers({ secType, right, expiry }),
     ...(multiplier && multiplier !== '1' && { multiplier }),
     ...(strike !== UNSET_DOUBLE && { strike }),
-    ...(right && { right }),
-    ...(expiry && { expiry }),
   };
 }
 
