@@ -7,8 +7,6 @@ import { committerEnv, GitError, type Git, type GitOptions } from './git.ts';
 
 type Limits = Pick<GitOptions, 'timeoutMs'>;
 
-const limitsOf = ({ timeoutMs }: Limits): Limits => (timeoutMs === undefined ? {} : { timeoutMs });
-
 interface Commit extends Limits {
   message: string;
   /** The author; the system by default. */
@@ -33,18 +31,12 @@ export async function commitPaths(git: Git, workspace: string, paths: readonly s
   return record(git, workspace, ['--only', '--pathspec-from-file=-', '--pathspec-file-nul'], commit, changed.join('\0'));
 }
 
-/** Stages these files, and gives those of them that differ from the last commit. */
-async function stageChanged(git: Git, workspace: string, paths: readonly string[], commit: Limits): Promise<string[]> {
-  const limits = limitsOf(commit);
-  await stagePaths(git, workspace, paths, limits);
-  const staged = new Set((await git.run(['diff', '--cached', '--name-only', '--no-renames', '-z'], workspace, limits)).split('\0'));
-  return paths.filter((path) => staged.has(path));
-}
-
-/** Puts these files into the index as they are on the disk now, also ignored and removed ones. */
-async function stagePaths(git: Git, workspace: string, paths: readonly string[], limits: Limits = {}): Promise<void> {
+/** Stages these files as they are on the disk now, also ignored and gone ones, and gives those that differ from the last commit. */
+async function stageChanged(git: Git, workspace: string, paths: readonly string[], { timeoutMs }: Limits): Promise<string[]> {
   const input = paths.map((path) => `${path}\0`).join('');
-  await git.run(['update-index', '--replace', '--add', '--remove', '-z', '--stdin'], workspace, { ...limits, input });
+  await git.run(['update-index', '--replace', '--add', '--remove', '-z', '--stdin'], workspace, { timeoutMs, input });
+  const staged = new Set((await git.run(['diff', '--cached', '--name-only', '--no-renames', '-z'], workspace, { timeoutMs })).split('\0'));
+  return paths.filter((path) => staged.has(path));
 }
 
 /** Takes these files out of the index again, where it differs from the last commit. The files themselves stay as they are. */
@@ -54,14 +46,14 @@ export async function unstagePaths(git: Git, workspace: string, paths: readonly 
 }
 
 /** Tracked files that git was told to pass over: it neither shows their edits nor commits them. */
-export async function hiddenPaths(git: Git, workspace: string, limits: GitOptions = {}): Promise<string[]> {
+export async function hiddenPaths(git: Git, workspace: string, limits: GitOptions): Promise<string[]> {
   const listed = (await git.run(['ls-files', '-v', '-z'], workspace, limits)).split('\0');
   return listed.filter((line) => /^[a-zS] /.test(line)).map((line) => line.slice(2));
 }
 
 /** Commits what these files hold that is in no commit yet, before they are replaced: so the history has every version. */
 export async function commitUnsaved(git: Git, workspace: string, paths: readonly string[], commit: Commit): Promise<void> {
-  const limits = limitsOf(commit);
+  const limits = { timeoutMs: commit.timeoutMs };
   const hidden = (await hiddenPaths(git, workspace, limits)).filter((path) => paths.includes(path));
   for (const flag of hidden.length === 0 ? [] : ['--no-assume-unchanged', '--no-skip-worktree']) {
     await git.run(['update-index', flag, '-z', '--stdin'], workspace, { ...limits, input: hidden.join('\0') });
@@ -87,12 +79,7 @@ async function record(
 ): Promise<string> {
   // The answer names the commit itself; an agent may have made another one by the time we asked for the newest.
   const args = ['-c', 'core.abbrev=40', 'commit', '--cleanup=whitespace', '--no-status', '-m', message, ...options];
-  const answer = await git.run(args, workspace, {
-    env: committerEnv(name),
-    input,
-    errorLength: 500,
-    ...(timeoutMs !== undefined && { timeoutMs }),
-  });
+  const answer = await git.run(args, workspace, { env: committerEnv(name), input, errorLength: 500, timeoutMs });
   const hash = /^\[.*? ([0-9a-f]{40,64})\] /.exec(answer)?.[1];
   if (hash === undefined) throw new Error(`git commit gave no hash: ${answer.slice(0, 200)}`);
   return hash;

@@ -22,7 +22,7 @@ export interface GitOptions {
   input?: string | Uint8Array;
   /** How many bytes git may write before it is stopped; by default as many as it likes. */
   maxOutputBytes?: number;
-  timeoutMs?: number;
+  timeoutMs?: number | undefined;
   signal?: AbortSignal;
 }
 
