@@ -1,5 +1,6 @@
 import { existsSync, statSync } from 'node:fs';
 import { CLOCK_PLAY_MS, systemClock } from '@corvask/base/clock.ts';
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import { truncate } from '@corvask/base/truncate.ts';
@@ -18,19 +19,23 @@ const fileSchema = z.object({ savedAt: z.number().optional(), markers: z.record(
 /** A file gets its place as soon as it is written. One that was put there later is a backup or a copy. */
 const PLACED_AT_ONCE_MS = 60_000;
 
-type ScheduleMarker = {
-  fired?: number;
-  held?: number;
-  since?: number;
+/** What can't be read is unknown, and the rest still counts. */
+const known = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefined);
+
+const markerSchema = z.object({
+  fired: known(z.number()),
+  held: known(z.number()),
+  since: known(z.number()),
   /** As the last scan has found it. */
-  schedule?: string;
+  schedule: known(z.string()),
   /** The last scan has found that the Issue starts no runs. */
-  isClosed?: true;
+  isClosed: known(z.literal(true)),
   /** Why the last scheduled run did not start. */
-  refused?: string;
+  refused: known(z.string()),
   /** The owner knows that it has failed, or that it waits for him, and it has not run well since. */
-  told?: 'failed' | 'blocked';
-};
+  told: known(z.enum(['failed', 'blocked'])),
+});
+type ScheduleMarker = z.infer<typeof markerSchema>;
 
 /** When a scan looks at an Issue. */
 export interface ScheduleLook {
@@ -123,9 +128,8 @@ export class ScheduleMarkerStore {
     if (this.#comparedWithRuns.has(key)) return marker;
     this.#comparedWithRuns.add(key);
     const { startedAt = 0 } = this.#latestRun(workspaceId, issueId) ?? {};
-    const { since, ...times } = marker;
-    if (startedAt > (marker.fired ?? 0)) this.#markers.set(key, { ...times, fired: startedAt });
-    else if (since !== undefined && startedAt > since) this.#markers.set(key, { ...marker, since: startedAt });
+    if (startedAt > (marker.fired ?? 0)) this.#markers.set(key, { ...marker, fired: startedAt, since: undefined });
+    else if (marker.since !== undefined && startedAt > marker.since) this.#markers.set(key, { ...marker, since: startedAt });
     return this.#markers.get(key) ?? {};
   }
 
@@ -135,22 +139,19 @@ export class ScheduleMarkerStore {
    */
   async limitFutureMarkers(now: number): Promise<void> {
     let changed = false;
-    for (const [key, { since, ...marker }] of this.#markers) {
+    for (const [key, marker] of this.#markers) {
       const isAhead = Math.max(marker.fired ?? 0, marker.held ?? 0) > now + CLOCK_PLAY_MS;
-      const next = isAhead ? Math.min(since ?? now, now) : undefined;
-      if (next === since) continue;
-      this.#markers.set(key, { ...marker, ...(next !== undefined && { since: next }) });
+      const since = isAhead ? Math.min(marker.since ?? now, now) : undefined;
+      if (since === marker.since) continue;
+      this.#markers.set(key, { ...marker, since });
       changed = true;
     }
     if (changed) await this.flush();
   }
 
   /** The Issue has run. */
-  async setFired(workspaceId: string, issueId: string, fired: number): Promise<void> {
-    const key = this.key(workspaceId, issueId);
-    const { held: _held, since: _since, refused: _refused, ...marker } = this.#markers.get(key) ?? {};
-    this.#markers.set(key, { ...marker, fired });
-    await this.flush();
+  setFired(workspaceId: string, issueId: string, fired: number): Promise<void> {
+    return this.#change(workspaceId, issueId, { fired, held: undefined, since: undefined, refused: undefined });
   }
 
   /** Counts an Issue as run that was due when it may have run unknown to the markers. False where they know. */
@@ -163,27 +164,26 @@ export class ScheduleMarkerStore {
   }
 
   /** The Issue could not run. Its next run is the first one after `time`. */
-  async skipRunsUntil(workspaceId: string, issueId: string, time: number): Promise<void> {
-    const key = this.key(workspaceId, issueId);
-    this.#markers.set(key, heldUntil(time, this.#markers.get(key)));
-    await this.flush();
+  skipRunsUntil(workspaceId: string, issueId: string, time: number): Promise<void> {
+    return this.#change(workspaceId, issueId, heldUntil(time, this.#markerOf(workspaceId, issueId)));
   }
 
   /** Sets why the last scheduled run did not start; undefined once one did. */
   async setRefusal(workspaceId: string, issueId: string, reason: string | undefined): Promise<void> {
-    const key = this.key(workspaceId, issueId);
-    const { refused, ...marker } = this.#markers.get(key) ?? {};
-    if (refused === reason) return;
-    this.#markers.set(key, { ...marker, ...(reason !== undefined && { refused: reason }) });
-    await this.flush();
+    if (this.#markerOf(workspaceId, issueId).refused !== reason) await this.#change(workspaceId, issueId, { refused: reason });
   }
 
   async setTold(workspaceId: string, issueId: string, told: ScheduleMarker['told']): Promise<void> {
-    const key = this.key(workspaceId, issueId);
-    const { told: before, ...marker } = this.#markers.get(key) ?? {};
-    if (before === told) return;
-    this.#markers.set(key, { ...marker, ...(told && { told }) });
+    if (this.#markerOf(workspaceId, issueId).told !== told) await this.#change(workspaceId, issueId, { told });
+  }
+
+  async #change(workspaceId: string, issueId: string, change: ScheduleMarker): Promise<void> {
+    this.#markers.set(this.key(workspaceId, issueId), { ...this.#markerOf(workspaceId, issueId), ...change });
     await this.flush();
+  }
+
+  #markerOf(workspaceId: string, issueId: string): ScheduleMarker {
+    return this.#markers.get(this.key(workspaceId, issueId)) ?? {};
   }
 
   /**
@@ -199,12 +199,12 @@ export class ScheduleMarkerStore {
     const last = marker.schedule; // unknown of a new Issue, and of one that only an older release has seen
     const schedule = when === undefined ? last : JSON.stringify(when);
     const isOther = last !== undefined && last !== schedule;
-    let next: ScheduleMarker = { ...marker, ...(schedule !== undefined && { schedule }) };
-    if (look.isClosed) next = { ...heldUntil(look.now, next), isClosed: true };
-    else if (isOther && when?.kind === 'at' && !look.isBack) delete next.held;
-    else if (isOther || wasClosed || look.isBack) next = heldUntil(look.changedSince, next);
-    else if (when?.kind === 'cron' && next.fired === undefined && next.held === undefined) next = heldUntil(look.newSince, next);
-    this.#markers.set(key, next);
+    let change: ScheduleMarker = {};
+    if (look.isClosed) change = { ...heldUntil(look.now, marker), isClosed: true };
+    else if (isOther && when?.kind === 'at' && !look.isBack) change = { held: undefined };
+    else if (isOther || wasClosed || look.isBack) change = heldUntil(look.changedSince, marker);
+    else if (when?.kind === 'cron' && marker.fired === undefined && marker.held === undefined) change = heldUntil(look.newSince, marker);
+    this.#markers.set(key, { ...marker, schedule, ...change });
     return last !== schedule || wasClosed !== look.isClosed; // what counts of a closed one moves on with each scan
   }
 
@@ -232,11 +232,10 @@ export class ScheduleMarkerStore {
   }
 }
 
-/** The marker with no time up to this one counting. */
-const heldUntil = (time: number, { held = time, since, ...marker }: ScheduleMarker = {}): ScheduleMarker => ({
-  ...marker,
+/** What changes in a marker when no time up to this one counts. */
+const heldUntil = (time: number, { held = time, since }: ScheduleMarker): ScheduleMarker => ({
   held: Math.max(held, time),
-  ...(since !== undefined && { since: time }),
+  since: since === undefined ? undefined : time,
 });
 
 /** When the file got its place. Copying keeps the time at which it was written, and on a Mac that at which it was made, too. */
@@ -245,25 +244,13 @@ function placeTimeOf(path: string): number {
   return process.platform === 'darwin' ? ctimeMs : birthtimeMs;
 }
 
-function laterOf(marker: ScheduleMarker | undefined, other: ScheduleMarker): ScheduleMarker {
-  if (marker === undefined) return other;
-  const later = { ...marker };
-  for (const name of ['fired', 'held'] as const) {
-    const time = Math.max(marker[name] ?? -Infinity, other[name] ?? -Infinity);
-    if (time > -Infinity) later[name] = time;
-  }
-  return later;
-}
+const laterOf = (marker: ScheduleMarker | undefined, other: ScheduleMarker): ScheduleMarker =>
+  marker === undefined ? other : { ...marker, fired: laterTime(marker.fired, other.fired), held: laterTime(marker.held, other.held) };
+
+const laterTime = (a: number | undefined, b: number | undefined) => (a !== undefined && b !== undefined ? Math.max(a, b) : (a ?? b));
 
 /** Older files have the time of the last run alone. */
 function parseMarker(value: unknown): ScheduleMarker | undefined {
-  const { refused, told, schedule, isClosed, ...times } = isRecord(value) ? value : { fired: value };
-  const marker: ScheduleMarker = typeof refused === 'string' ? { refused } : {};
-  if (typeof schedule === 'string') marker.schedule = schedule;
-  if (isClosed === true) marker.isClosed = isClosed;
-  if (told === 'failed' || told === 'blocked') marker.told = told;
-  for (const name of ['fired', 'held', 'since'] as const) {
-    if (Number.isFinite(times[name])) marker[name] = times[name] as number;
-  }
+  const marker = filledMembers(markerSchema.parse(isRecord(value) ? value : { fired: value }));
   return Object.keys(marker).length > 0 ? marker : undefined;
 }
