@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import * as z from 'zod';
-import type { MarketDataClient, Query } from '../domain/market-data/clients/market-data-client.ts';
+import type { MarketDataClient } from '../domain/market-data/clients/market-data-client.ts';
 import type { FindSymbol } from '../domain/market-data/symbol-finder.ts';
 import { companyTool, fmpElseYfinance, researchTool, wholeNumber } from './research-tool.ts';
 
