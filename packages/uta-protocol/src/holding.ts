@@ -47,7 +47,7 @@ export interface AnyOpenOrder {
   cancelledWith?: readonly string[];
   notCancellableHere?: true;
   refusesOtherSide?: true;
-  tpsl?: object | undefined;
+  tpsl?: { stopLoss?: object } | undefined;
 }
 
 export type WaitingOrder = Omit<JsonForm<OpenOrder>, 'orderState' | 'avgFillPrice'>;
@@ -164,10 +164,8 @@ function groupsOutliving<O extends AnyOpenOrder>(
   orders: readonly O[],
   { rest, ...end }: PositionEnd & { rest: Amount },
 ): { groups: O[][]; room: Decimal } {
-  const entries = ordersAdding(orders, end).filter(
-    (one) => decimalOrZero(one.order.filledQuantity).gt(0) && (one.tpsl !== undefined || hasExitsAmong(orders, one)),
-  );
-  const endedBy = (one: O) => (entries.includes(one) ? decimalOrZero(one.order.filledQuantity) : unfilledQuantity(one.order));
+  const entries = ordersAdding(orders, end).filter((one) => filledPartEndedByExits(orders, one).gt(0));
+  const endedBy = (one: O) => (entries.includes(one) ? filledPartEndedByExits(orders, one) : unfilledQuantity(one.order));
   let room = decimalOrZero(rest);
   const groups = exitGroups([...ordersEnding(orders, end), ...entries])
     .toSorted((one, other) => stayingRank(one) - stayingRank(other))
@@ -185,9 +183,17 @@ function groupsOutliving<O extends AnyOpenOrder>(
 const stayingRank = (group: readonly AnyOpenOrder[]): number =>
   group.some((one) => one.notCancellableHere) ? 0 : group.some(({ order }) => waitsForTrigger(order.orderType ?? '')) ? 1 : 2;
 
-/** Whether exits wait for an order that waits itself. */
-export const hasExitsAmong = (orders: readonly AnyOpenOrder[], { orderId }: Pick<AnyOpenOrder, 'orderId'>): boolean =>
-  orders.some(({ attachedTo }) => attachedTo !== undefined && attachedTo === orderId);
+/** Whether exits wait for an order that waits itself. Some exchanges keep both exits of a position as one order: a stop that takes profit, too. */
+export function hasExits(orders: readonly AnyOpenOrder[], { orderId, order, tpsl }: AnyOpenOrder): boolean {
+  const isPair = order.orderType?.startsWith('STP') && tpsl?.stopLoss === undefined;
+  return (tpsl !== undefined && !isPair) || orders.some(({ attachedTo }) => attachedTo !== undefined && attachedTo === orderId);
+}
+
+/** What an order has filled while it goes on waiting: its exits, which are for all of it, may end that although it was sold before. */
+export const filledPartEndedByExits = (orders: readonly AnyOpenOrder[], one: AnyOpenOrder): Decimal => {
+  const filled = decimalOrZero(one.order.filledQuantity);
+  return filled.gt(0) && hasExits(orders, one) ? filled : zero;
+};
 
 /** The orders that sell more than is held: filled, they would open a short position. */
 export const ordersSellingTooMuch = <O extends AnyOpenOrder>(

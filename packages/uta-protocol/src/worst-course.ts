@@ -10,6 +10,7 @@ import {
   cannotOpenPosition,
   decimalIfSet,
   endingSide,
+  filledPartEndedByExits,
   holdingKey,
   isAtMarket,
   largestOf,
@@ -325,6 +326,12 @@ export class WorstCourse {
       if (leg.buys) holding.purchases.add(order, legAmount);
       if (leg.sells) holding.sales.add(order, legAmount);
     }
+    const filled = filledPartEndedByExits(this.#situation.orders ?? [], order);
+    if (filled.isZero()) return;
+    const { purchases, sales } = this.#holdingOf(order.contract);
+    const isPurchase = order.order.action === 'BUY';
+    const exit = { ...order.order, action: isPurchase ? 'SELL' : 'BUY', totalQuantity: filled.toFixed(), filledQuantity: '0' } as const;
+    (isPurchase ? sales : purchases).add(order, this.#amountOf({ ...order, order: exit }));
   }
 
   #remove(order: WaitingOrder): void {

@@ -16,13 +16,15 @@ interface Venue {
   /** A minute later. */
   setPrice: (nerithId: string, price: number) => Promise<void>;
   setOpen: (isOpen: boolean) => unknown;
+  /** Fills so much of the last purchase that waits, where the stand-in can. */
+  fill?: (quantity: number) => void;
   sizeOf: (nerithId: string) => Promise<number>;
   [Symbol.asyncDispose]: () => Promise<void>;
 }
 
 async function openVenue(
   { broker, clock }: Pick<Awaited<ReturnType<typeof openAlpaca>>, 'clock' | 'broker'>,
-  rest: Pick<Venue, 'first' | 'second' | 'setOpen'> & {
+  rest: Pick<Venue, 'first' | 'second' | 'setOpen' | 'fill'> & {
     setPrice: (nerithId: string, price: number) => unknown;
     close?: () => Promise<unknown>;
   },
@@ -55,7 +57,7 @@ async function openVenue(
 
 async function atGateway(): Promise<Venue> {
   const opened = await openGateway({ cash: '100000' });
-  const { book } = opened.gateway;
+  const { book, orders, fill } = opened.gateway;
   const setPrice = (nerithId: string, price: number) => book.setPrice(Number(nerithId.split('|')[1]), price);
   return openVenue(opened, {
     first: 'ibkr|265598',
@@ -65,6 +67,7 @@ async function atGateway(): Promise<Venue> {
       book.market.isOpen = isOpen;
       if (isOpen) book.setPrice(265598, Number(book.price(265598)));
     },
+    fill: (quantity) => fill(orders.findLast(({ action, status }) => action === 'BUY' && status === 'Submitted')?.permId ?? 0, quantity),
     close: () => opened[Symbol.asyncDispose](),
   });
 }
@@ -302,6 +305,19 @@ const tricks: [what: string, refusal: string, plan: Plan][] = [
       await agent.place('BUY', venue.second, 1, limit(49)).send();
       const [entry] = (await venue.account.broker.getOpenOrders?.()) ?? [];
       agent.place('SELL', venue.first, 400, { parentId: String(entry!.order.orderId) });
+    },
+  ],
+  [
+    'the stops of purchases that go on with a part filled, once that is sold',
+    'Orders that wait for AAPL would then open a position of 39.6% of equity',
+    async (agent, { first, fill, setPrice }) => {
+      for (const isLast of [false, true]) {
+        await agent.place('BUY', first, 200, { ...limit(99), stopLoss: { price: '90' } }).send();
+        fill?.(199);
+        await setPrice(first, 100);
+        agent.place('SELL', first, 199);
+        if (!isLast) await agent.send();
+      }
     },
   ],
   [

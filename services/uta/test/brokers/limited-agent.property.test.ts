@@ -102,9 +102,10 @@ async function atGateway(): Promise<Venue> {
       orders.flatMap((order) => {
         const entry = orders.findLast((one) => one.clientId === order.clientId && one.number === order.parent);
         const isExit = entry?.conId === order.conId && entry.action !== order.action && order.quantity.lte(entry.quantity);
-        if (!isOpen(order) || (entry && isOpen(entry) && isExit)) return [];
+        // An exit is for all of its entry, also for the part that has filled and is sold by then.
+        const rest = Number(entry && isOpen(entry) && isExit ? entry.filled : order.quantity.sub(order.filled));
+        if (!isOpen(order) || rest === 0) return [];
         const tie = order.ocaGroup || (order.parent === 0 ? `order ${order.permId}` : `exits of ${entry?.permId}`);
-        const rest = Number(order.quantity.sub(order.filled));
         return [{ key: String(order.conId), isPurchase: order.action === 'BUY', rest, tie, isAtMarket: order.type === 'MKT' }];
       }),
     async connect() {
