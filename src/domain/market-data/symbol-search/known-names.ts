@@ -103,7 +103,13 @@ export function knownInstrument(text: string): { instrument: KnownInstrument; is
   return { instrument: { assetClass: 'currency', symbol: `${base}${quote}=X`, name: `${base}/${quote}` }, isSure: true };
 }
 
-/** The same where the kind of instrument is given. "DOW" and "COKE" are then the shares with that symbol, and not what people call so. */
+/** The coin of a pair with dollars that isn't known here, such as "ARB-USD": several may have its letters. */
+export function unknownCoin(text: string): string | undefined {
+  const [base, quote] = pairOf(text) ?? [];
+  return quote === 'USD' && knownInstrument(text) === undefined ? base : undefined;
+}
+
+/** What people mean by a name where the kind of instrument is given. "DOW" and "COKE" are then the shares with that symbol, and not what people call so. */
 export function knownInstrumentOf(text: string, assetClass: BarAssetClass): KnownInstrument | undefined {
   const { instrument, isSure } = knownInstrument(text) ?? {};
   return instrument?.assetClass === assetClass && (isSure || assetClass !== 'equity') ? instrument : undefined;

@@ -4,7 +4,7 @@ import type { Row } from '@corvask/mercalto/provider.ts';
 import type { MarketDataClients } from '../clients/market-data-clients.ts';
 import type { BarAssetClass } from '../bars/bar.ts';
 import { searchEntries } from './entry-search.ts';
-import { knownInstrument, knownNames } from './known-names.ts';
+import { knownInstrument, knownNames, unknownCoin } from './known-names.ts';
 import { shareClass } from './plain-name.ts';
 import { matchScore, rankAmong, tickerText } from './match-score.ts';
 import type { SymbolIndex } from './symbol-index.ts';
@@ -63,8 +63,10 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
       },
     );
   const common = { query: trimmedQuery, provider: 'yfinance' };
-  const [coins, currencies, ...shares] = await Promise.all([
+  const coin = unknownCoin(trimmedQuery);
+  const [coins, namesakes, currencies, ...shares] = await Promise.all([
     rowsOrNone(search.cryptoClient.search(common)),
+    coin === undefined ? [] : rowsOrNone(search.cryptoClient.search({ ...common, query: coin })),
     rowsOrNone(search.currencyClient.search(common)),
     ...vendors.map((provider) => rowsOrNone(search.equityClient.search({ query: trimmedQuery, provider, is_symbol: false }))),
   ]);
@@ -88,7 +90,7 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
   const found: SymbolSearchResult[] = [
     ...listed,
     ...online,
-    ...coins.map((row) => ({ ...row, assetClass: 'crypto' as const })),
+    ...new Map([...coins, ...namesakes].map((row) => [row['symbol'], { ...row, assetClass: 'crypto' as const }])).values(),
     ...currencies.map((row) => ({ ...row, assetClass: 'currency' as const })),
   ];
   const known = (await searchEntries(knownNames, ({ names }) => names, trimmedQuery)).map(({ instrument }) => instrument);
