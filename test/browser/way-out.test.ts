@@ -52,13 +52,13 @@ browserTest('the owner sells all past an agent that commits without pause, and n
 
   // His own new order waits for his word on what was committed before.
   await eventually(async () => expect((await system.get('/api/trading/uta/paper/account')).status).toBe(200));
-  const fillOrder = async () => {
-    await page.getByText('Place an order').click();
-    await page.getByLabel('What to trade').fill('BTC');
-    await page.getByRole('button', { name: 'Search' }).click();
-    await page.getByRole('listitem').getByRole('button', { name: /^BTC/ }).click();
-    await page.getByLabel('Quantity').fill('3');
-    await page.getByRole('button', { name: 'Check the order' }).click();
+  const fillOrder = async (window = page) => {
+    await window.getByText('Place an order').click();
+    await window.getByLabel('What to trade').fill('BTC');
+    await window.getByRole('button', { name: 'Search' }).click();
+    await window.getByRole('listitem').getByRole('button', { name: /^BTC/ }).click();
+    await window.getByLabel('Quantity').fill('3');
+    await window.getByRole('button', { name: 'Check the order' }).click();
   };
   await fillOrder();
   await dialog.getByRole('link', { name: 'Buy 900 BTC' }).waitFor();
@@ -68,6 +68,9 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   expect(await system.post(`${wallet}/reject`, { expectedPendingHash: pendingHash })).toMatchObject({ status: 200 });
 
   // The request does not arrive: he may click again.
+  const other = await page.context().newPage();
+  await other.goto('/portfolio/paper');
+  await other.getByText('Place an order').waitFor();
   const buy = dialog.getByRole('button', { name: 'Buy with real money' });
   await page.route('**/wallet/place-order', (route) => route.abort());
   await buy.click();
@@ -85,23 +88,27 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   expect(await dialog.innerText()).not.toContain('nothing was sent');
   await page.unroute('**/wallet/place-order');
 
-  // The order arrives, and no answer comes. He loads the page anew and writes the same again: he reads what became of it, and nothing is sent.
+  // The order arrives, and no answer comes. He closes the page, and writes the same in one that was
+  // open all along: he reads what became of it, and nothing is sent.
   await page.route('**/wallet/place-order', async (route) => {
     await route.fetch();
     await page.context().setOffline(true);
     await route.abort();
   });
+  const lost = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/wallet/place-order'));
   await buy.click();
+  await lost;
   await eventually(async () => expect(await buy.isEnabled()).toBe(true));
+  await page.goto('about:blank');
   await page.context().setOffline(false);
   await page.unroute('**/wallet/place-order');
-  await page.reload();
-  await fillOrder();
-  await dialog.getByText('You sent this before, when no answer came.').waitFor();
-  await dialog.getByText('Bought 3 BTC at 100.00').waitFor();
-  await pictured(page, 'sent-before');
+  await fillOrder(other);
+  await other.getByText('You sent this before, when no answer came.').waitFor();
+  await other.getByText('Bought 3 BTC at 100.00').waitFor();
+  await pictured(other, 'sent-before');
   expect(venue.book().positions).toMatchObject({ BTC: { quantity: '3' } });
-  await dialog.getByRole('button', { name: 'Done' }).click();
+  await other.close();
+  await page.goto('/portfolio/paper');
 
   // His own new order waits for his word on what an agent proposes. If that goes on without end, he is led to the agent, and stops it.
   await openShell(page);

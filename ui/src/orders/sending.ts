@@ -17,25 +17,29 @@ interface LostAnswer {
   message: string;
 }
 
-/** The browser keeps them, since the owner may load the page anew before he asks for the same once more. */
+/** The browser keeps them, since the owner may ask for the same once more in another window, or after he has loaded the page anew. */
+const storage: Record<string, string> = ifPossible(() => localStorage) ?? {};
 const storageKey = 'lost-answers';
 const maxAgeMs = 24 * 60 * 60_000;
-const lostAnswers = new Map(
-  Object.entries(ifPossible(() => JSON.parse(localStorage[storageKey] as string) as Record<string, LostAnswer>) ?? {}).filter(
-    ([, { at }]) => Date.now() - at < maxAgeMs,
-  ),
-);
-const keepLostAnswers = () => ifPossible(() => (localStorage[storageKey] = JSON.stringify(Object.fromEntries(lostAnswers))));
+const readLostAnswers = () =>
+  new Map(
+    Object.entries(ifPossible(() => JSON.parse(storage[storageKey] ?? '{}') as Record<string, LostAnswer>) ?? {}).filter(
+      ([, { at }]) => Date.now() - at < maxAgeMs,
+    ),
+  );
+const keepLostAnswers = (lostAnswers: ReadonlyMap<string, LostAnswer>) =>
+  ifPossible(() => (storage[storageKey] = JSON.stringify(Object.fromEntries(lostAnswers))));
 
 /** What was sent without an answer for the same. `error` says so for as long as it may still arrive. */
 export function lostAnswerTo(asked: string): { name: string; error: UnansweredError | undefined } | undefined {
-  const lost = lostAnswers.get(asked);
+  const lost = readLostAnswers().get(asked);
   return lost && { name: lost.name, error: Date.now() - lost.at < validForMs ? new UnansweredError(lost.message) : undefined };
 }
 
 /** The owner has read what became of it: whoever asks for the same again means another one. */
 export function forgetLostAnswer(asked: string): void {
-  if (lostAnswers.delete(asked)) keepLostAnswers();
+  const lostAnswers = readLostAnswers();
+  if (lostAnswers.delete(asked)) keepLostAnswers(lostAnswers);
 }
 
 /** Whether trading was away. It may have taken an earlier request of the same order before. */
@@ -66,12 +70,12 @@ export async function sendAndFindCommit(
     if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true) throw error;
     const commit = await queryClient.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
     if (commit !== undefined) return commit;
+    const lostAnswers = readLostAnswers();
     const earlier = lostAnswers.get(asked);
     if (earlier && isTradingAway(error)) throw new UnansweredError(earlier.message);
     if (saysNothingSent(error)) throw error;
     const message = errorMessage(error);
-    lostAnswers.set(asked, { name, at: Date.now(), message });
-    keepLostAnswers();
+    keepLostAnswers(lostAnswers.set(asked, { name, at: Date.now(), message }));
     throw new UnansweredError(message);
   }
 }
