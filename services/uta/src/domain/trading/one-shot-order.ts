@@ -3,14 +3,10 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import type { PushResult } from '@corvask/uta-protocol/ledger.ts';
 import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
-import { cameToNothing } from './git/returned-stops.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
 type Phase = 'stage' | 'commit' | 'push';
 export type OneShotOutcome = { ok: true; result: PushResult } | { ok: false; phase: Phase; error: string };
-
-/** The broker may have taken until the end of the owner's word to refuse a sale. What belongs to it has as long again. */
-const moreTimeMs = 60_000;
 
 interface OneShotOptions {
   /** What the order is for. */
@@ -51,12 +47,9 @@ export function executeOneShotOrder(
   });
 }
 
-/**
- * Ends a position before any pending commit. After the time `until` nothing is sent. Where a part isn't sold, the orders that were made smaller
- * for it guard the whole position again.
- */
+/** Ends a position before any pending commit. After the time `until` nothing is sent. */
 export const closeAtOnce = (
-  account: Pick<UnifiedTradingAccount, 'git' | 'prepareClose' | 'sendAheadOfPending' | 'quantitiesOf' | 'changeAtOnce'>,
+  account: Pick<UnifiedTradingAccount, 'git' | 'prepareClose' | 'sendAheadOfPending'>,
   message: string,
   params: CloseAtOnceParams,
   until: number,
@@ -65,17 +58,8 @@ export const closeAtOnce = (
   sendOnce(account, params.clientOrderId, async (enterPhase) => {
     await assertAsRead?.();
     const operations = await account.prepareClose(params);
-    const before = account.quantitiesOf((params.reduceFirst ?? []).map(({ orderId }) => orderId));
     enterPhase('push');
-    const result = await account.sendAheadOfPending(operations, message, until);
-    const outcomeOf = (action: string) => [...result.submitted, ...result.rejected].find((one) => one.action === action);
-    const [reduced, closed] = [outcomeOf('modifyOrder'), outcomeOf('closePosition')];
-    // What can't be changed back is told with the account's news.
-    if (reduced?.success && closed && cameToNothing(closed)) {
-      for (const order of before)
-        await account.changeAtOnce(order, 'It guards all of the position again', until + moreTimeMs).catch(() => undefined);
-    }
-    return result;
+    return account.sendAheadOfPending(operations, message, until);
   });
 
 /**
