@@ -36,3 +36,8 @@ test('it keeps the proxy, too, unless a login stands in it', async () => {
   await rememberStartSettings(home.root, { ...settings, ALL_PROXY: 'http://me:secret@proxy:8080', HOME: '/home/me' });
   expect(await lastStartSettings(home.root)).toEqual(settings);
 });
+
+test('it keeps trading off also where a newer release has kept more settings', async () => {
+  await using home = await tempHome({ 'state/start-settings.json': { BRIVORA_TRADING_MODE: 'readonly', BRIVORA_LATER_SETTING: '1' } });
+  expect(await lastStartSettings(home.root)).toEqual({ BRIVORA_TRADING_MODE: 'readonly' });
+});

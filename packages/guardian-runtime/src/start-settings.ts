@@ -22,7 +22,8 @@ const proxyNames = ['HTTPS_PROXY', 'HTTP_PROXY', 'ALL_PROXY', 'NO_PROXY'].flatMa
 const hasLogin = (value: string): boolean => value.includes('@');
 
 const settingsPath = (home: string): string => join(home, 'state/start-settings.json');
-const storedSchema = z.partialRecord(z.enum([...names, ...proxyNames]), z.string());
+/** A newer release may have kept more: what is known here still counts. */
+const storedSchema = z.object(Object.fromEntries([...names, ...proxyNames].map((name) => [name, z.string().exactOptional()])));
 
 export const rememberStartSettings = (home: string, env: Env): Promise<void> => {
   const settings = [...names, ...proxyNames].filter(
