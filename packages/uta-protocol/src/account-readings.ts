@@ -150,7 +150,8 @@ const endedEntriesOf = (text: string): string[][] => text.split(',').map((entry)
 
 function isPartOf([id, size = '']: string[], [readId, readSize = '']: string[] = []): boolean {
   const part = decimalIfSet(size)?.div(decimalIfSet(readSize) ?? 0);
-  return id === readId && (size === readSize || (part?.gt(0) === true && part.lte(1)));
+  const isSame = size === readSize || `${size}+` === readSize; // more may be held by now, which does for all sales
+  return id === readId && (isSame || (part?.gt(0) === true && part.lte(1)));
 }
 
 export interface MissingReadings {

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { endedPositionsTextOf, endsOthersThanRead, type AccountReadings, type JsonOperation } from './account-readings.ts';
+import { readingWith } from './reading.ts';
+
+const contract = { nerithId: 'acct|AAPL', symbol: 'AAPL', secType: 'STK' };
+const sale = (totalQuantity: string, ocaGroup = '') => ({
+  action: 'placeOrder',
+  contract,
+  order: { action: 'SELL', orderType: 'MKT', totalQuantity, ocaGroup },
+});
+const [halves, exits] = [
+  [sale('6'), sale('6')],
+  [sale('6', 'exits'), sale('6', 'exits')],
+];
+
+test.for([
+  ['a part was sold, which leaves enough for one of two sales', halves, 12, 10, true],
+  ['all was sold', halves, 12, 0, true],
+  ['more was bought, which does for both', halves, 10, 12, false],
+  ['a part was sold, and one of two exits ends the other', exits, 12, 6, false],
+] as const)('the owner decides anew, or not: %s', ([, operations, read, now, isOther]) => {
+  const textFor = (quantity: number) => {
+    const positions = quantity === 0 ? [] : [{ contract, side: 'long', quantity: String(quantity) }];
+    return endedPositionsTextOf(
+      operations as unknown as JsonOperation[],
+      readingWith(positions) as unknown as AccountReadings['positions'],
+    );
+  };
+  expect(endsOthersThanRead(textFor(now)!, textFor(read)!)).toBe(isOther);
+});
