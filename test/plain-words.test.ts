@@ -142,7 +142,7 @@ test('the page that an exchange answers with costs no more than a short text', (
 });
 
 test.each([
-  ['Agent process exited with code 1.', 'The agent stopped before the work was done. Ask again.'],
+  ['Agent process exited with code 1.', 'The agent stopped before all of the work was done. Ask again for the rest.'],
   ['A background turn is at work in this Session.', 'The agent is still at work here. Wait for its answer.'],
   ['The Session was paused meanwhile.', 'This conversation was paused meanwhile. Ask again to go on.'],
   [

@@ -6,8 +6,9 @@ const notSent = '(Nothing was sent: )?';
 const keyAgain = 'Enter the key again in the account’s settings.';
 const logIn = 'The agent is not logged in. {login}, then {again}.';
 const cannotGoOn = 'The conversation that did this cannot go on. Ask an agent in Chat to give this Issue to a new one.';
-const stopped = 'The agent stopped before the work was done. {again}.';
-const slept = 'The computer slept, or Brivora was stopped, before this was done. {again} to have it done.';
+// An agent that was cut off may have sold before: who asks for the same again has it done twice.
+const stopped = 'The agent stopped before all of the work was done. {again} for the rest.';
+const slept = 'The computer slept, or Brivora was stopped, before all of this was done. {again} for the rest.';
 const atWork = 'The agent is still at work here. Wait for its answer{stop}.';
 const tooBusy = 'The agent’s AI provider is too busy. {again} in some minutes.';
 const noAnswer = 'No answer came. Are you connected to the internet?';
@@ -265,7 +266,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^The \w+(?: \w+)? watchdog ran .* late\. .*$/, slept],
   [/^Brivora stopped while .* was active\. It was not automatically retried\.$/, slept],
   [/^This run was interrupted \(plugin-shutdown\)\. .*$/, slept],
-  [/^This run was interrupted \(user-(?:stop|interrupted)\)\. .*$/, 'You stopped it. {again} to have it done.'],
+  [/^This run was interrupted \(user-(?:stop|interrupted)\)\. .*$/, 'You stopped it. {again} for the rest.'],
   [/^This run was interrupted \(.*\)\. Session admission controls when another run is allowed\.$/s, stopped],
   [
     /^The agent did not finish within the (\d+)m execution limit\.$/,

@@ -98,6 +98,10 @@ test('a failure is told, and a turn that no chat carries is not', async () => {
   const task = await turn({ status: 'failed' });
   await delivery.sendResult(task, 'half an answer');
   expect(newMessages(task.taskId)).toEqual([['turn-*-failed', 'failed', 'The Agent could not complete this reply: failed.']]);
+  const soldBefore = { hasAssistantReply: false, blockCount: 2, toolCalls: 1, toolFailures: 0 };
+  const { taskId } = await turn({ status: 'failed', output: soldBefore });
+  await delivery.sendResult({ taskId });
+  expect(newMessages(taskId)).toEqual([['turn-*-failed', 'failed', expect.stringMatching(/^The Agent may have done a part of this/)]]);
   const silent = await turn({ isDesk: false });
   await delivery.sendActivity(silent);
   await delivery.sendResult(await turn({ isDesk: false, status: 'done' }), 'Hi');
@@ -196,7 +200,11 @@ test('what a stopped runtime has not told is told at the next start, a part at a
   const { delivery } = await chat.open();
   await delivery.reconcile();
   expect(chat.sent.splice(0).map(({ text: said }) => said)).toEqual(
-    Array.from({ length: 32 }, () => 'The Agent could not complete this reply: Brivora was restarted. Please ask again.'),
+    Array.from(
+      { length: 32 },
+      () =>
+        'The Agent may have done a part of this, such as an order, and could not complete it: Brivora was restarted. Ask again for the rest.',
+    ),
   );
   await delivery.reconcile();
   expect(chat.sent).toHaveLength(8);

@@ -135,11 +135,16 @@ export class DispatchDelivery {
 function failureText(task: HeadlessTaskRecord): string {
   const wasAsked = task.trigger?.fire !== 'schedule';
   const again = wasAsked ? 'ask again' : 'it tries again by itself';
-  const reason = endedWithRuntime(task)
-    ? `Brivora was restarted. ${wasAsked ? 'Please ask again' : 'It tries again by itself'}`
+  const isCutOff = endedWithRuntime(task);
+  const reason = isCutOff
+    ? `Brivora was restarted. ${wasAsked ? 'Ask again for the rest' : 'It tries again by itself'}`
     : plainInChat(task.error ?? task.status, { again });
-  const start = wasAsked ? 'The Agent could not complete this reply' : 'The Agent was to look for news, and could not';
-  return `${start}: ${reason.replace(/\.$/, '')}.`;
+  // Whoever only reads that it failed asks for the same again, and sells twice.
+  const mayHaveActed = isCutOff || Boolean(task.output?.toolCalls);
+  const failed = mayHaveActed
+    ? 'The Agent may have done a part of this, such as an order, and could not complete it'
+    : 'The Agent could not complete this reply';
+  return `${wasAsked ? failed : 'The Agent was to look for news, and could not'}: ${reason.replace(/\.$/, '')}.`;
 }
 
 /** The owner has asked and waits. A runtime that died between the end of a run and its delivery has left the beginning of the answer. */
