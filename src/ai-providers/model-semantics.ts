@@ -1,3 +1,4 @@
+import { ownValue } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { MODEL_SEMANTICS_BY_VENDOR } from './model-facts.ts';
 
@@ -47,10 +48,6 @@ export function resolveModelSemantics(vendor: string, model: string): ModelSeman
   const models = ownValue(MODEL_SEMANTICS_BY_VENDOR, vendor.trim());
   return (models && ownValue(models, model.trim())) ?? null;
 }
-
-/** Ids come from outside, and "constructor" is no model. */
-const ownValue = <T>(record: Readonly<Record<string, T>>, key: string): T | undefined =>
-  Object.hasOwn(record, key) ? record[key] : undefined;
 
 /** Null when that is unknown. */
 export function modelSupportsReasoning(semantics: ModelSemantics | null | undefined): boolean | null {

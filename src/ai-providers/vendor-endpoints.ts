@@ -1,4 +1,5 @@
 // The vendors' published addresses, and what can be told from an address alone.
+import { ownValue } from '@corvask/base/is-record.ts';
 import type { CredentialVendor, CredentialWireShape } from '#src/core/credential.ts';
 
 const ANTHROPIC_API = 'https://api.anthropic.com';
@@ -50,7 +51,7 @@ export function inferCredentialVendor(use: {
   if (known !== undefined) return known[1];
   if (use.wireShape === 'google-generative-ai') return 'google';
   const agent = use.agent ?? '';
-  return (Object.hasOwn(VENDORS_BY_AGENT, agent) ? VENDORS_BY_AGENT[agent] : undefined) ?? 'custom';
+  return ownValue(VENDORS_BY_AGENT, agent) ?? 'custom';
 }
 
 export type AnthropicAuthMode = 'x-api-key' | 'bearer';

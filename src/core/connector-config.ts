@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { DirectoryLockedError, withDirectoryLock } from '@corvask/base/directory-lock.ts';
 import { diskReserve } from '@corvask/base/disk-reserve.ts';
+import { ownValue } from '@corvask/base/is-record.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { approvalChatIds, BUILTIN_CONNECTOR_DEFINITIONS, builtinConnector } from '@corvask/connector-protocol/connector-catalogue.ts';
@@ -151,7 +152,7 @@ export async function readLinkedChats(home: string): Promise<LinkedChat[]> {
 
 /** Whether the bot has its keys and knows the owner's chat, on or off. */
 export function isConnectorLinked({ adapters }: Pick<PublicConnectorConfig, 'adapters'>, id: string): boolean {
-  const adapter = Object.hasOwn(adapters, id) ? adapters[id] : undefined;
+  const adapter = ownValue(adapters, id);
   const fields = builtinConnector(id)?.fields;
   if (fields === undefined || adapter === undefined) return false;
   return fields.every(({ key, kind, required, learnedBy }) => {
@@ -250,7 +251,7 @@ async function withConnectorConfigMutation<T>(home: string, change: () => Promis
 }
 
 const adapterOf = (adapters: ConnectorConfig['adapters'], id: string): ConnectorAdapterConfig =>
-  (Object.hasOwn(adapters, id) ? adapters[id] : undefined) ?? { enabled: false, settings: {} };
+  ownValue(adapters, id) ?? { enabled: false, settings: {} };
 
 const secretKeys = (definition: ConnectorDefinition | undefined): string[] =>
   (definition?.fields ?? []).filter(({ kind }) => kind === 'secret').map(({ key }) => key);

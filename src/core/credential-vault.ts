@@ -1,5 +1,6 @@
 // The owner's AI credentials, by slug, and what new workspaces and runs take from them. Every call reads the file anew.
 // Reads take a file that cannot be used for an empty vault; writes refuse it, so that nothing in it is lost.
+import { ownValue } from '@corvask/base/is-record.ts';
 import {
   credentialSchema,
   credentialWires,
@@ -19,7 +20,7 @@ export const resolveCredential = async (slug: string, home: string): Promise<Cre
   credentialOf(await readAIProviderConfig(home), slug);
 
 function credentialOf({ credentials }: AIProviderConfig, slug: string): Credential {
-  const credential = Object.hasOwn(credentials, slug) ? credentials[slug] : undefined;
+  const credential = ownValue(credentials, slug);
   if (credential === undefined) throw new Error(`Unknown credential: "${slug}"`);
   return credential;
 }
@@ -89,7 +90,7 @@ export async function editCredential(
 export async function setCredentialLastModel(slug: string, model: string | undefined, home: string): Promise<void> {
   if (!model) return;
   await change(home, (vault) => {
-    const credential = Object.hasOwn(vault.credentials, slug) ? vault.credentials[slug] : undefined;
+    const credential = ownValue(vault.credentials, slug);
     if (credential === undefined || credential.lastModel === model) return undefined;
     return withCredential(vault, slug, { ...credential, lastModel: model });
   });

@@ -125,8 +125,6 @@ export async function openInboxStore({
     marks = next;
     for (const [id, before] of changed) entries.updateLists(id, before);
   };
-  const isListed = (lists: readonly (string | undefined)[], entry: InboxEntry | undefined): boolean =>
-    entry !== undefined && lists.every((list) => list === undefined || listsOf(entry).includes(list));
   /** A listener that fails changes nothing: the entry is stored already. */
   const notifyListeners = <T>(listeners: Iterable<(news: T) => void>, news: T) => {
     for (const listener of listeners) {
@@ -147,8 +145,8 @@ export async function openInboxStore({
         workspaceId && listNames.workspace(workspaceId),
       ];
       const [list, ...others] = lists.filter((name) => Boolean(name)) as string[];
-      if (before !== undefined && !isListed([list, ...others], entries.get(before))) return { entries: [], hasMore: false };
-      const page = entries.pageOf({ list, before, limit, isWanted: (entry) => isListed(others, entry) });
+      if (before !== undefined && !entries.isIn([list, ...others], entries.get(before))) return { entries: [], hasMore: false };
+      const page = entries.pageOf({ list, before, limit, isWanted: (entry) => entries.isIn(others, entry) });
       return {
         entries: page.items.map((entry) => withReadMark(entry, marks)),
         hasMore: page.before !== undefined,

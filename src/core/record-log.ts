@@ -223,6 +223,11 @@ export class RecordLog<T extends object> {
     }
   }
 
+  /** Whether a record stands in all of these lists. */
+  isIn(lists: readonly (string | undefined)[], record: T | undefined): boolean {
+    return record !== undefined && lists.every((list = '') => this.#listsOf(record).has(list));
+  }
+
   /** The newest of a list that are wanted. Those left out don't count towards the limit. */
   pageOf({ list, before, limit, isWanted = () => true }: ListPageRequest<T>): ListPage<T> {
     const items: T[] = [];

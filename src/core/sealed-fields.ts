@@ -1,5 +1,5 @@
 // Keys inside an otherwise readable file: each secret text is sealed on its own, so the file keeps its shape.
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, ownValue } from '@corvask/base/is-record.ts';
 import { ifPossible } from '@corvask/base/error-code.ts';
 import { loadOrCreateKey, readKey, sealWith, UnsealError, unsealWith } from './sealing.ts';
 import { mapSecrets } from './secret-fields.ts';
@@ -57,10 +57,7 @@ function unsealText(key: Buffer | undefined, text: string): string | undefined {
 function keepUnopened(key: Buffer, content: unknown, stored: unknown): unknown {
   if (!isRecord(content) || !isRecord(stored)) return content;
   const copy: Record<string, unknown> = Object.fromEntries(
-    Object.entries(content).map(([name, value]) => [
-      name,
-      keepUnopened(key, value, Object.hasOwn(stored, name) ? stored[name] : undefined),
-    ]),
+    Object.entries(content).map(([name, value]) => [name, keepUnopened(key, value, ownValue(stored, name))]),
   );
   for (const [name, value] of Object.entries(stored)) {
     if (copy[name] === undefined && typeof value === 'string' && unsealText(key, value) === undefined) copy[name] = value;

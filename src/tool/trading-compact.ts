@@ -39,6 +39,9 @@ const recordView =
 /** The views of a list's items; of anything but a list there are none. */
 const listView = <T>(value: unknown, item: (value: unknown) => T): T[] => (Array.isArray(value) ? value.map((one) => item(one)) : []);
 
+const textsOf = <N extends string>(fields: Fields, names: readonly N[], read: (value: unknown) => string | undefined = val) =>
+  Object.fromEntries(names.map((name) => [name, read(fields[name])])) as Record<N, string | undefined>;
+
 const unlessDefault = (text: string | undefined, usual: string): string | undefined => (text === usual ? undefined : text);
 const rights = new Map<unknown, string>([
   ['C', 'C'],
@@ -48,13 +51,7 @@ const rights = new Map<unknown, string>([
 ]);
 
 export const compactContract = recordView((contract) => ({
-  nerithId: val(contract['nerithId']),
-  symbol: val(contract['symbol']),
-  localSymbol: val(contract['localSymbol']),
-  secType: val(contract['secType']),
-  currency: val(contract['currency']),
-  exchange: val(contract['exchange']),
-  description: val(contract['description']),
+  ...textsOf(contract, ['nerithId', 'symbol', 'localSymbol', 'secType', 'currency', 'exchange', 'description']),
   expiry: val(contract['lastTradeDateOrContractMonth']),
   strike: unlessDefault(val(contract['strike']), '0'),
   right: rights.get(contract['right']),
@@ -68,18 +65,9 @@ export const compactContract = recordView((contract) => ({
 
 /** Of an order, or of the changes to one. */
 export const compactOrderFields = recordView((order) => ({
-  action: val(order['action']),
-  orderType: val(order['orderType']),
-  totalQuantity: val(order['totalQuantity']),
-  cashQty: val(order['cashQty']),
-  lmtPrice: val(order['lmtPrice']),
-  auxPrice: val(order['auxPrice']),
-  trailStopPrice: val(order['trailStopPrice']),
-  trailingPercent: val(order['trailingPercent']),
-  tif: val(order['tif']),
-  goodTillDate: val(order['goodTillDate']),
+  ...textsOf(order, ['action', 'orderType', 'totalQuantity', 'cashQty', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent']),
+  ...textsOf(order, ['tif', 'goodTillDate', 'filledQuantity']),
   outsideRth: order['outsideRth'] === true || undefined,
-  filledQuantity: val(order['filledQuantity']),
 }));
 
 export const compactOperation = recordView(({ action, contract, order, tpsl, quantity, orderId, changes }): Fields => {
@@ -145,6 +133,8 @@ export const compactPushResult = recordView(({ hash, message, operationCount, su
   rejected: listView(rejected, compactResult),
 }));
 
+const worthNames = ['netLiquidation', 'totalCashValue', 'unrealizedPnL', 'realizedPnL'] as const;
+
 export const compactCommit = recordView(({ hash, parentHash, message, timestamp, operations, results, stateAfter }) => {
   const state: Fields = isRecord(stateAfter) ? stateAfter : {};
   const { positions, pendingOrders } = state;
@@ -156,10 +146,7 @@ export const compactCommit = recordView(({ hash, parentHash, message, timestamp,
     operations: listView(operations, compactOperation),
     results: listView(results, compactResult),
     stateAfter: {
-      netLiquidation: money(state['netLiquidation']),
-      totalCashValue: money(state['totalCashValue']),
-      unrealizedPnL: money(state['unrealizedPnL']),
-      realizedPnL: money(state['realizedPnL']),
+      ...textsOf(state, worthNames, money),
       positionCount: Array.isArray(positions) ? positions.length : 0,
       pendingOrderCount: Array.isArray(pendingOrders) ? pendingOrders.length : 0,
     },
@@ -178,15 +165,9 @@ export const compactContractDetails = recordView((details): Fields =>
 
 export const compactAccountInfo = recordView((account) => ({
   baseCurrency: account['baseCurrency'],
-  netLiquidation: money(account['netLiquidation']),
-  totalCashValue: money(account['totalCashValue']),
+  ...textsOf(account, [...worthNames, 'buyingPower', 'initMarginReq', 'maintMarginReq'], money),
   cashByCurrency: isRecord(account['cashByCurrency'])
     ? Object.fromEntries(Object.entries(account['cashByCurrency']).map(([currency, amount]) => [currency, money(amount)]))
     : undefined,
-  unrealizedPnL: money(account['unrealizedPnL']),
-  realizedPnL: money(account['realizedPnL']),
-  buyingPower: money(account['buyingPower']),
-  initMarginReq: money(account['initMarginReq']),
-  maintMarginReq: money(account['maintMarginReq']),
   dayTradesRemaining: account['dayTradesRemaining'] ?? undefined,
 }));

@@ -1,4 +1,5 @@
 // What can be traded, and what the market says about it.
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import { coerceSecType } from '@corvask/ibkr/sec-type.ts';
 import type { ExpandFilters } from '@corvask/uta-protocol/broker.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
@@ -106,12 +107,7 @@ export function createContractTools(manager: UTAManagerSDK) {
         .meta({ examples: [{ source: 'alpaca-paper', symbol: 'AAPL' }] }),
       execute: async ({ source, symbol, nerithId, secType, currency }) => {
         const account = await manager.resolveOne(source);
-        const query = {
-          ...(nerithId && { nerithId }),
-          ...(symbol && { symbol }),
-          ...(secType && { secType: coerceSecType(secType) }),
-          ...(currency && { currency }),
-        };
+        const query = filledMembers({ nerithId, symbol, secType: secType && coerceSecType(secType), currency });
         try {
           const details = await account.getContractDetails(query);
           return details ? { source: account.id, ...compactContractDetails(details) } : { error: 'No contract details found.' };

@@ -7,3 +7,7 @@ export const asRecord = (value: unknown): Record<string, unknown> | undefined =>
 
 /** The members of a parsed value; none where it is no such object. */
 export const membersOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
+
+/** A member of its own, by a name from outside: "constructor" is none. */
+export const ownValue = <T extends object>(record: T, name: string): T[keyof T] | undefined =>
+  Object.hasOwn(record, name) ? record[name as keyof T] : undefined;

@@ -6,7 +6,7 @@ import { figureOf } from './figure.ts';
 import { dayMs, dayOf, daysBefore } from './periods.ts';
 import { unknownFormError } from './provider-requests.ts';
 import { supply, type Provider, type ProviderCall, type Supply } from './provider.ts';
-import { optionalChoice, optionalDate, text } from './query-fields.ts';
+import { barsQueryOf, text } from './query-fields.ts';
 
 const intervals = { '1m': '1', '5m': '5', '15m': '15', '30m': '30', '1h': '60', '1d': '101', '1w': '102' } as const;
 type Interval = keyof typeof intervals;
@@ -20,12 +20,7 @@ const markets = new Map([
   ['HK', { id: '116', currency: 'HKD', lot: 1 }],
 ]);
 
-const barsQuery = z.object({
-  symbol: text,
-  start_date: optionalDate,
-  end_date: optionalDate,
-  interval: optionalChoice(Object.keys(intervals) as [Interval, ...Interval[]]),
-});
+const barsQuery = barsQueryOf(intervals);
 /** Date, open, close, high, low, volume and what was paid for it. */
 const barLine = z.string().regex(/^\d{4}-\d\d-\d\d( \d\d:\d\d)?(,[^,]+){6}/, 'no bar');
 const barsSchema = z.object({ data: z.object({ klines: z.array(barLine) }).nullable() });

@@ -1,6 +1,7 @@
 // Runs a query model against a provider. Every call of a provider ends in time, and never more than a few requests run at once.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { ownValue } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { withoutSecrets } from '@corvask/base/redact.ts';
 import { MarketDataError } from './market-data-error.ts';
@@ -107,7 +108,7 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
   return {
     async execute(name, model, params, credentials) {
       const peer = providersByName.get(name);
-      const answer = peer !== undefined && Object.hasOwn(peer.provider.models, model) ? peer.provider.models[model] : undefined;
+      const answer = peer && ownValue(peer.provider.models, model);
       if (peer === undefined || answer === undefined) throw new MarketDataError('not_supplied', `${name} does not supply ${model}`);
       const rows = await runCall(peer, credentials, (call) => answer({ ...params }, call));
       if (rows.length === 0 || rows.some((row) => hasFiguresBeside(params, row))) return rows;
@@ -141,7 +142,7 @@ const missingKeyMessage = ({ name, keys = {} }: Provider, field: string): string
   `${name} needs a key: enter ${keys[field] ?? field} in the market-data settings, and start the system again`;
 
 function keyOf(provider: Provider, field: string, credentials: Credentials): string {
-  const key = Object.hasOwn(credentials, field) ? credentials[field] : undefined;
+  const key = ownValue(credentials, field);
   if (key) return key;
   throw new MarketDataError('key_missing', missingKeyMessage(provider, field));
 }

@@ -11,6 +11,9 @@ export const periodQuery = z.object({ start_date: optionalDate, end_date: option
 export const symbolQuery = z.object({ symbol: text });
 export const optionalCount = emptyAsUndefined(z.coerce.number().int().positive().optional());
 export const optionalChoice = <const T extends readonly [string, ...string[]]>(choices: T) => emptyAsUndefined(z.enum(choices).optional());
+/** For prices of an instrument. `intervals` names those that the source has. */
+export const barsQueryOf = <I extends string>(intervals: Readonly<Record<I, unknown>>) =>
+  symbolQuery.extend({ ...periodQuery.shape, interval: optionalChoice(Object.keys(intervals) as [I, ...I[]]) });
 /** Texts between commas, or a list of them. */
 export const texts = z.preprocess(
   (value) => (typeof value === 'string' ? value.split(',').map((part) => part.trim()) : value),

@@ -4,7 +4,7 @@ import { commodities } from './commodities.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { dayMs, dayOf, daysBefore } from './periods.ts';
 import { supply, type ProviderCall, type Row, type Supply } from './provider.ts';
-import { optionalChoice, optionalDate, text } from './query-fields.ts';
+import { barsQueryOf } from './query-fields.ts';
 import type { YfinanceSession } from './yfinance-session.ts';
 
 /** What the service calls an interval, and how many days back it has bars of it. */
@@ -19,12 +19,7 @@ const intervals = {
 } as const;
 type Interval = keyof typeof intervals;
 
-const query = z.object({
-  symbol: text,
-  start_date: optionalDate,
-  end_date: optionalDate,
-  interval: optionalChoice(Object.keys(intervals) as [Interval, ...Interval[]]),
-});
+const query = barsQueryOf(intervals);
 type Query = z.infer<typeof query>;
 
 /** Ten times what the longest history has. Each row costs time to be dated. */

@@ -1,5 +1,6 @@
 // Quotes, bars and order books. Prices come as numbers here, and leave as the digits that Alpaca wrote.
 import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
+import { barCountOf } from '@corvask/uta-protocol/bar-count.ts';
 import type { HistoricalBar, HistoricalBarParams, Quote } from '@corvask/uta-protocol/broker.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { marketData } from '@alpacahq/alpaca-trade-api/rest';
@@ -34,8 +35,6 @@ const timeframes = new Map(
   Object.entries({ '1m': '1Min', '5m': '5Min', '15m': '15Min', '30m': '30Min', '1h': '1Hour', '4h': '4Hour', '1d': '1Day', '1w': '1Week' }),
 );
 const maxBarsPerPage = 10_000;
-/** How many bars are read where neither a start nor a limit is given. */
-const defaultBarCount = 100;
 const beforeAllBars = new Date('2015-01-01T00:00:00Z');
 
 /** Newest first, so that a limit leaves the newest. */
@@ -47,7 +46,7 @@ export async function readBars(
   const timeframe = timeframes.get(interval);
   if (timeframe === undefined) throw new BrokerError('CONFIG', `Alpaca has no bars of ${interval}`);
   const symbol = symbolOf(contract);
-  const wantedCount = limit ?? (start === undefined ? defaultBarCount : Infinity);
+  const wantedCount = barCountOf({ start, limit });
   const bars: HistoricalBar[] = [];
   let pageToken: string | null | undefined;
   do {

@@ -1,5 +1,6 @@
 // Orders as Alpaca takes them, and as it tells of them.
 import { filledMembers } from '@corvask/base/filled-members.ts';
+import { ownValue } from '@corvask/base/is-record.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl, OrderAbility } from '@corvask/uta-protocol/broker.ts';
@@ -31,9 +32,6 @@ export const orderAbilities: readonly OrderAbility[] = [
   { ...forCoins, orderTypes: ['STP LMT'], forces: ['GTC'] },
   { ...forCoins, orderTypes: ['MKT'], amounts: ['cash'], forces: ['GTC', 'IOC'] },
 ];
-
-const ownValue = <T extends object>(names: T, name: string): T[keyof T] | undefined =>
-  Object.hasOwn(names, name) ? names[name as keyof T] : undefined;
 
 const amountText = (amount: Decimal): string | undefined => (isSetDecimal(amount) ? amount.toFixed() : undefined);
 

@@ -1,3 +1,4 @@
+import { barCountOf, newestBars } from '@corvask/uta-protocol/bar-count.ts';
 import type { HistoricalBar, HistoricalBarParams } from '@corvask/uta-protocol/broker.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { ExchangeClient } from './exchange-client.ts';
@@ -5,8 +6,6 @@ import type { ExchangeClient } from './exchange-client.ts';
 const defaultPageSize = 100;
 /** Reading ends at a request that brings no bars. Fewer could all fall into a pause without a trade. */
 const minBarsPerRequest = 50;
-/** How many bars are read where neither a start nor a limit is given. */
-const defaultBarCount = 100;
 
 /** Reads backwards from the end, so that a limit leaves the newest. An exchange may leave out times without a trade. */
 export async function readBars(
@@ -21,7 +20,7 @@ export async function readBars(
   const step = exchange.parseTimeframe(interval) * 1000;
   const page = Number(exchange.featureValue(symbol, 'fetchOHLCV', 'limit') ?? defaultPageSize);
   const from = start?.getTime() ?? 0;
-  const wantedCount = limit ?? (start === undefined ? defaultBarCount : Infinity);
+  const wantedCount = barCountOf({ start, limit });
   const bars = new Map<number, HistoricalBar>();
   let until = end.getTime() + 1;
   while (bars.size < wantedCount && until > from) {
@@ -38,6 +37,5 @@ export async function readBars(
     if (rowsInRange.length === 0) break; // before its first day
     until = since;
   }
-  const sorted = [...bars.values()].toSorted((a, b) => a.timestamp.getTime() - b.timestamp.getTime());
-  return Number.isFinite(wantedCount) ? sorted.slice(-wantedCount) : sorted;
+  return newestBars(bars.values(), wantedCount);
 }

@@ -1,6 +1,7 @@
 // Quotes and bars, as far as the account has subscribed to them: the gateway gives delayed ones for the others.
 import type { Clock } from '@corvask/base/clock.ts';
 import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
+import { barCountOf, newestBars } from '@corvask/uta-protocol/bar-count.ts';
 import type { HistoricalBar, HistoricalBarParams, Quote } from '@corvask/uta-protocol/broker.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { BarSizeSetting, EventName, MarketDataType } from '@stoqey/ib';
@@ -88,7 +89,6 @@ const intervals: Record<string, [name: BarSizeSetting, page: string]> = {
   '1d': [BarSizeSetting.DAYS_ONE, '1 Y'],
   '1w': [BarSizeSetting.WEEKS_ONE, '5 Y'],
 };
-const defaultBarCount = 100;
 const barsLimitMs = 40_000;
 const dataServiceErrorCode = 162;
 
@@ -102,7 +102,7 @@ export async function readBars(
   if (size === undefined || page === undefined) throw new BrokerError('CONFIG', `The broker has no bars of ${interval}`);
   const what = secType === 'CASH' || secType === 'CFD' ? 'MIDPOINT' : secType === 'CRYPTO' ? 'AGGTRADES' : 'TRADES';
   const from = start?.getTime() ?? -Infinity;
-  const wantedCount = limit ?? (start === undefined ? defaultBarCount : Infinity);
+  const wantedCount = barCountOf({ start, limit });
   const bars = new Map<number, HistoricalBar>();
   for (let until = newest.getTime(); bars.size < wantedCount && until >= from;) {
     const answer = link.ask<HistoricalBar[]>(
@@ -130,8 +130,7 @@ export async function readBars(
     if (!(earliest <= until)) break; // before its first day
     until = earliest - 1;
   }
-  const sorted = [...bars.values()].toSorted((a, b) => a.timestamp.getTime() - b.timestamp.getTime());
-  return Number.isFinite(wantedCount) ? sorted.slice(-wantedCount) : sorted;
+  return newestBars(bars.values(), wantedCount);
 }
 
 /** Days come as "20240501", everything shorter in seconds since 1970. */

@@ -15,6 +15,10 @@ export type Amount = Decimal | string;
 export const holdingKey = ({ secType, symbol, nerithId = '' }: InstrumentName): string =>
   secType === 'CRYPTO' && symbol ? `coin ${symbol}` : nerithId;
 
+/** The same where changed money counts, which lies among the cash. */
+export const tradedKey = (contract: InstrumentName): string =>
+  contract.secType === 'CASH' ? `money ${contract.symbol}` : holdingKey(contract);
+
 /** The position in an instrument. */
 export const positionOf = <P extends { contract: InstrumentName; avgCostSource?: string }>(
   positions: readonly P[],

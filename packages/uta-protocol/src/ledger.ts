@@ -32,6 +32,9 @@ export type OperationAction = Operation['action'];
  */
 export type OperationStatus = 'submitted' | 'filled' | 'cancelled' | 'rejected' | 'user-rejected' | 'withdrawn' | 'unknown';
 
+/** Whether an operation has gone out to the broker, or may have. */
+export const wasSent = ({ status }: { status: OperationStatus }): boolean => !['rejected', 'user-rejected', 'withdrawn'].includes(status);
+
 export interface OperationResult {
   action: OperationAction;
   success: boolean;

@@ -32,6 +32,10 @@ export interface Replacement {
   hasFixedQuantity: boolean;
 }
 
+/** Whether an operation trades as much each time that it goes out. The close of a whole position takes what there is. */
+export const hasFixedQuantity = (operation: { action: string; quantity?: unknown }): boolean =>
+  operation.action === 'placeOrder' || (operation.action === 'closePosition' && operation.quantity !== undefined);
+
 /** `orderOf` gives the order of an id. A change of one order can take the place of another one, too. */
 export function replacementsIn(
   operations: readonly AnyOperation[],
@@ -48,11 +52,15 @@ export function replacementsIn(
   const cancelled = trades.filter(({ operation }) => operation.action === 'cancelOrder');
   return trades.flatMap(({ place: placedIndex, operation, holding, side, isExit }) => {
     if (operation.action === 'cancelOrder') return [];
-    const hasFixedQuantity =
-      operation.action === 'placeOrder' || (operation.action === 'closePosition' && operation.quantity !== undefined);
     return cancelled
       .filter((one) => one.holding === holding && one.side === side)
-      .map(({ place: cancelledIndex }) => ({ cancelledIndex, placedIndex, holding, bothAreExits: isExit, hasFixedQuantity }));
+      .map(({ place: cancelledIndex }) => ({
+        cancelledIndex,
+        placedIndex,
+        holding,
+        bothAreExits: isExit,
+        hasFixedQuantity: hasFixedQuantity(operation),
+      }));
   });
 }
 

@@ -18,6 +18,7 @@ import {
   ordersEnding,
   positionOf,
   positionsAfterFill,
+  tradedKey,
   unfilledQuantity,
   unfilledSumOfGroups,
   type HeldPosition,
@@ -122,7 +123,6 @@ export function relevanceTo(traded: readonly Instrument[]): (one: { contract: In
 const countsAsFilled = ({ contract, order }: WaitingOrder): boolean =>
   Boolean(contract.right) && order.action === 'BUY' && isAtMarket(order) && !order.ocaGroup && ['DAY', 'GTC'].includes(order.tif);
 
-const keyOf = (contract: HeldPosition['contract']) => (contract.secType === 'CASH' ? `money ${contract.symbol}` : holdingKey(contract));
 const sideOf = ({ buys }: Leg): Side => (buys ? 'long' : 'short');
 const isShare = ({ contract }: Holding) => contract.secType === 'STK';
 const mayCover = ({ secType, right }: HeldPosition['contract']) => secType === 'STK' || Boolean(right);
@@ -343,7 +343,7 @@ export class WorstCourse {
   }
 
   #holdingOf(contract: HeldPosition['contract']): Holding {
-    const key = keyOf(contract);
+    const key = tradedKey(contract);
     let holding = this.#holdings.get(key);
     if (holding === undefined) {
       const money = contract.secType === 'CASH' ? this.#measures?.accountInfo.cashByCurrency?.[contract.symbol] : undefined;

@@ -1,6 +1,6 @@
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, ownValue } from '@corvask/base/is-record.ts';
 import { createAIProvider } from '../../ai-providers/ai-provider.ts';
 import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import { modelDiscoveryInput } from '../../ai-providers/model-discovery.ts';
@@ -41,7 +41,7 @@ const formSchema = z.object({
 function parseWires(value: unknown): WireMap | undefined {
   if (!isRecord(value)) return undefined;
   const wires = credentialWireShapeEnum.options.flatMap((shape) => {
-    const endpoint = Object.hasOwn(value, shape) ? value[shape] : undefined;
+    const endpoint = ownValue(value, shape);
     return typeof endpoint === 'string' ? [[shape, endpoint.trim()] as const] : [];
   });
   return wires.length > 0 ? Object.fromEntries(wires) : undefined;
@@ -59,7 +59,7 @@ const anyWire = { wirePreference: ['openai-chat', 'openai-responses', 'anthropic
 export function createCredentialRoutes({ home, adapters, modelCatalog }: CredentialRouteOptions) {
   const models = async (c: Context, slug: string) => {
     const credentials = await readCredentials(home);
-    const credential = Object.hasOwn(credentials, slug) ? credentials[slug] : undefined;
+    const credential = ownValue(credentials, slug);
     if (credential === undefined) throw new HttpError(404, 'Credential not found');
     const agent = c.req.query('agent');
     const agentWires = agent ? adapters.get(agent)?.capabilities.aiProvider : anyWire;

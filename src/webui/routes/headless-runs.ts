@@ -7,6 +7,7 @@ import type { StructuredLogger } from '../../core/logger.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { CliAdapter, ResumeIntent } from '../../workspaces/cli-adapter.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
+import { resumeModeOf } from '../../workspaces/service/launch.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
 import { readStartSettings } from '../../workspaces/service/session-start.ts';
 import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runtime-binding.ts';
@@ -65,7 +66,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
     if (agent === undefined) throw refusal(400, 'no_agent_runtime', 'no agent runtime is registered');
     const adapter = adapters.get(agent);
     if (adapter === undefined) throw refusal(400, 'unknown_agent', `no adapter: ${agent}`);
-    if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
+    if (adapter.composeHeadlessCommand === undefined) {
       throw refusal(400, 'no_headless', `adapter "${adapter.id}" has no headless mode`);
     }
     return adapter;
@@ -131,7 +132,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const resume = wished === 'auto' ? service.conversations.resumeIntentOf(record) : wished;
       const timeoutMs = positive(body['timeoutMs'], MAX_PROBE_TIMEOUT_MS) ?? PROBE_TIMEOUT_MS;
       const about = { id, sessionId: recordId, agent: adapter.id };
-      log.info('workspace.probe_started', { ...about, promptLen: prompt.length, timeoutMs, resumeMode: resumeMode(resume) });
+      log.info('workspace.probe_started', { ...about, promptLen: prompt.length, timeoutMs, resumeMode: resumeModeOf(resume) });
       const origin = { kind: 'user', entry: 'diagnostic-probe' } as const;
       return c.json(
         await executions.runProbe({ workspace, adapter, prompt, resume, timeoutMs, origin }).catch(failureOf('probe_failed', about)),
@@ -174,8 +175,6 @@ function parseResumeIntent(value: unknown): ResumeIntent | 'auto' | undefined {
   if (typeof value === 'string' && /^[A-Za-z0-9._-]{8,128}$/.test(value)) return { agentSessionId: value };
   throw refusal(400, 'bad_request', 'resume must be "auto", "fresh", "last", or an agent session id');
 }
-
-const resumeMode = (resume: ResumeIntent | undefined) => (resume === undefined ? 'fresh' : resume === 'last' ? 'last' : 'by-id');
 
 /** What lies in the directory of an agent's transcripts. */
 async function filesOf(directory: string | undefined) {

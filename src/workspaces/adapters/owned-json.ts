@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, ownValue } from '@corvask/base/is-record.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { inFileQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
@@ -114,7 +114,7 @@ async function readJsonObject({ cwd, configPath, label }: OwnedJsonFile): Promis
 function parentOf(root: JsonObject, path: JsonPath): JsonObject | undefined {
   let level: unknown = root;
   for (const segment of path.slice(0, -1)) {
-    level = isRecord(level) && Object.hasOwn(level, segment) ? level[segment] : undefined;
+    level = isRecord(level) ? ownValue(level, segment) : undefined;
   }
   return isRecord(level) ? level : undefined;
 }
@@ -140,7 +140,7 @@ export function applySavedValue(root: JsonObject, path: JsonPath, saved: JsonSav
   }
   let level = root;
   for (const segment of path.slice(0, -1)) {
-    const next = Object.hasOwn(level, segment) ? level[segment] : undefined;
+    const next = ownValue(level, segment);
     const object = isRecord(next) ? next : {};
     level[segment] = object;
     level = object;

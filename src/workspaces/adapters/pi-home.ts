@@ -1,5 +1,5 @@
 // What Pi keeps for its user: one directory for all projects, with the provider list, the logins and the trusted projects.
-import { asRecord } from '@corvask/base/is-record.ts';
+import { asRecord, ownValue } from '@corvask/base/is-record.ts';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { writeJson } from '@corvask/base/json-file.ts';
@@ -109,7 +109,7 @@ export async function syncPiProjectTrust(cwd: string, agentDir: string): Promise
 
 /** The decision for a directory or, without one, for the nearest directory around it. */
 function nearestPiTrustDecision(decisions: ForeignObject, directory: string): boolean | undefined {
-  const decision = Object.hasOwn(decisions, directory) ? decisions[directory] : undefined;
+  const decision = ownValue(decisions, directory);
   if (typeof decision === 'boolean') return decision;
   const parent = dirname(directory);
   return parent === directory ? undefined : nearestPiTrustDecision(decisions, parent);

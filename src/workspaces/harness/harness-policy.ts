@@ -1,5 +1,6 @@
 // Which skills and commands the agents of a workspace get from the system. An agent can edit the file: it is a preference, no barrier.
 import { parseForeignJson } from '@corvask/base/foreign-json.ts';
+import { ownValue } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { readWorkspaceFile } from '../workspace-files.ts';
 
@@ -50,7 +51,7 @@ export const isCliGroupEnabled = ({ cli }: NerithHarnessConfig, program: string,
 export function parseNerithHarnessConfig(value: unknown, commands: CliCommands): NerithHarnessConfig {
   const config = nerithHarnessConfigSchema.parse(value);
   for (const [program, { groups = {} }] of Object.entries(config.cli)) {
-    const existingGroups = Object.hasOwn(commands, program) ? commands[program] : undefined;
+    const existingGroups = ownValue(commands, program);
     if (existingGroups === undefined || Object.keys(groups).some((group) => !Object.hasOwn(existingGroups, group))) {
       throw new Error(`Unknown CLI or command group in ${program}`);
     }

@@ -88,7 +88,7 @@ export class RuntimeReadiness {
     const fail = (reason: string, changes: Partial<RuntimeReadinessRow> = {}) =>
       end({ ...trialResult(adapter, failedTrial(reason)), ...changes });
     if (!installed) return end({});
-    if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
+    if (adapter.composeHeadlessCommand === undefined) {
       return fail('Agent does not support headless probes.');
     }
     publish({ status: 'checking', message: 'Checking runtime with a headless probe.' });

@@ -193,8 +193,8 @@ export class HeadlessTaskRegistry {
   /** The newest first. */
   pageOf({ before, limit, ...filter }: HeadlessTaskQuery): ListPage<HeadlessTaskRecord> {
     const [list, ...others] = listsOfFilter(filter);
-    if (before && !isIn([list, ...others], this.#tasks.get(before))) return { items: [] };
-    const isWanted = others.length === 0 ? undefined : (task: HeadlessTaskRecord) => isIn(others, task);
+    if (before && !this.#tasks.isIn([list, ...others], this.#tasks.get(before))) return { items: [] };
+    const isWanted = others.length === 0 ? undefined : (task: HeadlessTaskRecord) => this.#tasks.isIn(others, task);
     return this.#tasks.pageOf({ list, before: before || undefined, limit, isWanted });
   }
 
@@ -205,7 +205,7 @@ export class HeadlessTaskRegistry {
   /** All of them, the newest first; none may change meanwhile. */
   *each(filter: HeadlessTaskFilter): Generator<HeadlessTaskRecord> {
     const [list, ...others] = listsOfFilter(filter);
-    for (const task of this.#tasks.each(list)) if (isIn(others, task)) yield task;
+    for (const task of this.#tasks.each(list)) if (this.#tasks.isIn(others, task)) yield task;
   }
 
   /** Whether the Session has had a run of that Issue, or a question about it. */
@@ -298,9 +298,6 @@ function listsOf({ resumeId, wsId, status, trigger, inquiry, communication, term
   if (status !== 'running' && communication?.delivery !== undefined && !isDelivered) lists.push(listNames.undelivered);
   return lists;
 }
-
-const isIn = (lists: readonly (string | undefined)[], task: HeadlessTaskRecord | undefined): boolean =>
-  task !== undefined && lists.every((list) => list === undefined || listsOf(task).includes(list));
 
 /** The lists that a record has to stand in, the shortest first; none means all records. */
 function listsOfFilter({ wsId, issue, inquiry, isQuestion, status, isIssueWork }: HeadlessTaskFilter): string[] {

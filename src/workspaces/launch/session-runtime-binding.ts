@@ -1,6 +1,7 @@
 // Which AI access a Session runs with: the choice is stored without any secret, and looked up again at every launch.
 import { CodedError } from '@corvask/base/error-code.ts';
 import { filledMembers } from '@corvask/base/filled-members.ts';
+import { ownValue } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS, type ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
 import { readCredentials } from '#src/core/credential-vault.ts';
@@ -192,7 +193,7 @@ async function projectVaultCredential(
   { model, ...overrides }: AiCredOverrides,
 ): Promise<WorkspaceAiCred> {
   const credentials = await readCredentials(home);
-  const credential = Object.hasOwn(credentials, slug) ? credentials[slug] : undefined;
+  const credential = ownValue(credentials, slug);
   if (credential === undefined) {
     throw new SessionRuntimeBindingError('credential_not_found', `Session credential "${slug}" is no longer available`);
   }

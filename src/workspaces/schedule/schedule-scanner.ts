@@ -427,7 +427,7 @@ export class ScheduleScanner {
     }
     const workspace = resumeId === undefined ? issueWorkspace : hooks.resolveResumeWorkspace(resumeId);
     const adapter = await hooks.resolveAdapter(workspace, issue.agent, resumeId);
-    if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
+    if (adapter.composeHeadlessCommand === undefined) {
       throw new Error(`agent runtime does not support headless work: ${adapter.id}`);
     }
     const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;

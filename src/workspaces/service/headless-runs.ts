@@ -257,7 +257,7 @@ export function assertActive(
 
 /** Throws for an agent that cannot run without a terminal. */
 export function composeHeadlessCommandOf(adapter: CliAdapter): NonNullable<CliAdapter['composeHeadlessCommand']> {
-  if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
+  if (adapter.composeHeadlessCommand === undefined) {
     throw new Error(`adapter "${adapter.id}" has no headless mode`);
   }
   return adapter.composeHeadlessCommand.bind(adapter);

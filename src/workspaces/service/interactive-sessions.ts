@@ -29,7 +29,7 @@ import { terminalDriver } from '../terminal/terminal-driver.ts';
 import type { WebSessionHost } from '../web-session/web-session-host.ts';
 import type { WebSessionSnapshot } from '../web-session/web-transport.ts';
 import type { RecentMessages } from './recent-messages.ts';
-import type { AgentLaunch } from './launch.ts';
+import { resumeModeOf, type AgentLaunch } from './launch.ts';
 import { HeadlessResumeError, type ResumeClaims } from '../sessions/resume-claims.ts';
 import type { SessionConversations } from '../conversations/session-conversations.ts';
 import type { ReplaceSessionRuntime } from './session-runtime.ts';
@@ -94,7 +94,7 @@ export const createTerminalLaunches =
       transcriptDir: transcriptDir ?? null,
       projectKey: transcriptDir === undefined ? null : basename(transcriptDir),
       composedCommand: redactLaunchCommand(command),
-      resumeMode: resume === undefined ? 'fresh' : resume === 'last' ? 'last' : 'by-id',
+      resumeMode: resumeModeOf(resume),
       resumeId: typeof resume === 'object' ? resume.agentSessionId : null,
       seeded: isFresh && Boolean(initialPrompt),
     });

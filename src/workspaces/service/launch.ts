@@ -55,6 +55,9 @@ export interface SpawnInputs {
 
 export type AgentLaunch = ReturnType<typeof createAgentLaunch>;
 
+/** How a launch goes on with an earlier conversation, as logs and plans name it. */
+export const resumeModeOf = (resume: ResumeIntent | undefined) => (resume === undefined ? 'fresh' : resume === 'last' ? 'last' : 'by-id');
+
 export function createAgentLaunch(options: LaunchOptions) {
   const { home, appHome, projectId, config, tools, proofs, adapters, log } = options;
 
@@ -127,7 +130,7 @@ export function createAgentLaunch(options: LaunchOptions) {
       resume,
     });
     return {
-      resumeMode: resume === undefined ? ('fresh' as const) : resume === 'last' ? ('last' as const) : ('by-id' as const),
+      resumeMode: resumeModeOf(resume),
       agentSessionId: typeof resume === 'object' ? resume.agentSessionId : undefined,
       composedCommand: command,
       resolvedCommand,

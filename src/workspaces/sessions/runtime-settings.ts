@@ -1,5 +1,6 @@
 // Which agent and which AI access new Sessions of a workspace start with: as the owner set it, else as it was last chosen.
 import { resolve } from 'node:path';
+import { ownValue } from '@corvask/base/is-record.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
@@ -118,7 +119,7 @@ export function resolveWorkspaceRuntimeSelection(
   explicit: SessionRuntimeSelection = {},
 ): SessionRuntimeSelection {
   const { agents = {}, recent } = settings?.runtime[mode] ?? {};
-  const preference = entryOf(agents, agent) ?? entryOf(recent?.agents ?? {}, agent);
+  const preference = ownValue(agents, agent) ?? ownValue(recent?.agents ?? {}, agent);
   const preferredSlug = preference?.accessMode === 'vault' ? preference.credentialSlug : undefined;
   const named = explicit.credentialSource === 'native' || Boolean(explicit.credentialSlug);
   const slug = explicit.credentialSource === 'native' ? undefined : explicit.credentialSlug || preferredSlug;
@@ -131,9 +132,6 @@ export function resolveWorkspaceRuntimeSelection(
     ...(reasoningEffort && { reasoningEffort }),
   };
 }
-
-const entryOf = <T>(entries: Readonly<Record<string, T>>, name: string): T | undefined =>
-  Object.hasOwn(entries, name) ? entries[name] : undefined;
 
 export function resolveWorkspaceRuntimeAgent(
   settings: WorkspaceRuntimeSettings | undefined,

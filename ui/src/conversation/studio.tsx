@@ -28,8 +28,8 @@ export function StudioFrame({ workspaceId, capability = 'studio' }: { workspaceI
     refetchInterval: (query: Query<Studio>) => every(query.state.data?.surface.phase === 'starting' ? STARTING_MS : LATER)(query),
     enabled: isOnThisComputer(),
   });
-  const verb = (operation: string, label: string, main = false) => (
-    <Action key={operation} run={() => post(`${path}/${operation}`)} refresh={['studio']} main={main}>
+  const verb = (operation: string, label: string) => (
+    <Action key={operation} run={() => post(`${path}/${operation}`)} refresh={['studio']}>
       {label}
     </Action>
   );

@@ -1,11 +1,10 @@
 import type { CommitLogEntry } from '@corvask/uta-protocol/history.ts';
+import { wasSent } from '@corvask/uta-protocol/ledger.ts';
 import { useQueries } from '@tanstack/preact-query';
 import { get } from '../api.ts';
 import { pageLocale } from '../format.ts';
 import { accountPath } from '../trading-queries.ts';
 import type { IssueWithWorkspace } from './issue-queries.ts';
-
-const wasSent = ({ status }: CommitLogEntry['operations'][number]): boolean => !['rejected', 'user-rejected', 'withdrawn'].includes(status);
 
 /** Names what the run that failed has ordered: the owner reads it before he has it run once more. */
 export function OrderedByRun({ issue: { automationHealth: health } }: { issue: Pick<IssueWithWorkspace, 'automationHealth'> }) {

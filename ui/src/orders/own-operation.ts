@@ -47,7 +47,3 @@ export function requestFor(
   if (operation.action === 'placeOrder') return ['place-order', { nerithId, ...operation.order, message, clientOrderId }];
   return ['close-position', { nerithId, qty: operation.quantity, message, clientOrderId, ...before }];
 }
-
-/** Whether it would trade more when it went out once more. */
-export const tradesAgain = (operation: OwnOperation): boolean =>
-  operation.action === 'placeOrder' || (operation.action === 'closePosition' && operation.quantity !== undefined);

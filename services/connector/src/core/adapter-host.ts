@@ -2,6 +2,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { ownValue } from '@corvask/base/is-record.ts';
 import { endsWithin, resultWithin } from '@corvask/base/time-limit.ts';
 import type { ConnectorAdapterConfig, ConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorSettingValue } from '@corvask/connector-protocol/connector-definition.ts';
@@ -185,7 +186,7 @@ export class AdapterHost {
 
   #configOf(id: string): ConnectorAdapterConfig | undefined {
     const { adapters } = this.#options.configuration;
-    return Object.hasOwn(adapters, id) ? adapters[id] : undefined;
+    return ownValue(adapters, id);
   }
 
   #secretsOf(id: string): string[] {

@@ -1,6 +1,6 @@
 // The whole HTTP API of the service, which only the runtime and the supervisor of its own home use.
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, ownValue } from '@corvask/base/is-record.ts';
 import { redact } from '@corvask/base/redact.ts';
 import type { ConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
@@ -103,7 +103,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
     .post('/v1/connectors/:id/reconcile', async (c) => {
       const id = c.req.param('id');
       const { adapters } = await readConfiguration();
-      const stored = Object.hasOwn(adapters, id) ? adapters[id] : undefined;
+      const stored = ownValue(adapters, id);
       return c.json({ ok: true, adapter: await host.reconcile(id, stored ?? { enabled: false, settings: {} }) });
     });
 }

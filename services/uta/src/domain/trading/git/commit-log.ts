@@ -1,4 +1,5 @@
 // The ledger in words: one line an operation.
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OperationSummary, CommitLogEntry } from '@corvask/uta-protocol/history.ts';
 import { getOperationSymbol, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
@@ -46,9 +47,7 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogCon
       parentHash,
       message,
       timestamp,
-      ...(round !== undefined && { round }),
-      ...(by && { by }),
-      ...(unasked && { unasked }),
+      ...filledMembers({ round, by, unasked }),
       ...(orders.fills.tellsFee(commit) && { isFee: true }),
       operations,
     });
