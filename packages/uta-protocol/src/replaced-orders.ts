@@ -33,7 +33,7 @@ export interface Replacement {
 }
 
 /** Whether an operation trades as much each time that it goes out. The close of a whole position takes what there is. */
-export const hasFixedQuantity = (operation: { action: string; quantity?: unknown }): boolean =>
+export const namesQuantity = (operation: { action: string; quantity?: unknown }): boolean =>
   operation.action === 'placeOrder' || (operation.action === 'closePosition' && operation.quantity !== undefined);
 
 /** `orderOf` gives the order of an id. A change of one order can take the place of another one, too. */
@@ -59,7 +59,7 @@ export function replacementsIn(
         placedIndex,
         holding,
         bothAreExits: isExit,
-        hasFixedQuantity: hasFixedQuantity(operation),
+        hasFixedQuantity: namesQuantity(operation),
       }));
   });
 }
