@@ -9,6 +9,7 @@ import { describe, expect, test } from 'vitest';
 import { TelegramStartupError } from '../services/connector/src/adapters/telegram-updates.ts';
 import { formatAdapterError } from '../services/connector/src/core/adapter-error.ts';
 import { launchError } from '#src/workspaces/headless/agent-launch.ts';
+import { CalledOffError } from '#src/workspaces/issues/called-off.ts';
 import { plain, plainInChat, plainWords } from '@corvask/base/plain-words.ts';
 
 const full = new FileWriteError('/home/me/commit.json.journal', Object.assign(new Error('no space'), { code: 'ENOSPC' })).message;
@@ -50,6 +51,12 @@ test.each([
     'There is not enough money in the account for it: the broker wants 25000.00 USD as security, and counts 9801.20 USD.',
   ],
   ['Order rejected - reason:The available funds are insufficient', 'There is not enough money in the account for it.'],
+  [
+    new CalledOffError('the Issue was canceled').message,
+    'Nothing was asked: this waited for its agent, and the Issue was canceled meanwhile.',
+  ],
+  ['Brivora stopped before the Agent could be asked.', 'Nothing was asked, since Brivora was stopped.'],
+  ['The Issue reply run ended as interrupted.', 'The agent stopped before all of the work was done.'],
   ['OKX does not take this key from the address that this computer has now.', 'OKX does not take this key from the address'],
   ['[guard:cooldown] Cooldown active for AAPL: 588s remaining', 'Your own limit stopped it: the next order for AAPL'],
   ['socket hang up — outcome unknown: check open orders before placing this again', 'No answer came, so the order may be with the broker.'],

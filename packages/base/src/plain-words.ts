@@ -340,6 +340,12 @@ const phrases: [pattern: RegExp, words: string][] = [
     'The conversation that worked on it is gone, so nobody has read this. Ask an agent in Chat to give this Issue to a new one.',
   ],
   [/^resume conversation (?:not found|is retired|is deleted|belongs to .*)$/, cannotGoOn],
+  [
+    /^This waited for its agent, and (.*) meanwhile\. Ask again if it still counts\.$/,
+    'Nothing was asked: this waited for its agent, and $1 meanwhile. {again} if it still counts.',
+  ],
+  [/^Brivora stopped before the Agent could be asked\.$/, 'Nothing was asked, since Brivora was stopped. {again} if it still counts.'],
+  [/^The Issue reply run ended as \w+\.$/, stopped],
   [/^Session takeover declined by the user$/, 'You kept the conversation for yourself, so this was not done.'],
   [/^User interrupted this Session; new starts are cooling down\.$/, 'You have just stopped this conversation. Try again in a minute.'],
   [/^A background turn is at work in this Session\.$/, atWork],
