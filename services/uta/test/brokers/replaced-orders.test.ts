@@ -125,7 +125,7 @@ describe.for(venues)('at %s', ([, open]) => {
   });
 });
 
-test('an order that another agent has changed into a new one meanwhile is not replaced beside that one', async () => {
+test('an order that another agent has changed into a new one meanwhile is replaced as at brokers that keep its id', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, alpaca, push } = opened;
   const order = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '10', lmtPrice: '90', tif: 'GTC' } as const;
@@ -135,9 +135,8 @@ test('an order that another agent has changed into a new one meanwhile is not re
   account.git.setDraftAuthor(account.stagePlaceOrder({ ...order, lmtPrice: '97' }), 'Ada');
   account.git.setDraftAuthor(account.stageModifyOrder({ orderId, lmtPrice: '95' }), 'Ben');
   expect(await account.push(account.commit('Ben', 'Ben').hash)).toMatchObject({ rejected: [] });
-  const replaced = await account.push(account.commit('Ada', 'Ada').hash);
-  expect(replaced.rejected.at(-1)?.error).toBe('Not sent: the order that it was to replace still waits.');
-  expect(alpaca.orders.filter(({ status }) => status === 'new')).toMatchObject([{ limit: expect.anything() }]);
+  expect(await account.push(account.commit('Ada', 'Ada').hash)).toMatchObject({ rejected: [] });
+  expect(alpaca.orders.filter(({ status }) => status === 'new').map(({ limit }) => String(limit))).toEqual(['97']);
 });
 
 test.for([

@@ -354,6 +354,33 @@ test.for([
   expect(waiting).toEqual([['STP', new Decimal(guarded)]]);
 });
 
+test.for([
+  ['a proposal that he approves', 'Alpaca'],
+  ['his page', 'Alpaca'],
+  ['a proposal that he approves', 'an exchange that tells the old one as cancelled'],
+  ['his page', 'an exchange that tells the old one as cancelled'],
+])('a stop that a change has made a new order of ends with its position, though %s has the old id, at %s', async ([by, place]) => {
+  await using opened = place === 'Alpaca' ? await openAlpaca({ cash: '100000' }) : await openOkx();
+  const { account } = opened;
+  const { broker } = account;
+  const nerithId = place === 'Alpaca' ? 'alpaca|AAPL' : 'okx|SOL/USDT:USDT';
+  const { close, pendingHash, stop } = await buyWithStop({ account, nerithId });
+  await account.reject(undefined, pendingHash);
+  if (place !== 'Alpaca') {
+    broker.modifyOrder = async (orderId, changes) => {
+      const { contract, order } = (await broker.getOrder(orderId)) ?? expect.unreachable();
+      await broker.cancelOrder(orderId);
+      return broker.placeOrder(contract, copyOrder(Object.assign(copyOrder(order), changes)));
+    };
+  }
+  account.stageCancelOrder({ orderId: stop });
+  account.stageClosePosition({ nerithId });
+  const { hash } = account.commit('Out');
+  await account.changeAtOnce({ orderId: stop, auxPrice: '85' }, 'Closer', Date.now() + 1e12);
+  await (by === 'his page' ? close() : account.push(hash));
+  expect([await broker.getPositions(), await broker.getOpenOrders!()]).toEqual([[], []]);
+});
+
 test('a short position that is closed from two windows before the open is bought back once', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, alpaca, push } = opened;

@@ -278,8 +278,8 @@ export class UnifiedTradingAccount {
   ): Promise<OpenOrder | undefined> {
     const change =
       'modify' in request
-        ? ({ action: 'modifyOrder', ...readModifyOrder(request.modify) } as const)
-        : ({ action: 'cancelOrder', ...readCancelOrder(request.cancel) } as const);
+        ? ({ action: 'modifyOrder', ...this.#byNewestId(readModifyOrder(request.modify)) } as const)
+        : ({ action: 'cancelOrder', ...this.#byNewestId(readCancelOrder(request.cancel)) } as const);
     const { orderId } = change;
     return assertChangeFeasible(change, {
       broker: this.broker,
@@ -289,6 +289,11 @@ export class UnifiedTradingAccount {
       readOrderWithExits: () => this.reader.getOrders(this.#idsWithEntryAndExits(orderId)),
       market: this.market,
     });
+  }
+
+  /** Pages and agents may not have heard yet that a change has made a new order of one. */
+  #byNewestId<T extends { orderId: string }>(change: T): T {
+    return { ...change, orderId: this.git.orders.newestId(change.orderId) };
   }
 
   /** The order, the one that it waits for, and what waits for that one. */
@@ -323,7 +328,7 @@ export class UnifiedTradingAccount {
 
   #changeToSend(params: unknown): Operation {
     this.#assertFunded();
-    const change = readModifyOrder(params);
+    const change = this.#byNewestId(readModifyOrder(params));
     assertChangeable(this.broker, this.git.orders.find(change.orderId)?.terms, change.changes);
     return { action: 'modifyOrder', ...change };
   }
@@ -345,7 +350,11 @@ export class UnifiedTradingAccount {
   /** `order`, as it is now, tells later whether it has filled since. */
   stageCancelOrder(params: unknown, order?: OpenOrder): AddResult {
     this.#assertFunded();
-    return this.#stage({ action: 'cancelOrder', ...readCancelOrder(params), ...(order && { filledQuantity: filledOf(order) }) });
+    return this.#stage({
+      action: 'cancelOrder',
+      ...this.#byNewestId(readCancelOrder(params)),
+      ...(order && { filledQuantity: filledOf(order) }),
+    });
   }
 
   /**
@@ -391,7 +400,8 @@ export class UnifiedTradingAccount {
     const { trade, subAccountId } = this.#tradeToClose(close);
     this.subAccounts.resolveAsRead(trade.contract, subAccountId);
     // Some exchanges take one request after another: the position keeps its stops until all else is cancelled.
-    const stopsLast = (cancelFirst ?? []).toSorted((one, other) => Number(this.#isStop(one)) - Number(this.#isStop(other)));
+    const idsNow = (cancelFirst ?? []).map((orderId) => this.git.orders.newestId(orderId));
+    const stopsLast = idsNow.toSorted((one, other) => Number(this.#isStop(one)) - Number(this.#isStop(other)));
     const cancellations = stopsLast.map((orderId) => ({ action: 'cancelOrder' as const, orderId }));
     const reductions = reduceFirst.map((reduction) => this.#changeToSend(reduction));
     await Promise.all(reduceFirst.map((modify) => this.assertChangeFeasible({ modify }, [])));
@@ -438,12 +448,10 @@ export class UnifiedTradingAccount {
   }
 
   /**
-   * The owner's own change of an order that waits, such as of a stop in a falling market. Refuses what can be known to fail. His page may not
-   * have heard yet that the order was changed before.
+   * The owner's own change of an order that waits, such as of a stop in a falling market. Refuses what can be known to fail.
    */
-  async changeAtOnce(params: ModifyOrderParams, message: string, until: number): Promise<PushResult> {
+  async changeAtOnce(modify: ModifyOrderParams, message: string, until: number): Promise<PushResult> {
     await this.connection.isReachable(reachWaitMs);
-    const modify = { ...params, orderId: this.git.orders.newestId(params.orderId) };
     const change = this.#changeToSend(modify);
     await this.assertChangeFeasible({ modify }, []);
     return this.sendAheadOfPending([change], message, until);
