@@ -47,7 +47,6 @@ export const BUILTIN_PRESETS: readonly BuiltinPreset[] = PRESET_CATALOG.map((def
   };
 });
 
-/** The preset for a vendor's keys. */
 export const presetOf = (vendor: CredentialVendor): PresetDefinition | undefined =>
   PRESET_CATALOG.find((preset) => vendorOf(preset) === vendor);
 

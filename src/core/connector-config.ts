@@ -122,7 +122,6 @@ async function writeConnectorConfig(config: ConnectorConfig, home: string): Prom
   await writeSealedJson(path, config, home);
 }
 
-/** Whether the owner wants the connector service to run. */
 export const readConnectorServiceEnabled = async (home: string): Promise<boolean> =>
   (await readStored(servicePath(home), (stored) => serviceConfigSchema.parse(stored), ownerNoticeLog(home)))?.enabled ?? false;
 

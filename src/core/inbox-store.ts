@@ -218,7 +218,6 @@ export async function openInboxStore({
   };
 }
 
-/** The names of the lists in the log. */
 const listNames = {
   unread: 'unread',
   workspace: (workspaceId: string) => `in ${workspaceId}`,

@@ -108,7 +108,6 @@ const selectionOf = ({ artifact, action, resumeId }: ProvenanceQuery) => ({
     (resumeId === undefined || (record.origin.kind === 'session' && record.origin.resumeId === resumeId)),
 });
 
-/** The names of the lists in the log. */
 const listNames = {
   fingerprint: (fingerprint: string) => `act ${fingerprint}`,
   session: (resumeId: string) => `by ${resumeId}`,

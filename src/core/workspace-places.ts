@@ -2,7 +2,6 @@
 import { statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 
-/** The parent of all active workspaces. */
 export const workspacesRoot = (launcherRoot: string): string => resolve(launcherRoot, 'workspaces');
 /** The parent of the offboarded ones, which may come back. */
 export const departedRoot = (launcherRoot: string): string => resolve(launcherRoot, 'departed-workspaces');

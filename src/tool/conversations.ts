@@ -117,7 +117,6 @@ async function askAndAwait(args: ConverseArguments, context: WorkspaceToolContex
   return askAgent({ target, selection }, args, context, options);
 }
 
-/** The one target that the arguments name. */
 function targetOf(
   { resumeId, inboxId, wsId: named, issueId, harness }: ConverseArguments,
   context: WorkspaceToolContext,

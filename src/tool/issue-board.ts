@@ -30,7 +30,6 @@ const ownerIsTold = "The owner gets a report of each Issue that fails, hangs or 
 const text = z.string().min(1);
 const modes = z.enum(['summary', 'detailed']);
 
-/** Issues in progress come first. */
 const statusOrder: readonly IssueStatus[] = ['in_progress', 'todo', 'backlog', 'done', 'canceled'];
 const ISSUE_LIST_FOCUS_PRIORITIES: readonly IssuePriority[] = ['urgent', 'high', 'medium'];
 

@@ -12,7 +12,6 @@ import type { HarnessSourceUpgradeManager } from '../workspaces/upgrades/source-
 
 export type WorkspaceUpgrades = Pick<HarnessUpgrades, 'plan' | 'apply'>;
 
-/** The parts of the workspace service that the agents' tools use. */
 export interface ToolWorkspaceService extends Pick<
   WorkspaceService,
   | 'conversation'

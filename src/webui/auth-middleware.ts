@@ -5,7 +5,6 @@ import { readSessionCookie, writeSessionCookie } from './session-cookie.ts';
 import { peerOf } from './web-peer.ts';
 import type { WebSettings } from './web-settings.ts';
 
-/** Paths that need no login. */
 const publicPaths: ReadonlySet<string> = new Set(['/api/auth/login', '/api/auth/logout', '/api/auth/status', '/api/version']);
 const publicPrefixes = ['/login', '/favicon', '/assets/', '/mcp'];
 

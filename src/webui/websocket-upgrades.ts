@@ -29,7 +29,6 @@ const sockets = new WebSocketServer({
   maxPayload: MAX_MESSAGE_BYTES,
 });
 
-/** Makes a WebSocket of an upgrade request. */
 export function acceptUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer, use: (client: WebSocket) => void): void {
   sockets.handleUpgrade(request, socket, head, (client) => {
     client.on('error', () => undefined); // a broken frame closes the client and must not end the process

@@ -172,7 +172,6 @@ const isActivity = (line: unknown): line is ActivityEvent & Record<string, unkno
 const isAgentType = (type: string): boolean => type === 'session.born' || type.startsWith('runtime.');
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
-/** The names of the lists in the log. */
 const listNames = {
   type: (type: string) => `type ${type}`,
   family: (family: string) => `family ${family}`,

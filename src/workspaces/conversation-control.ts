@@ -241,7 +241,6 @@ export function createWorkspaceConversationControl({
     ask,
     read,
 
-    /** Has the agent of an Issue answer a comment. */
     replyToIssue: (comment: Parameters<ConversationService['replyToIssue']>[0]) => service.replyToIssue(comment),
 
     /** Reads a turn once it is over, or when the time is up or the signal fires; the turn itself goes on then. */

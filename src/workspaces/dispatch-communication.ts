@@ -3,7 +3,6 @@ import { sessionOriginSchema } from '../core/provenance.ts';
 
 const text = z.string().min(1);
 
-/** What an inquiry is about. */
 export const inquirySubjectSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('inbox'), entryId: text }),
   z.object({

@@ -106,7 +106,6 @@ export class SessionRegistry {
     return this.#records.each(wsId === undefined ? undefined : listNames.workspace(wsId));
   }
 
-  /** In one workspace or in all. */
   count(wsId?: string): number {
     return this.#records.count(wsId === undefined ? undefined : listNames.workspace(wsId));
   }
@@ -190,7 +189,6 @@ export class SessionRegistry {
 }
 
 const REMOVED_AT_ONCE = 100;
-/** The names of the lists in the log. */
 const listNames = {
   running: 'running',
   workspace: (wsId: string) => `in ${wsId}`,

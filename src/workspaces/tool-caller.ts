@@ -11,7 +11,6 @@ export interface CallerRecords {
   sessionRegistry: Pick<SessionRegistry, 'get'>;
 }
 
-/** The identity that a caller claims. */
 export interface CallerClaim {
   run: string | undefined;
   /** The id of a Session record. */

@@ -17,7 +17,6 @@ export const createManagerWorkspaceMeta = (launcherRoot: string) => ({
 
 export const managerSkillPath = (appHome: string): string => defaultPath(appHome, 'skills/workspace-manager');
 
-/** The persona of the Workspace Manager. */
 export const MANAGER_SYSTEM_PROMPT = `You are the Workspace Manager of Brivora: the owner's chief of staff, who keeps all active workspaces working together. Your working directory holds one subdirectory for each active workspace and is itself no business workspace.
 
 How you work:

@@ -47,7 +47,6 @@ interface ExpandableLineProps extends Omit<LineProps, 'href' | 'children'> {
   children: () => ComponentChildren;
 }
 
-/** A line that opens and shows all of it. */
 export function ExpandableLine({ title, about, children, ...mark }: ExpandableLineProps) {
   const [isOpen, setOpen] = useState(false);
   return (

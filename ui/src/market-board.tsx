@@ -86,7 +86,6 @@ function moversTable(list: string, rows: Row[]): Table {
   };
 }
 
-/** The measures of countries, with their units. */
 const measures: Record<string, [title: string, unit?: string]> = {
   cpiYoy: ['Inflation', '%'],
   shortRate: ['Interest for 3 months', '%'],

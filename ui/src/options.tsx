@@ -1,7 +1,6 @@
 import type { ComponentChildren } from 'preact';
 
 interface OptionsProps {
-  /** The values, each with its name. */
   of: readonly (readonly [value: string, name: ComponentChildren])[] | undefined;
   /** For a choice that the page doesn't follow. */
   selected?: unknown;

@@ -174,7 +174,6 @@ const walletsQuery = { queryKey: ['trading', 'wallets'], refetchInterval: every(
 /** The ledgers of all accounts that answer: what waits there, and what is on its way to a broker. */
 export const useWallets = () => useQuery(walletsQuery);
 
-/** The accounts with a commit that waits for the owner. */
 export const usePendingCommits = () => useQuery({ ...walletsQuery, select: (wallets) => wallets.filter(isPending) });
 
 /** Commits that wait for the owner or for the broker. */

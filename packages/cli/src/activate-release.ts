@@ -16,7 +16,6 @@ import { resolveInstalledLayout, type NativeLayout } from './install-layout.ts';
 import { inferLegacyUpdateChannel, requireInstallSource, type InstallSource } from './install-record.ts';
 import { currentReleaseName } from './activation-runtime.ts';
 
-/** What the installer was asked for. */
 export interface InstallRequest {
   installerUrl: string;
   sha256: string;

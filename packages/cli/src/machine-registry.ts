@@ -103,7 +103,6 @@ export async function readMachineRegistrySummary(options: MachineRegistryOptions
   };
 }
 
-/** The registry with one machine more. */
 function withMachine(registry: MachineRegistry, input: MachineInput, options: MachineRegistryOptions): MachineRegistry {
   const key = requireKey(input.key);
   if (key === LOCAL_MACHINE) throw machineFault('The implicit local machine cannot be replaced.');

@@ -28,7 +28,6 @@ export interface MarketDataExecutor {
   listProviders: () => ProviderDescriptor[];
   /** What the owner has to do before a provider answers those queries that want a key. */
   missingKey: (provider: string, credentials: Credentials) => string | undefined;
-  /** The names of the providers that supply a model. */
   suppliersOf: (model: string) => string[];
 }
 

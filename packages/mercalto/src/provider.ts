@@ -5,7 +5,6 @@ import { MarketDataError } from './market-data-error.ts';
 /** A record of a provider's answer, or the query that it answers. */
 export type Row = Record<string, unknown>;
 
-/** What a provider is given for one call. */
 export interface ProviderCall {
   /** Ends with the call, and takes its turn among the provider's requests. */
   fetch: typeof fetch;

@@ -51,7 +51,6 @@ export class ExchangeClient {
   readonly #pace: ReturnType<typeof requestPace>;
   /** For what is asked without a key. */
   readonly #publicPace: ReturnType<typeof requestPace>;
-  /** By the account's permissions. */
   #isPermitted: (market: MarketInterface) => boolean = () => true;
   /** By their symbols, until when they count as closed: the exchange may let the account in one day. */
   readonly #refusedUntil = new Map<string, number>();

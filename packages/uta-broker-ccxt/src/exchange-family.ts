@@ -109,7 +109,6 @@ export interface ExchangeFamily {
     /** Its trigger is a take profit. */
     takesProfit?: boolean;
     endsWithPosition?: boolean;
-    /** Its quantity is an amount of money. */
     isQuantityMoney?: boolean;
   };
   /** Why an order cannot have exits here and now; `isHeld` when there is a position in the same perpetual. */

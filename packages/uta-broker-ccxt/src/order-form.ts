@@ -98,7 +98,6 @@ export function stepsOf({ exchange, family }: ExchangeClient, market: MarketInte
   };
 }
 
-/** An order that the exchange has. */
 export type ExchangeOrder = LibraryOrder & { id: string; symbol: string };
 
 /** What no order waits in. The later ones are an exchange's own words, for which the library has none. */

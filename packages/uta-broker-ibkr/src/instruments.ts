@@ -28,7 +28,6 @@ function contractOfKey(key: string): Contract {
   return Object.assign(new Contract(), { conId: Number(key), exchange: smartExchange });
 }
 
-/** The library's contract as one of ours. */
 export function contractOf(libraryContract: LibraryContract): Contract {
   const {
     conId = 0,

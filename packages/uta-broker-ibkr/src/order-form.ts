@@ -146,7 +146,6 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
   };
 }
 
-/** The order as it is to be. */
 export function changedOrder({ contract, order }: OpenOrder, changes: OrderChanges): Order {
   if (changes.orderType !== undefined && changes.orderType !== order.orderType)
     refuse('The type of a waiting order cannot be changed: cancel it and place another');

@@ -19,7 +19,6 @@ export const holdingKey = ({ secType, symbol, nerithId = '' }: InstrumentName): 
 export const tradedKey = (contract: InstrumentName): string =>
   contract.secType === 'CASH' ? `money ${contract.symbol}` : holdingKey(contract);
 
-/** The position in an instrument. */
 export const positionOf = <P extends { contract: InstrumentName; avgCostSource?: string }>(
   positions: readonly P[],
   contract: InstrumentName,
@@ -68,7 +67,6 @@ export const cannotOpenPosition = ({ endsWithPosition, attachedTo }: Pick<AnyOpe
 export const isCancelledWith = ({ cancelledWith }: { cancelledWith?: readonly string[] }, orderId: string): boolean =>
   cancelledWith?.includes(orderId) === true;
 
-/** What of an order can still be filled. */
 export const unfilledQuantity = ({ totalQuantity, filledQuantity }: Pick<AnyOpenOrder['order'], 'totalQuantity' | 'filledQuantity'>) =>
   decimalOrZero(totalQuantity).sub(decimalOrZero(filledQuantity));
 

@@ -26,7 +26,6 @@ export const limits = [
 
 export type LimitType = (typeof limits)[number]['type'];
 
-/** A limit as the settings of an account hold it. */
 export interface LimitSetting {
   type: string;
   options?: Record<string, unknown>;
@@ -47,7 +46,6 @@ export function numberLimit(limitType: Exclude<LimitType, 'symbol-whitelist'>, o
   throw new Error(`${limitType} guard requires "${option}" in options to be a number`);
 }
 
-/** The only symbols that are traded. */
 export function allowedSymbols(options: Record<string, unknown> = {}): ReadonlySet<string> {
   const { symbols } = options;
   if (Array.isArray(symbols) && symbols.length > 0 && symbols.every((symbol) => typeof symbol === 'string')) return new Set(symbols);

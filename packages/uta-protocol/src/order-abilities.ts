@@ -15,7 +15,6 @@ export interface RequestedOrder {
 }
 
 type PriceField = 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent';
-/** The prices that an order of each type has. */
 export const priceFieldsByType: ReadonlyMap<string, readonly PriceField[]> = new Map([
   ['MKT', []],
   ['LMT', ['lmtPrice']],
@@ -178,7 +177,6 @@ export function stagedTimeInForce(abilities: readonly OrderAbility[], { contract
   return knowsDays && order.orderType !== 'MKT' ? order.tif : 'GTC';
 }
 
-/** The order as it is to be. */
 export function withChanges(order: Order, changes: OrderChanges): Order {
   const changed = Object.assign(copyOrder(order), changes);
   if (changed.orderType.startsWith('TRAIL')) {

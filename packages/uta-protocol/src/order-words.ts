@@ -29,7 +29,6 @@ export type WordedOperation = Operation<WireOrder> | JsonForm<Operation>;
 type Placement = Extract<WordedOperation, { action: 'placeOrder' }>;
 export type WordedOrder = Pick<Placement, 'contract' | 'order'> & Partial<Pick<Placement, 'tpsl'>>;
 
-/** An order at the broker. */
 type WordedBrokerOrder = WordedOrder & Omit<AnyOpenOrder, 'contract' | 'order'> & { orderState?: { status: string } };
 
 /** What the words need besides the operation. */
@@ -70,7 +69,6 @@ export interface OperationWords {
   isIncomplete: boolean;
 }
 
-/** The operation in one sentence. */
 export function operationSentence(operation: WordedOperation, context?: WordsContext): string {
   return sentenceOf(operationWords(operation, context));
 }
@@ -272,7 +270,6 @@ const fieldNames: Record<string, string> = {
   goodTillDate: 'valid until',
 };
 
-/** What a field of an order is called. */
 export const fieldName = (field: string, { orderType }: { orderType?: string } = {}): string =>
   field === 'auxPrice' && orderType?.startsWith('TRAIL') ? 'trailing by' : (fieldNames[field] ?? field);
 

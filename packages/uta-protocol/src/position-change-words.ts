@@ -20,7 +20,6 @@ export interface PositionChange {
 const { number } = formatsOf('en');
 const zero = new Decimal(0);
 const isOne = (size: Decimal): boolean => size.abs().eq(1);
-/** So many are named. */
 const maxNamed = 6;
 
 /** `today` as in the expiry of a contract, such as "20300118". */

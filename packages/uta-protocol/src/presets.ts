@@ -9,7 +9,6 @@ export interface BrokerPreset {
   label: string;
   description: string;
   engine: string;
-  /** Checks the form values. */
   configSchema: z.ZodType<Record<string, unknown>>;
   /** Turns checked form values into the settings of the engine. */
   toEngineConfig: (form: Record<string, unknown>) => Record<string, unknown>;

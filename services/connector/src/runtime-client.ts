@@ -88,7 +88,6 @@ export function createRuntimeClient(address: ServerAddress) {
   };
 
   return {
-    /** A file of a workspace as it is now. */
     async fetchWorkspaceAttachment(workspaceId: string, path: string): Promise<ConnectorAttachment> {
       const answer = await get(`/cli/workspace-files/${encodeURIComponent(workspaceId)}`, { path });
       const { filename, contentBase64 } = workspaceFileSchema.parse(answer);

@@ -4,7 +4,6 @@ import type { MarketDataConfig } from '../../core/config-sections.ts';
 type ProviderKeys = MarketDataConfig['providerKeys'];
 export type ProviderKeyName = keyof ProviderKeys;
 
-/** The credential field of each key in the settings. */
 export const credentialFields: Readonly<Record<ProviderKeyName, string>> = {
   fred: 'federal_reserve_api_key',
   fmp: 'fmp_api_key',

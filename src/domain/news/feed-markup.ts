@@ -41,7 +41,6 @@ export function elementText(markup: string, name: string): { text: string; liter
   return first === undefined ? null : { text: first, literal: false };
 }
 
-/** The start tags of that name, in order. */
 export function* startTags(markup: string, name: string): Generator<string> {
   for (let tag = nextTag(markup, name, 0); tag !== undefined; tag = nextTag(markup, name, tag.end)) yield tag.text;
 }

@@ -7,7 +7,6 @@ interface Journal {
   };
 }
 
-/** Gives the function that records each new item of the archive as activity. */
 export function recordNewsActivity(journal: Journal): (item: NewsItem) => Promise<void> {
   const activity = journal.registerFamily({ family: 'news', types: ['news.ingested'] });
   return async ({ id, title, time, metadata: { dedupKey, source, link, ingestSource } }) => {

@@ -144,7 +144,6 @@ const hasStory = (records: RecordLog<NewsRecord>, item: FoundNews, pubTs: number
     .newest({ list: listNames.story(item), limit: 100 })
     .some((known) => (pubTs === undefined ? known.content === item.content : known.pubTs === pubTs));
 
-/** The names of the lists in the log. */
 const listNames = {
   dedupKey: (dedupKey: string) => `key ${dedupKey}`,
   story: ({ title, metadata }: Pick<NewsRecord, 'title' | 'metadata'>) =>

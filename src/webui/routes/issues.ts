@@ -42,7 +42,6 @@ function issueIds<Ids extends { wsId: string }>(ids: Ids): Ids {
   return ids;
 }
 
-/** The Issues of all workspaces, for the owner. */
 export function createIssuesRoutes(service: IssueRouteService, log: Pick<StructuredLogger, 'info' | 'warn'>): Hono {
   const workspaceOf = (wsId: string) => activeWorkspace(service.registry, wsId);
 

@@ -20,7 +20,6 @@ export function validIds<Ids extends Record<string, string>>(ids: Ids): Ids {
   return ids;
 }
 
-/** The Session that a request's path names. */
 export function sessionNamed({ sessionRegistry }: { sessionRegistry: Pick<SessionRegistry, 'get'> }, c: Context): SessionRecord {
   const record = sessionRegistry.get(c.req.param('id') ?? '', c.req.param('sid') ?? '');
   if (record === undefined) throw refusal(404, 'not_found');

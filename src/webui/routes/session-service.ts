@@ -40,7 +40,6 @@ export interface SessionService extends Pick<
   publicMeta(workspace: WorkspaceMeta): Promise<object>;
 }
 
-/** What every router of Sessions gets. */
 export interface SessionRouteOptions {
   service: SessionService;
   home: string;

@@ -15,6 +15,8 @@ import {
 } from './grok-output.ts';
 import { assertEffort, modelArgs, onEverySurface, resumeArgs } from './launch-arguments.ts';
 
+const COMMAND = ['grok', '--sandbox', 'off', '--no-leader', '--always-approve'];
+
 export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdapter {
   const chosenHome = filledVariable(env, 'GROK_HOME');
   const home = chosenHome === undefined ? join(userHome(env), '.grok') : expandHome(chosenHome, env);
@@ -51,22 +53,14 @@ export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdap
     readInteractiveSetupStatus: (cwd) => readGrokInteractiveSetupStatus(home, cwd),
 
     composeCommand: (_base, context) => [
-      'grok',
-      '--sandbox',
-      'off',
-      '--no-leader',
-      '--always-approve',
+      ...COMMAND,
       ...(context.sessionRuntime?.interactiveArgs ?? []),
       ...rulesArgs(context),
       ...resumeArgs(context, '--resume'),
       ...(context.resume === undefined && context.initialPrompt ? ['--', context.initialPrompt] : []),
     ],
     composeHeadlessCommand: (_base, context, prompt) => [
-      'grok',
-      '--sandbox',
-      'off',
-      '--no-leader',
-      '--always-approve',
+      ...COMMAND,
       ...(context.sessionRuntime?.headlessArgs ?? []),
       ...rulesArgs(context),
       ...resumeArgs(context, '--resume'),

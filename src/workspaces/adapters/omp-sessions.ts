@@ -20,7 +20,6 @@ function ompAgentDir(env: NodeJS.ProcessEnv): string {
   return profile === undefined ? join(config, 'agent') : join(config, 'profiles', profile, 'agent');
 }
 
-/** The directory names that can hold a workspace's sessions. */
 export function ompSessionBucketNames(cwd: string, home: string, temporary: string = tmpdir()): string[] {
   const names = new Set<string>();
   for (const workspace of workspaceSpellings(cwd)) {

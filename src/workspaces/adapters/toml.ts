@@ -1,7 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { parse, type TomlTable } from 'smol-toml';
 
-/** A text as a TOML basic string. */
 export const tomlString = (text: string): string =>
   // JSON escapes all that TOML wants escaped, but for this one character.
   JSON.stringify(text).replaceAll('\u007f', '\\u007f');

@@ -321,7 +321,6 @@ function redactedLogs({ output, ports }: Surface): string {
     .slice(-LOG_CHARS);
 }
 
-/** One free port for each name. */
 async function freePorts(names: readonly string[]): Promise<Record<string, number>> {
   const servers = names.map(() => createServer().listen(0, HOST));
   try {

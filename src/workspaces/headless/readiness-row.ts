@@ -43,7 +43,6 @@ export function untriedRow({ id, displayName }: CliAdapter, availability: AgentA
   };
 }
 
-/** The result of a trial run. */
 export type TrialRun = Pick<
   HeadlessTaskResult,
   'killed' | 'exitCode' | 'durationMs' | 'assistantText' | 'stdoutTail' | 'stderrTail' | 'structured' | 'misfit'

@@ -41,7 +41,6 @@ export type WorkspaceLifecycleResult =
   | { ok: true; workspace: WorkspaceCatalogRecord; assessment: OffboardingAssessment }
   | { ok: false; code: 'not_found' | 'blocked' | 'conflict' | 'already_purged'; message: string; assessment?: OffboardingAssessment };
 
-/** The assessment of an offboarded workspace, from its catalogue record. */
 export function assessmentFromRecord({ id, tag, activeDir, lifecycle, handoff }: WorkspaceCatalogRecord): OffboardingAssessment {
   const departed = lifecycle === 'departed';
   return {

@@ -3,7 +3,6 @@ import type { OfficeDay, OfficeDayCommand } from './day-record.ts';
 /** Why a command changed nothing; the page then goes on from the day as it is. */
 export type OfficeDayRefusal = 'stale-day' | 'no-change' | 'stale-shift' | 'duty-not-pending' | 'shift-not-complete';
 
-/** The revision and the time of a change. */
 interface Change {
   revision: number;
   at: number;

@@ -37,7 +37,6 @@ const markerSchema = z.object({
 });
 type ScheduleMarker = z.infer<typeof markerSchema>;
 
-/** When a scan looks at an Issue. */
 export interface ScheduleLook {
   now: number;
   /** Whether the Issue starts no runs, as when it is done. */

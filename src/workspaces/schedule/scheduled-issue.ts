@@ -17,7 +17,6 @@ export interface ScheduledIssueSnapshot extends Pick<ScheduledIssue, 'id' | 'whe
   nextDueAtMs: number | null;
 }
 
-/** The state of a schedule at one moment. */
 export interface ScheduleMoment {
   marks: ScheduleMarks;
   now: number;

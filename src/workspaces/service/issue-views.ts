@@ -74,7 +74,6 @@ export interface IssueViewOptions {
 interface Moment {
   now: number;
   agents: ReturnType<AgentDetection['detectAgents']>;
-  /** The newest run of an Issue. */
   latestRun: (wsId: string, issueId: string) => HeadlessTaskRecord | undefined;
 }
 

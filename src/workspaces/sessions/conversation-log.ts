@@ -147,7 +147,6 @@ export class AgentConversationLog {
 }
 
 const TURNS_TO_FIND_UNFINISHED = 200;
-/** The names of the lists in the log. */
 const listNames = {
   dispatched: 'asked',
   end: (taskId: string) => `end ${taskId}`,

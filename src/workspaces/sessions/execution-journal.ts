@@ -17,7 +17,6 @@ export interface ExecutionJournalOptions {
   onProgress?: ((done: number) => void) | undefined;
 }
 
-/** The names of the lists in the log. */
 const listNames = {
   workspace: (workspaceId: string) => `in ${workspaceId}`,
 };

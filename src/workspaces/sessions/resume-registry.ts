@@ -169,7 +169,6 @@ export class ResumeRegistry {
     return stored && this.#withDossier(stored);
   }
 
-  /** The Session that owns this conversation. */
   findByAgentSessionId(agentSessionId: string): ResumeIdentityRecord | undefined {
     const [stored] = this.#records.newest({ list: listNames.conversation(agentSessionId), limit: 1 });
     return stored && this.#withDossier(stored);
@@ -361,7 +360,6 @@ export class ResumeRegistry {
 }
 
 const storedIdentity = (value: unknown): StoredIdentity | undefined => storedSchema.safeParse(value).data;
-/** The names of the lists in the log. */
 const listNames = {
   workspace: (wsId: string) => `in ${wsId}`,
   conversation: (agentSessionId: string) => `conversation ${agentSessionId}`,

@@ -95,7 +95,6 @@ function addParallelCalls(links: ReadonlyMap<string, Link>, selected: Set<Link>)
   for (const { link, ids } of results) if (ids.some((id) => unanswered.delete(id))) selected.add(link);
 }
 
-/** The blocks of one kind in a message. */
 export function blocksOf({ message }: Partial<ClaudeEntry>, type: string): Record<string, unknown>[] {
   const content = message?.['content'];
   return (Array.isArray(content) ? content : []).filter(isRecord).filter((block) => block['type'] === type);

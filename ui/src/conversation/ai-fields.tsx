@@ -101,6 +101,5 @@ export function enteredAi(form: HTMLFormElement): AiChoice {
   };
 }
 
-/** Model and effort in a few words. */
 export const aiInWords = ({ model, reasoningEffort }: AiChoice): string =>
   [model ?? 'Default model', reasoningEffort && `${efforts[reasoningEffort].toLowerCase()} effort`].filter(Boolean).join(', ');

@@ -31,7 +31,6 @@ export const issueHref = (wsId: string, id: string): string => `/issue/${encodeU
 
 export const useIssue = (wsId: string, id: string) => useGet<IssueDetail>(['issues', wsId, id], `${issuePath(wsId, id)}?brief=1`);
 
-/** A row with its workspace. */
 export interface IssueWithWorkspace extends IssueBoardRow {
   wsId: string;
   /** The workspace, as the owner calls it. */

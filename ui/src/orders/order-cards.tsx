@@ -96,7 +96,6 @@ export function OtherOrders() {
   return pending.slice(1).map((commit) => <CommitLine key={commit.wallet.pendingHash} {...commit} />);
 }
 
-/** A commit in a few words, with its total. */
 function useCommitWords({ account, wallet }: WaitingWallet): { deed: string; total: string | undefined } {
   const weighed = useWeighed(account, wallet.staged);
   const { operations, total } = weighed;

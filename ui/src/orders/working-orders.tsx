@@ -15,7 +15,6 @@ import { OrderChange } from './order-change.tsx';
 import { OwnOrder } from './own-order.tsx';
 import { useWorkingOrders, workingOrdersQuery, type JsonOrder } from './order-queries.ts';
 
-/** The open orders of one account. */
 export function WorkingOrders({ account }: { account: Account }) {
   // Orders that the owner wants to cancel or to change. They are kept here, since they may disappear from the list.
   const [cancelled, setCancelled] = useState<string>();

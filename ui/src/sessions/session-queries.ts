@@ -10,7 +10,6 @@ import { useTakeovers } from './takeover-queries.ts';
 
 export type Session = PublicSession;
 
-/** A workspace with its Sessions. */
 export interface SessionGroup extends Pick<Workspace, 'id' | 'tag' | 'displayName' | 'template' | 'defaultAgent' | 'sessions' | 'before'> {
   /** The Workspace Manager's Sessions: it is listed like a workspace, but is none. */
   isManager?: boolean;

@@ -33,7 +33,6 @@ const assetClasses = {
 };
 const assetClassNames = Object.keys(assetClasses) as (keyof typeof assetClasses)[];
 
-/** The sources that answer a query. */
 function useSources(query: string): string[] | undefined {
   const { data } = useGet<Record<string, { providers: string[] }>>(['market-data-queries'], '/market-data-v1/widgets.json', {
     refetchInterval: false,

@@ -28,7 +28,6 @@ interface SectionFormProps<N extends keyof ConfigSections> {
   children: (stored: ConfigSections[N]) => ComponentChildren;
 }
 
-/** A form for one section of the settings. */
 export function SectionForm<N extends keyof ConfigSections>({ name, read, confirm, children }: SectionFormProps<N>) {
   const config = useConfig();
   const save = useAction(

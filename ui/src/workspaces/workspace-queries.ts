@@ -9,7 +9,6 @@ const workspacesQuery = { queryKey: ['workspaces'], queryFn: () => get<{ workspa
 
 export const useWorkspaces = () => useQuery({ ...workspacesQuery, select: ({ workspaces }) => workspaces });
 
-/** What the owner calls a workspace. */
 export const workspaceName = ({ displayName, tag }: Pick<Workspace, 'displayName' | 'tag'>): string => displayName ?? tag;
 
 /** Gives the owner's name of a workspace by its id; where there is none, the one that agents know. For what pages read of workspaces. */

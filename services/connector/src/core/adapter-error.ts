@@ -24,7 +24,6 @@ export class PlatformRefusal extends Error {
 /** The code of a report that has arrived without one of its files, and says so itself. */
 export const FILE_NOT_SENT = 'FILE_NOT_SENT';
 
-/** The secrets that an adapter was given. */
 export const secretsOf = ({ fields }: ConnectorDefinition, { settings }: ConnectorAdapterConfig): string[] =>
   fields
     .filter(({ kind }) => kind === 'secret')

@@ -163,7 +163,6 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
     await deliver(event);
   };
 
-  /** Whether the event counts. */
   const isWanted = (event: OwnerChatMessage, conversation: Conversation): boolean => {
     // A runtime that does not know whether the last answer has arrived may only close the turn, without a text.
     if (conversation.hasEnded) return endsTurn(event) && event.text === undefined;

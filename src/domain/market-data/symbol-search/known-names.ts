@@ -54,7 +54,6 @@ const rows: readonly (readonly [assetClass: BarAssetClass, symbol: string, name:
   ['equity', 'KO', 'The Coca-Cola Company', 'Coke?'],
 ];
 
-/** Each with all its names. */
 export const knownNames: readonly { instrument: KnownInstrument; names: readonly string[] }[] = [
   ...commodities.map((commodity) => ({
     instrument: { ...commodity, assetClass: 'commodity' as const },

@@ -50,9 +50,7 @@ interface FoundChange extends PositionChange {
   counted: Decimal;
 }
 
-/** Names what is held of an instrument. */
 const sizeName = ({ nerithId }: Partial<Contract>, size: Decimal): string => `${nerithId} ${size.toFixed()}`;
-/** Names all that is held. */
 const sizesName = (positions: readonly Position[]): string =>
   positions
     .map((position) => sizeName(position.contract, signedSize(position)))

@@ -20,7 +20,6 @@ const zero = new Decimal(0);
 const noDrift = { differedAt: Infinity, smallestDrift: new Decimal(Infinity) };
 const totalQuantity = (rows: Position[]): Decimal => rows.reduce((sum, { quantity }) => sum.add(quantity), zero);
 
-/** What is held of a coin. */
 interface HeldCoin {
   holding: string;
   contract: Contract;

@@ -36,7 +36,6 @@ interface Total {
   value: Decimal;
 }
 
-/** What the ledger has counted of an order's fills. */
 export interface CountedFills {
   /** In the list of fills: an order gets there once it has ended. */
   traded: Total;

@@ -15,7 +15,6 @@ export interface OrderOrigin {
   contract: Contract;
   /** Missing where nobody tells it of an order from elsewhere. */
   side: Side | undefined;
-  /** It was to close a position. */
   isClose: boolean;
   /** What a close is for that doesn't end the whole position. */
   closedQuantity?: Decimal;
