@@ -110,6 +110,23 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await other.close();
   await page.goto('/portfolio/paper');
 
+  // He sells half of it, and loads the page anew while he waits for an answer. The other half is not sold by the same once more.
+  const sellHalf = async () => {
+    await page.getByRole('button', { name: 'BTC', exact: true }).click();
+    await dialog.getByLabel('Quantity').fill('1.5');
+    await dialog.getByRole('button', { name: 'Check the order' }).click();
+  };
+  await page.route('**/wallet/close-position', (route) => void route.fetch().catch(() => undefined));
+  await sellHalf();
+  await dialog.getByRole('button', { name: 'Sell with real money' }).click();
+  await eventually(() => expect(venue.book().positions).toMatchObject({ BTC: { quantity: '1.5' } }));
+  await page.reload();
+  await page.unroute('**/wallet/close-position');
+  await sellHalf();
+  await dialog.getByText('You sent this before, when no answer came.').waitFor();
+  await dialog.getByRole('button', { name: 'Done' }).click();
+  expect(venue.book().positions).toMatchObject({ BTC: { quantity: '1.5' } });
+
   // His own new order waits for his word on what an agent proposes. If that goes on without end, he is led to the agent, and stops it.
   await openShell(page);
   await page.getByRole('textbox', { name: 'Terminal input' }).waitFor({ state: 'attached' });

@@ -62,11 +62,11 @@ let clockAhead = 0;
 /** What the server has dated is compared with this: a device may be an hour off. */
 export const serverTime = (): number => Date.now() + clockAhead;
 
+export const noAnswerText = 'No answer came, so it may have been done or not. Look before you try it again.';
+
 /** For a request that got no answer. */
 export const throwUnanswered = (method = 'GET'): never => {
-  throw new Error(
-    method === 'GET' ? 'Brivora does not answer.' : 'No answer came, so it may have been done or not. Look before you try it again.',
-  );
+  throw new Error(method === 'GET' ? 'Brivora does not answer.' : noAnswerText);
 };
 
 /**

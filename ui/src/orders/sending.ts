@@ -1,7 +1,7 @@
 // What became of an order or a decision is what the ledger says, whatever became of the answer.
 import { errorMessage, ifPossible } from '@corvask/base/error-code.ts';
 import { validForMs } from '@corvask/uta-protocol/venue-writes.ts';
-import { ApiError, queryClient, TRADING_UNREACHABLE } from '../api.ts';
+import { ApiError, noAnswerText, queryClient, TRADING_UNREACHABLE } from '../api.ts';
 import { commitQuery } from '../trading-queries.ts';
 
 /** What was sent may be on its way, or carried out. */
@@ -27,8 +27,11 @@ const readLostAnswers = () =>
       ([, { at }]) => Date.now() - at < maxAgeMs,
     ),
   );
-const keepLostAnswers = (lostAnswers: ReadonlyMap<string, LostAnswer>) =>
-  ifPossible(() => (storage[storageKey] = JSON.stringify(Object.fromEntries(lostAnswers))));
+/** Undefined forgets it. */
+function keepLostAnswer(asked: string, lost: LostAnswer | undefined): void {
+  const { [asked]: _before, ...others } = Object.fromEntries(readLostAnswers());
+  ifPossible(() => (storage[storageKey] = JSON.stringify({ ...others, ...(lost && { [asked]: lost }) })));
+}
 
 /** What was sent without an answer for the same. `error` says so for as long as it may still arrive. */
 export function lostAnswerTo(asked: string): { name: string; error: UnansweredError | undefined } | undefined {
@@ -37,10 +40,7 @@ export function lostAnswerTo(asked: string): { name: string; error: UnansweredEr
 }
 
 /** The owner has read what became of it: whoever asks for the same again means another one. */
-export function forgetLostAnswer(asked: string): void {
-  const lostAnswers = readLostAnswers();
-  if (lostAnswers.delete(asked)) keepLostAnswers(lostAnswers);
-}
+export const forgetLostAnswer = (asked: string): void => keepLostAnswer(asked, undefined);
 
 /** Whether trading was away. It may have taken an earlier request of the same order before. */
 const isTradingAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_UNREACHABLE;
@@ -64,18 +64,28 @@ export async function sendAndFindCommit(
   send: () => Promise<{ hash: string }>,
   asked = name,
 ): Promise<{ hash: string }> {
+  const earlier = readLostAnswers().get(asked);
+  // Before it goes out: the owner may load the page anew while he waits.
+  keepLostAnswer(asked, { name, at: Date.now(), message: noAnswerText });
   try {
-    return await send();
+    const commit = await send();
+    forgetLostAnswer(asked);
+    return commit;
   } catch (error) {
-    if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true) throw error;
-    const commit = await queryClient.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
-    if (commit !== undefined) return commit;
-    const lostAnswers = readLostAnswers();
-    const earlier = lostAnswers.get(asked);
-    if (earlier && isTradingAway(error)) throw new UnansweredError(earlier.message);
-    if (saysNothingSent(error)) throw error;
+    const hasChanged = error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true;
+    const commit = hasChanged
+      ? undefined
+      : await queryClient.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
+    if (commit !== undefined) {
+      forgetLostAnswer(asked);
+      return commit;
+    }
+    if (hasChanged || saysNothingSent(error)) {
+      keepLostAnswer(asked, earlier);
+      throw earlier && isTradingAway(error) ? new UnansweredError(earlier.message) : error;
+    }
     const message = errorMessage(error);
-    keepLostAnswers(lostAnswers.set(asked, { name, at: Date.now(), message }));
+    keepLostAnswer(asked, { name, at: Date.now(), message });
     throw new UnansweredError(message);
   }
 }

@@ -46,7 +46,7 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
   const [kind, setKind] = useState<Kind>('MKT');
   const [action, setAction] = useState(side);
   const [decimals, setRead] = useState<Record<string, string | undefined>>({});
-  const [order, setOrder] = useState<OwnOperation>();
+  const [order, setOrder] = useState<{ operation: OwnOperation; asked: string }>();
   const quote = useQuery(quoteQuery(account.id, instrument.nerithId));
   const venue = useQuery({ ...venueQuery(account.id), enabled: account.simulated === true });
   const isUnpriced = venue.data?.markPrices.every(({ nativeKey }) => instrument.nerithId !== `${account.id}|${nativeKey}`);
@@ -72,7 +72,8 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
   const check = (form: HTMLFormElement) => {
     const entered: OwnTerms = { ...terms, totalQuantity: enteredDecimal(form, 'totalQuantity'), tif: enteredText(form, 'tif') };
     for (const field of kinds[kind].prices) entered[field] = enteredDecimal(form, field);
-    setOrder(operationFor(instrument, entered, position));
+    // What he has written tells whether it is the same: half of a position is all of it once that was sold.
+    setOrder({ operation: operationFor(instrument, entered, position), asked: JSON.stringify([instrument.nerithId, entered]) });
   };
   return (
     <MoneyCard account={account} labelledBy={id}>
@@ -146,7 +147,7 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
       {order && (
         <OwnOrder
           account={account}
-          operation={order}
+          {...order}
           close={(isSent) => {
             setOrder(undefined);
             if (isSent) close();
