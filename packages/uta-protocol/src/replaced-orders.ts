@@ -33,7 +33,7 @@ export interface Replacement {
 }
 
 /** Whether an operation trades as much each time that it goes out. The close of a whole position takes what there is. */
-export const namesQuantity = (operation: { action: string; quantity?: unknown }): boolean =>
+const namesQuantity = (operation: { action: string; quantity?: unknown }): boolean =>
   operation.action === 'placeOrder' || (operation.action === 'closePosition' && operation.quantity !== undefined);
 
 /** `orderOf` gives the order of an id. A change of one order can take the place of another one, too. */

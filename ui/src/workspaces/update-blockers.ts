@@ -8,7 +8,8 @@ type Blocker =
   | 'taken_back';
 
 /** What stands in the way of an update, in the owner's words. */
-const uncommittedFilesText = 'Some files here are not kept yet. Ask an agent in Chat: “Commit your changes, also where git hides them.” Then come back.';
+const uncommittedFilesText =
+  'Some files here are not kept yet. Ask an agent in Chat: “Commit your changes, also where git hides them.” Then come back.';
 const blockerTexts: Record<string, string> = {
   active_sessions: 'Agents are at work here. Pause their conversations first, or wait until they are done.',
   staged_changes: uncommittedFilesText,
