@@ -47,6 +47,7 @@ export const reviewRefusals: Readonly<Record<string, number>> = {
   invalid_resolution: 400,
   same_workspace: 400,
   file_too_large: 400,
+  unreadable_name: 400,
   no_update: 400,
   unknown_release: 400,
   merge_conflicts: 400,

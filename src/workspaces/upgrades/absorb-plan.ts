@@ -53,7 +53,8 @@ export type WorkspaceAbsorbErrorCode =
   | 'unresolved_conflict'
   | 'invalid_resolution'
   | 'offboard_failed'
-  | 'file_too_large';
+  | 'file_too_large'
+  | 'unreadable_name';
 
 export class WorkspaceAbsorbError extends PlanError<WorkspaceAbsorbErrorCode, WorkspaceAbsorbPlan> {
   override name = 'WorkspaceAbsorbError';
@@ -127,6 +128,17 @@ export async function readAbsorbEntry(workspace: string, path: string, signal?: 
   };
 }
 
+/** A name that is no UTF-8 opens nothing once it was read as text, so its file would stay behind unsaid. */
+async function assertReadableNames(workspace: string, paths: readonly string[], git: Git): Promise<void> {
+  const unreadable = paths.filter((path) => path.includes('\uFFFD') && isTransferablePath(path) && !entryAt(join(workspace, path)));
+  if (unreadable.length === 0) return;
+  const deleted = (await git.run(['ls-files', '--deleted', '-z'], workspace, ABSORB_GIT_LIMITS)).split('\0');
+  const path = unreadable.find((one) => !deleted.includes(one));
+  if (path === undefined) return;
+  const message = `The name of ${path} has letters in an old encoding, so it can't be taken over. Rename it in the source Workspace first.`;
+  throw new WorkspaceAbsorbError('unreadable_name', message);
+}
+
 function chooseImportRoot(source: WorkspaceMeta, target: string): string {
   const entryOf = (path: string) => entryAt(join(target, path));
   const name = `${source.tag.replace(/[^A-Za-z0-9._-]+/g, '-').replace(/^-+|-+$/g, '') || 'workspace'}-${source.id.slice(-6)}`;
@@ -158,6 +170,7 @@ export async function planAbsorb(options: {
   const { source, target, git, assessment, activity, signal } = options;
   const listed = await git.run(['ls-files', '-co', '--exclude-standard', '-z'], source.dir, ABSORB_GIT_LIMITS);
   const paths = [...new Set(listed.split('\0').filter((path) => path !== ''))].toSorted();
+  await assertReadableNames(source.dir, paths, git);
   const importRoot = chooseImportRoot(source, target.dir);
   const compared: ComparedEntry[] = [];
   const room = { ready: ALL_PREVIEWS_CHARS, duplicate: ALL_PREVIEWS_CHARS, conflict: ALL_PREVIEWS_CHARS };

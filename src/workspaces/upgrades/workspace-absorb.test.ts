@@ -67,6 +67,16 @@ test('a preview ends with its caller, and reads no file that is too large to be 
   expect(its.guard.current('into')).toBeNull();
 });
 
+test('a file whose name is no UTF-8 is not left behind unsaid', async () => {
+  await using its = await desk();
+  const file = Buffer.concat([Buffer.from(`${its.active('from-source')}/caf`), Buffer.from([0xe9])]);
+  await writeFile(file, 'own');
+  await expect(its.absorb.plan('into', 'from-source')).rejects.toMatchObject({ code: 'unreadable_name' });
+  await its.git.run(['add', '.'], its.active('from-source'));
+  await rm(file);
+  expect(await its.absorb.plan('into', 'from-source')).toMatchObject({ blocked: false });
+});
+
 test('while the Sessions of the source end, no turn that waited for one begins there; in the target it may', async () => {
   const begins: string[] = [];
   const stopWorkspace = async () => {
