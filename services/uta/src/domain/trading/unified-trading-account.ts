@@ -209,7 +209,9 @@ export class UnifiedTradingAccount {
       log,
       onHealthChange: (health) => {
         options.onHealthChange?.(this.id, health);
-        if (health.status === 'healthy') this.orderSync.followUp();
+        if (health.status !== 'healthy') return;
+        this.orderSync.followUp();
+        void this.#guardUnsold(this.git.status().cutOff?.hash);
       },
       onReached: () => this.subAccounts.list().catch(() => undefined), // asked again when it is needed
     });
@@ -430,7 +432,7 @@ export class UnifiedTradingAccount {
   }
 
   /** Where a part of a position isn't sold after all, its stop guards the whole again. What can't be changed back is told with the account's news. */
-  async #guardUnsold(hash: string): Promise<void> {
+  async #guardUnsold(hash: string | undefined): Promise<void> {
     const commit = this.git.exportState().commits.findLast((one) => one.hash === hash);
     const readState = () =>
       readUntil(
