@@ -1112,6 +1112,24 @@ describe('holdings without a known cost', () => {
     expect([trade?.quantity, trade?.source, trade?.isFee, commit?.isFee]).toEqual([String(missing), 'reconcile', isFee, isFee]);
   });
 
+  test('are right after coins were sold elsewhere while the fees of two purchases were still to be booked', async () => {
+    const { account, broker, buy, clock, push } = await open();
+    const read = broker.getPositions.bind(broker);
+    broker.getPositions = async () => (await read()).map((position) => ({ ...position, avgCostSource: 'wallet' as const }));
+    for (let count = 0; count < 2; count += 1) {
+      buy(1, 'SOL');
+      await push();
+      broker.externalWithdraw('SOL', 0.002);
+      await account.reader.getPositions(undefined, { isFresh: true });
+    }
+    broker.externalWithdraw('SOL', 1.3);
+    for (let look = 0; look < 10; look += 1) await readForMinutes(account, clock);
+    expect(String(account.git.costBasis(account.identity.resolve('acct|SOL'))?.qty)).toBe('0.696');
+    const { commitCount } = account.git;
+    for (let look = 0; look < 10; look += 1) await readForMinutes(account, clock);
+    expect(account.git.commitCount).toBe(commitCount);
+  });
+
   test('have an estimated cost until the broker has told what was paid', async () => {
     const { account, broker, buy, clock, push } = await open();
     const read = broker.getPositions.bind(broker);

@@ -204,7 +204,11 @@ export class WalletPositions {
         return git.record(content, stateAfter);
       }),
     );
-    for (const { coin } of booked) this.#driftOf(coin);
+    for (const { coin } of booked) {
+      // What is left has come to be later than what was booked, such as coins that were sold elsewhere after a fee was taken.
+      this.#looks.set(coin.holding, { ...this.#looks.get(coin.holding)!, differedAt: Infinity });
+      this.#driftOf(coin);
+    }
     return uncounted;
   }
 
