@@ -36,6 +36,7 @@ export interface OkxOrder {
   state: 'live' | 'partially_filled' | 'filled' | 'canceled';
   accFillSz: Decimal;
   avgPx: Decimal;
+  fee: Decimal;
   tag: string;
   attached: Fields | undefined;
 }
@@ -103,9 +104,13 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     const { ctVal } = instrument(order.instId);
     const [base, quote] = coinsOf(order.instId);
     if (ctVal === undefined) {
-      const fee = new Decimal(feeRate);
-      addBalance(base, order.side === 'buy' ? quantity.mul(fee.neg().add(1)) : signed);
-      addBalance(quote, order.side === 'buy' ? signed.mul(price).neg() : quantity.mul(price).mul(fee.neg().add(1)));
+      const [comes, goes] = order.side === 'buy' ? [base, quote] : [quote, base];
+      const value = quantity.mul(price);
+      const [got, paid] = order.side === 'buy' ? [quantity, value] : [value, quantity];
+      const fee = got.mul(feeRate);
+      order.fee = order.fee.add(fee);
+      addBalance(comes, got.sub(fee));
+      addBalance(goes, paid.neg());
     } else {
       const held = positions.get(order.instId) ?? { pos: zero, avgPx: price };
       const pos = held.pos.add(signed);
@@ -212,6 +217,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
       state: 'live',
       accFillSz: zero,
       avgPx: zero,
+      fee: zero,
       tag: fields['tag'] ?? '',
       attached,
     };

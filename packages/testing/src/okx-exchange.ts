@@ -90,8 +90,8 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     avgPx: order.accFillSz.isZero() ? '' : text(order.avgPx),
     reduceOnly: String(order.reduceOnly),
     attachAlgoOrds: order.attached === undefined ? [] : [order.attached],
-    fee: '0',
-    feeCcy: 'USDT',
+    fee: text(order.fee.neg()),
+    feeCcy: coinsOf(order.instId)[order.side === 'buy' && typeOf(instrument(order.instId)) === 'SPOT' ? 0 : 1],
     cTime: '1893456000000',
     uTime: '1893456000000',
   });

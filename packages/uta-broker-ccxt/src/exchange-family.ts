@@ -111,6 +111,8 @@ export interface ExchangeFamily {
     endsWithPosition?: boolean;
     isQuantityMoney?: boolean;
   };
+  /** Which of its orders name the coin that their fee was taken in, wherever they are told. Of others the library guesses it. */
+  feeCoinNamedIn?: 'all orders' | 'ended orders';
   /** Why an order cannot have exits here and now; `isHeld` when there is a position in the same perpetual. */
   exitsProblem?: (exchange: Exchange, isHeld: boolean) => Promise<string | undefined>;
   /** A changed order keeps what it has filled. Elsewhere a new one may take its place, for the whole quantity once more. */

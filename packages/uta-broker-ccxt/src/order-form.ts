@@ -134,6 +134,9 @@ export function openOrderOf(
   const hasTrigger = (trigger ?? takeProfit) !== undefined;
   const waits = trigger === undefined ? (isLimit ? 'LIT' : 'MIT') : isLimit ? 'STP LMT' : 'STP';
   const status = statusOf(order, amount, filled);
+  const namesFeeCoin =
+    family.feeCoinNamedIn === 'all orders' || (family.feeCoinNamedIn === 'ended orders' && hasEnded({ orderState: { status } }));
+  const coinFee = namesFeeCoin && filled && market?.spot === true && order.side === 'buy' ? feeIn(market.base, order) : undefined;
   // What waits without a price waits for something that the exchange doesn't tell, and so does a stop without a trigger.
   const isPlain = isLimit
     ? !/stop|trail|profit|trigger/i.test(first.type ?? '')
@@ -154,9 +157,16 @@ export function openOrderOf(
     orderState: { status },
     orderId: orderIdOf({ id: first.id, key: symbol, kind }),
     ...(filled?.gt(0) && decimalOf(order.average) && { avgFillPrice: decimalOf(order.average)!.toFixed() }),
+    ...(coinFee?.gt(0) && coinFee.lt(filled!) && { coinFee: coinFee.toFixed() }),
     ...(hasTrigger ? tpslOf(trigger && takeProfit) : tpslOf(decimalOf(first.takeProfitPrice), decimalOf(first.stopLossPrice), stopLimit)),
     ...((order.reduceOnly === true || terms.endsWithPosition) && { endsWithPosition: true }),
   };
+}
+
+/** What an order has cost in fees of one coin. A rebate is below 0. */
+function feeIn(coin: string, { fee, fees }: ExchangeOrder & { fees?: LibraryOrder['fee'][] }): Decimal {
+  const all = fees?.length ? fees : [fee];
+  return all.reduce((sum, one) => sum.add((one?.currency === coin && decimalOf(one.cost)) || 0), new Decimal(0));
 }
 
 /** Some exchanges write 0 where there is no price. */

@@ -64,6 +64,8 @@ export interface OpenOrder {
   orderState: OrderState;
   orderId: string;
   avgFillPrice?: string;
+  /** How many of the coins that it has bought were kept as a fee: so many fewer have arrived. Missing where the broker doesn't tell that. */
+  coinFee?: string;
   tpsl?: Tpsl;
   /** It can only make a position smaller, or waits for the order that opens one: without a position it does nothing. */
   endsWithPosition?: true;

@@ -48,6 +48,8 @@ export interface OperationResult {
   symbol?: string;
   filledQty?: string;
   filledPrice?: string;
+  /** How many of the coins that were bought the exchange has kept as its fee, where it tells that with the order. */
+  coinFee?: string;
   /** As the broker tells the order: a close doesn't say whether it buys or sells. */
   side?: Side;
   /** For an order that was found at the broker: what it had filled by then, and the ledger had booked as a difference. */
@@ -222,6 +224,7 @@ export interface OrderStatusUpdate {
   currentStatus: 'filled' | 'cancelled' | 'rejected' | 'unknown' | 'submitted';
   filledQty?: string;
   filledPrice?: string;
+  coinFee?: string;
   /** What of it the ledger has booked as a difference before. */
   bookedQty?: string;
   side?: Side;

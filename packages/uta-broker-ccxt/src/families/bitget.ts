@@ -33,6 +33,7 @@ const classicAccountCode = '40084';
 
 export const bitget: ExchangeFamily = {
   ...defaultFamily,
+  feeCoinNamedIn: 'ended orders',
   readsNoCurrencies: true,
   balancesIncludeProfit: true,
   correctLibrary(exchange) {

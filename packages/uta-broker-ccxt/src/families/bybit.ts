@@ -36,6 +36,7 @@ function fetchOldOrder(exchange: Exchange, id: string, symbol: string, now: numb
 
 export const bybit: ExchangeFamily = {
   ...defaultFamily,
+  feeCoinNamedIn: 'all orders',
   options: { fetchMarkets: { types: ['spot', 'linear', 'inverse'] } },
   refusedAddressCode: '10010',
   readsNoCurrencies: true,

@@ -4,6 +4,7 @@ import { rawOrder, positivePrice, defaultFamily, type ExchangeFamily, type Param
 
 export const cryptocom: ExchangeFamily = {
   ...defaultFamily,
+  feeCoinNamedIn: 'all orders',
   savedRequestsMs: 100, // it takes three questions of a kind in this time
   dollarCoins: ['USD', 'USDC', 'USDT'],
   errorsByCode: { 212: errors.OrderNotFound, 316: errors.OrderNotFound },

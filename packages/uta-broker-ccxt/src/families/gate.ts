@@ -17,6 +17,7 @@ const ordersPerPage = 100;
 
 export const gate: ExchangeFamily = {
   ...defaultFamily,
+  feeCoinNamedIn: 'all orders',
   savedRequestsMs: 5000,
   correctLibrary(exchange) {
     giveStopsLimits(exchange); // whether one may go without is not known

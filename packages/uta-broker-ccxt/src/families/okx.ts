@@ -19,6 +19,7 @@ interface OkxExits {
 
 export const okx: ExchangeFamily = {
   ...defaultFamily,
+  feeCoinNamedIn: 'all orders',
   fetchByClientId: askByClientId,
   options: { fetchMarkets: { types: ['spot', 'swap', 'future'] }, createOrder: 'privatePostTradeOrder' },
   refusedAddressCode: '50110',

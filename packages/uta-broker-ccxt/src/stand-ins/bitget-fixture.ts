@@ -1,6 +1,6 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bitgetAnswer } from '../exchange-answers-fixture.ts';
-import { hasFill, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
+import { coinFeeOf, hasFill, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 /** The orders below an id, newest first. */
 export const ordersBelow = (orders: BookOrder[], id = 'Infinity') => orders.filter((order) => Number(order.id) < Number(id)).slice(0, 100);
@@ -10,6 +10,12 @@ export const bitgetSuccess = (data: unknown) => ({ code: '00000', msg: 'success'
 export const bitgetUnknownOrder = { code: '43001', msg: 'The order does not exist', data: null };
 
 export const bitgetStatus = { open: 'live', filled: 'filled', cancelled: 'cancelled' };
+
+const feeDetailOf = (order: BookOrder) => {
+  const totalFee = -Number(coinFeeOf(order));
+  const newFees = { c: 0, d: 0, deduction: false, r: totalFee, t: totalFee, totalDeductionFee: 0 };
+  return JSON.stringify({ newFees, SOL: { deduction: false, feeCoinCode: 'SOL', totalDeductionFee: 0, totalFee } });
+};
 
 const rowOf = (order: BookOrder) => ({
   orderId: order.id,
@@ -23,6 +29,7 @@ const rowOf = (order: BookOrder) => ({
   quoteVolume: worthOf(order),
   priceAvg: hasFill(order) ? '100' : '0',
   status: bitgetStatus[order.status],
+  ...(Number(coinFeeOf(order)) > 0 && order.status !== 'open' && { feeDetail: feeDetailOf(order) }), // lists of open orders lack it
   cTime: String(order.time),
 });
 

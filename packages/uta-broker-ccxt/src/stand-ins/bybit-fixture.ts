@@ -1,6 +1,6 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bybitAnswer } from '../exchange-answers-fixture.ts';
-import { hasFill, exchangeTime, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
+import { coinFeeOf, hasFill, exchangeTime, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 type Sent = Record<string, string | undefined>;
 
@@ -16,6 +16,7 @@ const rowOf = (order: BookOrder) => ({
   qty: order.quantity ?? order.filled,
   cumExecQty: order.filled,
   cumExecValue: worthOf(order),
+  cumFeeDetail: Number(coinFeeOf(order)) > 0 ? { SOL: coinFeeOf(order) } : {},
   avgPrice: hasFill(order) ? '100' : '',
   triggerPrice: order.triggerPrice ?? '',
   stopOrderType: order.triggerPrice === undefined ? '' : 'Stop',

@@ -1,4 +1,5 @@
 import {
+  coinFeeOf,
   errorResponse,
   exchangeTime,
   hasFill,
@@ -25,6 +26,8 @@ const rowOf = (order: BookOrder): Fields => ({
   ref_price: '0',
   cumulative_quantity: order.filled,
   cumulative_value: worthOf(order),
+  cumulative_fee: coinFeeOf(order),
+  fee_instrument_name: order.side === 'buy' ? 'SOL' : 'USDT',
   status: { open: 'ACTIVE', filled: 'FILLED', cancelled: 'CANCELED' }[order.status],
   instrument_name: order.pair ?? 'SOL_USDT',
   create_time: order.time,

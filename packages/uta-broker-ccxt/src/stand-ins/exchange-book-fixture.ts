@@ -15,6 +15,8 @@ export interface BookOrder {
   /** What is spent, in place of a quantity. */
   money: string | undefined;
   filled: string;
+  /** What part of the coins that it buys the exchange keeps. */
+  feeRate: string;
   status: 'open' | 'filled' | 'cancelled';
   /** Where an exchange keeps several books, the name of this order's. */
   market: string | undefined;
@@ -47,9 +49,11 @@ export class ExchangeBook {
   readonly orders: BookOrder[] = [];
   /** Without it each stand-in has its usual one. */
   account: AccountAtExchange | undefined;
+  readonly #feeRate: string;
 
-  constructor(account?: AccountAtExchange) {
+  constructor(account?: AccountAtExchange, feeRate = '0') {
     this.account = account;
+    this.#feeRate = feeRate;
   }
 
   /** Each market in the exchange's words. */
@@ -71,7 +75,8 @@ export class ExchangeBook {
     const count = this.orders.length;
     const filled = waits ? '0' : (quantity ?? new Decimal(money ?? 0).div(100).toFixed());
     const status = waits ? 'open' : 'filled';
-    const order = { side, clientId, price, triggerPrice, quantity, money, market, pair, filled, status, words } as const;
+    const feeRate = this.#feeRate;
+    const order = { side, clientId, price, triggerPrice, quantity, money, market, pair, filled, feeRate, status, words } as const;
     this.orders.push({ id: String(1001 + count), time: exchangeTime + count, ...order });
     return this.orders.at(-1)!;
   }
@@ -101,9 +106,10 @@ export class ExchangeBook {
     const moneyOf = (pair = '') => others.find((name) => pair.toUpperCase().endsWith(name.replace(/^Z/, ''))) ?? usualMoney;
     return Object.entries(balances).map(([name, atFirst]) => {
       let [total, held] = [new Decimal(atFirst), new Decimal(0)];
-      for (const { side, status, price = 0, quantity = 0, filled, market, pair } of this.orders) {
+      for (const order of this.orders) {
+        const { side, status, price = 0, quantity = 0, filled, market, pair } = order;
         if (market === 'linear' || (name !== 'SOL' && name !== moneyOf(pair))) continue;
-        const change = name === 'SOL' ? new Decimal(filled) : new Decimal(filled).mul(-100);
+        const change = name === 'SOL' ? new Decimal(filled).sub(coinFeeOf(order)) : new Decimal(filled).mul(-100);
         total = side === 'buy' ? total.add(change) : total.sub(change);
         if (status !== 'open' || (side === 'sell') !== (name === 'SOL')) continue;
         held = held.add(new Decimal(quantity).sub(filled).mul(side === 'buy' ? price : 1));
@@ -126,6 +132,9 @@ export const isFilled = ({ status }: BookOrder): boolean => status === 'filled';
 export const restOf = (order: BookOrder): string => (isFilled(order) ? '0' : new Decimal(order.quantity ?? 0).sub(order.filled).toFixed());
 /** Then it has an average price. */
 export const hasFill = ({ filled }: BookOrder): boolean => Number(filled) > 0;
+/** What the exchange has kept of the coins that were bought. */
+export const coinFeeOf = ({ side, filled, feeRate }: BookOrder): string =>
+  side === 'buy' ? new Decimal(filled).mul(feeRate).toFixed() : '0';
 /** In money. */
 export const worthOf = ({ filled }: BookOrder): string => new Decimal(filled).mul(100).toFixed();
 export const sideOf = (side = ''): BookOrder['side'] => (side.toLowerCase() === 'buy' ? 'buy' : 'sell');

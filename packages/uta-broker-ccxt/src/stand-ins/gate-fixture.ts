@@ -1,5 +1,6 @@
 // Only remembered: that our id of a stop begins as that of any other order.
 import {
+  coinFeeOf,
   errorResponse,
   exchangeTime,
   hasFill,
@@ -32,8 +33,11 @@ const rowOf = (order: BookOrder): Fields => ({
   filled_amount: order.filled,
   filled_total: worthOf(order),
   avg_deal_price: hasFill(order) ? '100' : '0',
-  fee: '0',
-  fee_currency: 'SOL',
+  fee: coinFeeOf(order),
+  fee_currency: order.side === 'buy' ? 'SOL' : 'USDT',
+  gt_fee: '0',
+  rebated_fee: '0',
+  rebated_fee_currency: 'USDT',
 });
 
 /** Waits for a price, in a list of its own. */

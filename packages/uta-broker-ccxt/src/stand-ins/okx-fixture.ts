@@ -1,4 +1,4 @@
-import { exchangeTime, hasFill, rowIf, sideOf, standIn, type BookOrder, type Fields } from './exchange-book-fixture.ts';
+import { coinFeeOf, exchangeTime, hasFill, rowIf, sideOf, standIn, type BookOrder, type Fields } from './exchange-book-fixture.ts';
 
 const perPage = 100;
 
@@ -18,7 +18,8 @@ const rowOf = (order: BookOrder): Fields => ({
   avgPx: hasFill(order) ? '100' : '',
   state: { open: 'live', filled: 'filled', cancelled: 'canceled' }[order.status],
   attachAlgoOrds: [],
-  fee: '0',
+  fee: `-${coinFeeOf(order)}`,
+  feeCcy: order.side === 'buy' ? 'SOL' : 'USDT',
   cTime: String(order.time),
 });
 

@@ -2,17 +2,24 @@
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, Side } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
+import { Decimal } from 'decimal.js';
 
 interface Fill {
   filledQty?: string;
   filledPrice?: string;
+  coinFee?: string;
 }
 
 /** What an order has filled, as far as the broker says. */
-export const fillOf = ({ order, avgFillPrice }: OpenOrder): Fill => ({
+export const fillOf = ({ order, avgFillPrice, coinFee }: OpenOrder): Fill => ({
   ...(isSetDecimal(order.filledQuantity) && { filledQty: order.filledQuantity.toFixed() }),
   ...(avgFillPrice && { filledPrice: avgFillPrice }),
+  ...(coinFee && { coinFee }),
 });
+
+/** What an order has changed its holding by: of coins that were bought without the fee. */
+export const arrivedQuantity = ({ order, coinFee = '0' }: OpenOrder): Decimal =>
+  isSetDecimal(order.filledQuantity) ? order.filledQuantity.sub(coinFee) : new Decimal(0);
 
 /** What it does, as far as the broker says. */
 export function sideOf({ order }: OpenOrder): { side?: Side } {

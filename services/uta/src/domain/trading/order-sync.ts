@@ -227,12 +227,14 @@ export class OrderSync {
       await git.record(observedOrdersCommit(message, observed), stateAfter);
       warn(message);
     };
-    const foreign = foreignOrders.map(({ contract, order, orderId }) => {
-      const bookedQty = reader.wallet.bookedQuantity(contract, order, stateAfter.positions);
+    const foreign = foreignOrders.map((open) => {
+      const { contract, order, orderId } = open;
+      const bookedQty = reader.wallet.bookedQuantity(open, stateAfter.positions);
       return { contract, order, orderId, bookedQty };
     });
-    const answered = own.map(({ open: { contract, order, orderId }, sentAt, clientOrderId, legs }) => {
-      const bookedQty = reader.wallet.bookedQuantitySince(sentAt, contract, order);
+    const answered = own.map(({ open, sentAt, clientOrderId, legs }) => {
+      const { contract, order, orderId } = open;
+      const bookedQty = reader.wallet.bookedQuantitySince(sentAt, open);
       return { contract, order, orderId, bookedQty, clientOrderId, legs };
     });
     await record(`[found] ${answered.length} order(s) whose answer was lost`, answered);

@@ -100,7 +100,7 @@ export class OrderUpdateFinder {
     if (fill === undefined || !isMore) return undefined;
     const update = this.#updateOf(ref, order);
     if (forgetsFill(result, { ...fill, status: update.currentStatus })) return undefined;
-    const booked = this.#options.reader.wallet.bookedQuantitySince(Date.parse(endedIn.timestamp), order.contract, order.order);
+    const booked = this.#options.reader.wallet.bookedQuantitySince(Date.parse(endedIn.timestamp), order);
     return { ...update, previousStatus, ...(booked.gt(0) && { bookedQty: booked.toFixed() }) };
   }
 

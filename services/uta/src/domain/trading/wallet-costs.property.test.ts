@@ -1,5 +1,6 @@
 // Random days of one coin, beside a bookkeeper who sees each trade and each transfer as it happens.
 import type { Contract } from '@corvask/ibkr/contract.ts';
+import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
@@ -36,15 +37,27 @@ class Bookkeeper {
   }
 }
 
-/** An exchange that knows balances only, and at times tells the price of a fill late. */
+/** An exchange that knows balances only, at times tells the price of a fill late, and may keep a part of what is bought. */
 class Exchange extends MockBroker {
   readonly bookkeeper = new Bookkeeper();
   tellsPrices = true;
+  feeRate = 0;
 
   protected override applyTrade(contract: Contract, side: string, quantity: Decimal, price: Decimal): void {
-    super.applyTrade(contract, side, quantity, price);
-    if (side === 'BUY') this.bookkeeper.add(quantity.toNumber(), price.toNumber());
+    const arrived = side === 'BUY' ? quantity.mul(1 - this.feeRate) : quantity;
+    super.applyTrade(contract, side, arrived, price);
+    if (side === 'BUY') this.bookkeeper.add(arrived.toNumber(), price.mul(quantity).div(arrived).toNumber());
     else this.bookkeeper.remove(quantity.toNumber());
+  }
+
+  #withFee(open: OpenOrder): OpenOrder {
+    const { action, filledQuantity } = open.order;
+    const takesFee = this.feeRate > 0 && action === 'BUY' && isSetDecimal(filledQuantity);
+    return takesFee ? { ...open, coinFee: filledQuantity.mul(this.feeRate).toFixed() } : open;
+  }
+
+  override async getOpenOrders(): Promise<OpenOrder[]> {
+    return (await super.getOpenOrders()).map((open) => this.#withFee(open));
   }
 
   override async getPositions(): Promise<Position[]> {
@@ -53,7 +66,8 @@ class Exchange extends MockBroker {
   }
 
   override async getOrder(orderId: string): Promise<OpenOrder | undefined> {
-    const order = await super.getOrder(orderId);
+    const known = await super.getOrder(orderId);
+    const order = known && this.#withFee(known);
     if (this.tellsPrices || order?.orderState.status !== 'Filled') return order;
     const { avgFillPrice: _, ...unpriced } = order;
     return unpriced;
@@ -85,9 +99,9 @@ const event = fc.record({
 type DayEvent = typeof event extends fc.Arbitrary<infer One> ? One : never;
 
 /** Gives whether the day ends with an estimate. */
-async function liveThrough(day: DayEvent[]): Promise<boolean> {
+async function liveThrough(day: DayEvent[], feeRate: number): Promise<boolean> {
   const clock = manualClock();
-  const exchange = new Exchange({ id: 'acct', cash: 1e9 });
+  const exchange = Object.assign(new Exchange({ id: 'acct', cash: 1e9 }), { feeRate });
   const { bookkeeper } = exchange;
   const open = async (savedState?: GitExportState) => {
     const opened = new UnifiedTradingAccount(exchange, {
@@ -219,13 +233,14 @@ async function liveThrough(day: DayEvent[]): Promise<boolean> {
   const { commitCount } = account.git;
   await passHour();
   expect(account.git.commitCount).toBe(commitCount); // nothing is booked again and again
+  expect(account.git.tradeHistory().filter(({ isFee }) => isFee)).toEqual([]); // it belongs to its purchase
   return isEstimate;
 }
 
 test('no average cost is wrong unless it is told as an estimate', async () => {
   let estimates = 0;
-  const property = fc.asyncProperty(fc.array(event, { minLength: 5, maxLength: 20 }), async (day) => {
-    if (await liveThrough(day)) estimates += 1;
+  const property = fc.asyncProperty(fc.array(event, { minLength: 5, maxLength: 20 }), fc.constantFrom(0, 0.002), async (day, feeRate) => {
+    if (await liveThrough(day, feeRate)) estimates += 1;
   });
   await fc.assert(property, { numRuns: days, seed: 1 });
   expect(estimates / days).toBeLessThan(0.1); // nobody can know what came first between two looks

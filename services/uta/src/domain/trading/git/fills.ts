@@ -36,11 +36,25 @@ interface Total {
   value: Decimal;
 }
 
+/** What has arrived of that: an exchange may keep a part of the coins that were bought as its fee. */
+interface Arrival extends Total {
+  /** With what was kept. */
+  filled: Decimal;
+  /** What of it was counted while no fee was told. Its fee shows as a difference. */
+  withoutFee: Decimal;
+}
+
+/** What a broker tells of an order beside how much it has filled. */
+interface FillTerms {
+  filledPrice?: string | undefined;
+  coinFee?: string | undefined;
+}
+
 export interface CountedFills {
   /** In the list of fills: an order gets there once it has ended. */
   traded: Total;
   /** In the cost of its holding: also what it had filled while it waited. */
-  counted: Total;
+  counted: Arrival;
   /** What has filled at a price that isn't known yet, and where. */
   unpriced: Pick<CostStep, 'earliest' | 'latest' | 'quantity'>[];
   /** What the ledger had booked as a difference before it heard that this order has filled it. */
@@ -55,7 +69,7 @@ export interface UncountedFill extends Pick<CostStep, 'earliest' | 'quantity'> {
 
 const zero = new Decimal(0);
 const none: Total = { quantity: zero, value: zero };
-const noFills: CountedFills = { traded: none, counted: none, unpriced: [], booked: zero };
+const noFills: CountedFills = { traded: none, counted: { ...none, filled: zero, withoutFee: zero }, unpriced: [], booked: zero };
 
 /** What an account holds from the beginning is booked with its first reading, coin by coin. */
 const firstReadingMs = 60_000;
@@ -140,14 +154,15 @@ export class LedgerFills {
   }
 
   /** An answer about an order, or news of it. */
-  addResult(order: OrderRecord, { filledQty, filledPrice, bookedQty }: OperationResult, commit: GitCommit<WireOrder>, place: number): void {
+  addResult(order: OrderRecord, result: OperationResult, commit: GitCommit<WireOrder>, place: number): void {
+    const { filledQty, filledPrice, bookedQty } = result;
     const { origin } = order;
     const quantity = decimalIfSet(filledQty);
     if (bookedQty) {
       order.fills = { ...noFills, ...order.fills, booked: toDecimal(bookedQty).plus(order.fills?.booked ?? 0) };
       if (origin) this.positionBook.add(origin.contract, signed(origin.side, bookedQty).neg()); // it comes again with the fill
     }
-    if (!origin?.side || !quantity?.gt(0) || !this.addFilled(order, quantity, filledPrice, commit, place)) return;
+    if (!origin?.side || !quantity?.gt(0) || !this.addFilled(order, quantity, result, commit, place)) return;
     const { fills = noFills } = order;
     const total = { quantity, value: quantity.times(filledPrice!) };
     if (quantity.gt(fills.traded.quantity)) {
@@ -167,11 +182,12 @@ export class LedgerFills {
     }
   }
 
-  uncountedFill(order: OrderRecord | undefined, { order: { filledQuantity }, avgFillPrice }: OpenOrder): UncountedFill {
+  uncountedFill(order: OrderRecord | undefined, { order: { filledQuantity }, avgFillPrice, coinFee }: OpenOrder): UncountedFill {
     const { counted, booked } = order?.fills ?? noFills;
     const [filled = zero, price] = [filledQuantity, avgFillPrice].map(decimalIfSet);
-    const quantity = Decimal.max(0, filled.minus(counted.quantity).minus(booked));
-    const cost = price && quantity.gt(0) ? restPrice({ quantity: filled, value: filled.times(price) }, counted) : undefined;
+    const arrived = arrivedOf(counted, filled, coinFee);
+    const quantity = Decimal.max(0, arrived.minus(counted.quantity).minus(booked));
+    const cost = price && quantity.gt(0) ? restPrice({ quantity: arrived, value: filled.times(price) }, counted) : undefined;
     return { quantity, cost, earliest: order ? this.#filledAfter(order) : 0 };
   }
 
@@ -186,10 +202,17 @@ export class LedgerFills {
   }
 
   /** What an order has filled by that place, and since when at the earliest. False while the price isn't known. */
-  addFilled(order: OrderRecord, quantity: Decimal, filledPrice: Amount | undefined, commit: GitCommit<WireOrder>, place: number): boolean {
+  addFilled(
+    order: OrderRecord,
+    filled: Decimal,
+    { filledPrice, coinFee }: FillTerms,
+    commit: GitCommit<WireOrder>,
+    place: number,
+  ): boolean {
     const { origin, fills = noFills } = order;
     const { counted, booked } = fills;
     const price = decimalIfSet(filledPrice);
+    const quantity = arrivedOf(counted, filled, coinFee);
     const added = quantity.minus(Decimal.sum(counted.quantity, ...fills.unpriced.map((part) => part.quantity)));
     const earliest = this.#filledAfter(order);
     const newest = { earliest, latest: Math.max(earliest, place), quantity: added };
@@ -199,12 +222,14 @@ export class LedgerFills {
       if (added.gt(0)) order.fills = { ...fills, unpriced: parts };
       return false;
     }
-    if (parts.length === 0) return true;
-    const total = { quantity, value: quantity.times(price) };
+    if (parts.length === 0 || quantity.lte(counted.quantity)) return true;
+    const withoutFee = coinFee ? counted.withoutFee : counted.withoutFee.plus(filled).minus(counted.filled);
+    const total: Arrival = { quantity, value: filled.times(price), filled, withoutFee };
     const { contract, side, isClose } = origin;
-    const worth = worthOf(contract, commit);
+    const worth = worthOf(contract, commit)?.times(filled.div(quantity));
     const cost = worth ?? restPrice(total, counted);
     let explained = this.#explain({ contract, side }, Decimal.min(booked, quantity.minus(counted.quantity)), worth ? undefined : cost);
+    if (added.lt(0)) explained = explained.minus(added); // some of these parts never arrived: they were told before their fee
     const direction = side === 'SELL' || isClose ? 'sell' : 'buy';
     for (const part of parts) {
       const rest = Decimal.max(0, part.quantity.minus(explained));
@@ -236,6 +261,13 @@ export class LedgerFills {
 
 const signed = (side: Side | undefined, quantity: Amount): Decimal =>
   side === 'SELL' ? new Decimal(quantity).neg() : new Decimal(quantity);
+
+/** What has arrived in all once an order has filled so much. */
+function arrivedOf(counted: Arrival, filled: Decimal, coinFee: Amount | undefined): Decimal {
+  if (filled.lte(counted.filled)) return counted.quantity;
+  const fee = decimalIfSet(coinFee)?.times(filled.minus(counted.withoutFee).div(filled));
+  return filled.minus(fee ?? counted.filled.minus(counted.quantity));
+}
 
 /** What each unit cost that came after the others. Averages are rounded, so for a small rest that of all counts. */
 function restPrice(total: Total, before: Total): Decimal {

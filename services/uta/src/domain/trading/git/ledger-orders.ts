@@ -224,7 +224,8 @@ export class LedgerOrders {
       order.terms ??= { ...open, order: reviveDecimals(open.order) };
       if (statusOf(order) !== 'submitted') continue;
       const filled = decimalIfSet(open.order.filledQuantity);
-      if (filled?.gt(0)) this.fills.addFilled(order, filled, open.avgFillPrice, commit, place);
+      const terms = { filledPrice: open.avgFillPrice, coinFee: open.coinFee };
+      if (filled?.gt(0)) this.fills.addFilled(order, filled, terms, commit, place);
       // A list that lags may still hold what has ended with a cancelled order.
       if (!cancelledIds.some((id) => isCancelledWith(open, id))) order.waitedUntil = this.#placeAtEnd;
     }
@@ -289,7 +290,7 @@ export class LedgerOrders {
     order.terms ??= operation;
     if (order !== known) this.#tell(order, result, commit);
     const filled = decimalIfSet(operation.order.filledQuantity);
-    if (filled?.gt(0)) this.fills.addFilled(order, filled, undefined, commit, this.#place);
+    if (filled?.gt(0)) this.fills.addFilled(order, filled, {}, commit, this.#place);
     this.#addExits(order, result, commit);
   }
 

@@ -38,6 +38,7 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
   // An order's fill counts once, so what a working one has filled so far would hide the rest.
   const filledQty = status === 'submitted' ? undefined : decimalText(raw['filledQty']);
   const filledPrice = status === 'submitted' ? undefined : decimalText(raw['filledPrice']);
+  const coinFee = status === 'submitted' ? undefined : decimalText(raw['coinFee']);
   return {
     action,
     success: true,
@@ -47,6 +48,7 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
     ...(legs.length > 0 && { legs }),
     ...(filledQty !== undefined && { filledQty }),
     ...(filledPrice !== undefined && { filledPrice }),
+    ...(coinFee !== undefined && { coinFee }),
     ...((raw['side'] === 'BUY' || raw['side'] === 'SELL') && { side: raw['side'] }),
     raw,
   };
