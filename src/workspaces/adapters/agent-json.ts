@@ -1,6 +1,8 @@
 // What agent CLIs print or store is outside input: these readers give undefined for whatever is not as expected.
 import { asRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
+import type { CredentialWireShape } from '#src/core/credential.ts';
+import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 
 export type ForeignObject = Record<string, unknown>;
 
@@ -18,8 +20,27 @@ export const textsIn = (content: unknown): string[] =>
     return type === 'text' ? (asText(text) ?? []) : [];
   });
 
+/** The credential behind a provider of a program's own settings; undefined when they hold nothing. */
+export function storedCred(
+  { baseUrl, apiKey, headers, contextWindow, reasoning }: ForeignObject,
+  wireShape: CredentialWireShape,
+  model: string | null,
+): WorkspaceAiCred | undefined {
+  const token = bearerToken(headers);
+  const cred: WorkspaceAiCred = {
+    baseUrl: asText(baseUrl) ?? null,
+    apiKey: asText(apiKey) ?? token ?? null,
+    model,
+    wireShape,
+    ...(wireShape === 'anthropic' && { authMode: token === undefined ? 'x-api-key' : 'bearer' }),
+    ...(isPositive(contextWindow) && { contextWindow }),
+    ...(typeof reasoning === 'boolean' && { reasoning }),
+  };
+  return cred.baseUrl === null && cred.apiKey === null && cred.model === null ? undefined : cred;
+}
+
 /** The key in an `Authorization` header of that kind. */
-export function bearerToken(headers: unknown): string | undefined {
+function bearerToken(headers: unknown): string | undefined {
   const { Authorization: header, authorization } = asRecord(headers) ?? {};
   return /^bearer\s+(.+)$/i.exec(asText(header) ?? asText(authorization) ?? '')?.[1];
 }

@@ -4,7 +4,7 @@ import { isModelReasoningEffort, MODEL_REASONING_EFFORTS, type ModelReasoningEff
 import { OFFICIAL_ENDPOINTS } from '#src/ai-providers/vendor-endpoints.ts';
 import type { CredentialWireShape } from '#src/core/credential.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
-import { asText, bearerToken, isPositive, type ForeignObject } from './agent-json.ts';
+import { isPositive, storedCred, type ForeignObject } from './agent-json.ts';
 
 const DEFAULT_OUTPUT_TOKENS = 16384;
 
@@ -71,20 +71,10 @@ function readModelEffort(wireShape: CredentialWireShape, options: ForeignObject)
 
 /** The credential behind an entry with one of its models; undefined when it holds nothing. */
 export function readOpenCodeProvider(entry: ForeignObject, model: string | null): WorkspaceAiCred | undefined {
-  const { baseURL, apiKey, headers } = asRecord(entry['options']) ?? {};
+  const { baseURL: baseUrl, apiKey, headers } = asRecord(entry['options']) ?? {};
   const wireShape = (Object.keys(PACKAGES) as CredentialWireShape[]).find((shape) => PACKAGES[shape] === entry['npm']) ?? 'openai-chat';
   const { limit, reasoning, options } = asRecord(asRecord(entry['models'])?.[model ?? '']) ?? {};
   const contextWindow = asRecord(limit)?.['context'];
-  const token = bearerToken(headers);
-  const cred: WorkspaceAiCred = {
-    baseUrl: asText(baseURL) ?? null,
-    apiKey: asText(apiKey) ?? token ?? null,
-    model,
-    wireShape,
-    ...(wireShape === 'anthropic' && { authMode: token === undefined ? 'x-api-key' : 'bearer' }),
-    ...(isPositive(contextWindow) && { contextWindow }),
-    ...(typeof reasoning === 'boolean' && { reasoning }),
-    reasoningEffort: readModelEffort(wireShape, asRecord(options) ?? {}),
-  };
-  return cred.baseUrl === null && cred.apiKey === null && cred.model === null ? undefined : cred;
+  const cred = storedCred({ baseUrl, apiKey, headers, contextWindow, reasoning }, wireShape, model);
+  return cred && { ...cred, reasoningEffort: readModelEffort(wireShape, asRecord(options) ?? {}) };
 }

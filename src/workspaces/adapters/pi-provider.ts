@@ -5,7 +5,7 @@ import { OFFICIAL_ENDPOINTS } from '#src/ai-providers/vendor-endpoints.ts';
 import type { CredentialWireShape } from '#src/core/credential.ts';
 import { cliBinPath } from '#src/core/paths.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
-import { asText, bearerToken, isPositive, type ForeignObject } from './agent-json.ts';
+import { asText, isPositive, storedCred, type ForeignObject } from './agent-json.ts';
 
 /** The system knows its own entries in a user's provider list by this beginning. */
 export const PI_PROVIDER_NAME_PREFIX = 'Brivora workspace provider';
@@ -48,18 +48,8 @@ export function buildPiProvider(cwd: string, cred: Partial<WorkspaceAiCred>): Pi
 export function readPiProvider({ api, baseUrl, apiKey, headers, models }: ForeignObject, selected?: string): WorkspaceAiCred | undefined {
   const entries = modelEntries(models);
   const { id, contextWindow, reasoning } = entries.find((entry) => entry['id'] === selected) ?? entries[0] ?? {};
-  const token = bearerToken(headers);
   const wireShape = wireShapes.find((shape) => PI_APIS[shape] === api) ?? 'openai-chat';
-  const cred: WorkspaceAiCred = {
-    baseUrl: asText(baseUrl) ?? null,
-    apiKey: asText(apiKey) ?? token ?? null,
-    model: asText(id) ?? selected ?? null,
-    wireShape,
-    ...(wireShape === 'anthropic' && { authMode: token === undefined ? 'x-api-key' : 'bearer' }),
-    ...(isPositive(contextWindow) && { contextWindow }),
-    ...(typeof reasoning === 'boolean' && { reasoning }),
-  };
-  return cred.baseUrl === null && cred.apiKey === null && cred.model === null ? undefined : cred;
+  return storedCred({ baseUrl, apiKey, headers, contextWindow, reasoning }, wireShape, asText(id) ?? selected ?? null);
 }
 
 export const modelEntries = (models: unknown): ForeignObject[] =>
