@@ -8,7 +8,6 @@ import type { StopList } from '../core/stop-list.ts';
 export interface ToolAddresses {
   /** Whether the web listener also serves the agents' command lines. */
   localCliOnWeb: boolean;
-  /** Where agents reach their tools. */
   toolBaseUrl: string;
   /** Where MCP clients do; only while MCP is on. */
   mcpBaseUrl?: string;

@@ -55,7 +55,6 @@ export async function settlePerAccount<T>(accounts: readonly UTAAccountSDK[], re
   return { ok, failed, connecting };
 }
 
-/** Names the accounts that are missing in an answer. */
 export const missingAccountFields = ({ failed, connecting }: { failed: FailureMarker[]; connecting: FailureMarker[] }) => ({
   ...(failed.length > 0 && { degraded: failed }),
   ...(connecting.length > 0 && { connecting }),

@@ -141,7 +141,6 @@ export class SessionRegistry {
     await this.#records.put(record);
   }
 
-  /** Gives the updated record, undefined when there is none. */
   async update(wsId: string, id: string, patch: SessionPatch): Promise<SessionRecord | undefined> {
     const record = this.get(wsId, id);
     if (record === undefined) return undefined;
@@ -165,7 +164,6 @@ export class SessionRegistry {
     return `${prefix}${number}`;
   }
 
-  /** Copies the state of an execution into its record. */
   async projectExecution(execution: ProjectedExecution): Promise<void> {
     const record = this.get(execution.workspaceId, execution.recordId);
     if (record === undefined) return;

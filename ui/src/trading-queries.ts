@@ -163,7 +163,6 @@ const readWallets = async (): Promise<WaitingWallet[]> => {
 
 export const readPending = async (): Promise<WaitingWallet[]> => (await readWallets()).filter(isPending);
 
-/** A commit as the ledger has it. */
 export const commitQuery = (accountId: string, hash: string) => ({
   queryKey: ['trading', 'commit', accountId, hash],
   queryFn: () => get<JsonForm<GitCommit>>(`${accountPath(accountId)}/wallet/show/${encodeURIComponent(hash)}`),
@@ -286,7 +285,6 @@ export async function readTrades(accountId: string, limit: number, before?: stri
   return items.length === 0 ? readTrades(accountId, 10 * limit, before) : { items, before: items.at(-1)?.timestamp };
 }
 
-/** How many trades an account has made since then. */
 export const countTrades = async (accountId: string, since: number): Promise<number> =>
   (await get<{ count: number }>(`${accountPath(accountId)}/trade-history/count?since=${new Date(since).toISOString()}`)).count;
 

@@ -11,7 +11,6 @@ export interface StartFacts {
   toolSocket: string;
 }
 
-/** Prints to the terminal what starts, and at which addresses. */
 export function printBanner({ mode, home, appHome, managedRuntime, trading, ports, toolSocket }: StartFacts): void {
   const { BRIVORA_MANAGED_PI_PATH: pi, BRIVORA_MANAGED_PI_NODE_PATH: piHost } = managedRuntime;
   const lines = {

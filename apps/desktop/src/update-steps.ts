@@ -40,7 +40,6 @@ export interface UpdateStepsOptions {
   diagnostics: Diagnostics;
   /** Ends every process that the shell has started. */
   stop: () => Promise<void>;
-  /** Releases the home. */
   release: () => Promise<void>;
   /** Whether the shell has begun to stop: then it can only end, or start anew. */
   isQuitting: () => boolean;

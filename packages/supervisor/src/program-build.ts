@@ -105,7 +105,6 @@ async function currentSet(appHome: string, recordFile: string): Promise<string |
   return isCurrent(appHome, record) ? record.set : undefined;
 }
 
-/** The sources of a build. */
 export interface SourceRecord {
   sources: string[];
   /** As the sources were then. */

@@ -51,7 +51,6 @@ export class OrderLookup {
     }
   }
 
-  /** The order as it is now. */
   async find(orderId: string): Promise<trading.Order | undefined> {
     const pastOrder = this.#pastOrders.get(orderId);
     if (pastOrder || !isOrderId(orderId)) return pastOrder;

@@ -90,7 +90,6 @@ export interface ExchangeFamily {
   stopParams: ((triggerPrice: string, side: 'buy' | 'sell', market: MarketInterface, returning?: Order) => Params) | undefined;
   /** What an order whose stop follows the price says beside the distance. Where nothing is set here, such a stop doesn't return. */
   trailParams?: Params;
-  /** How an order carries its exits. */
   exitParams: (tpsl: Tpsl, clientId: string, market: MarketInterface) => Params;
   /** The id that the exits of an order are known by, from the moment that it is sent. Elsewhere they are found among the open ones. */
   exitsId?: (clientId: string) => string;
@@ -138,7 +137,6 @@ export interface ExchangeFamily {
   limitsPriceDigits?: true;
 }
 
-/** A text of an answer that isn't empty. */
 export const nonEmptyText = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
 /** An order in the words of the exchange. */
 export const rawOrder = (order: Order) => order.info as Record<string, unknown>;

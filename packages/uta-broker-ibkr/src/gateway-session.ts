@@ -67,7 +67,6 @@ function disableSendDelay(api: object): void {
 const networkError = (message: string) => new BrokerError('NETWORK', message);
 
 export class GatewaySession {
-  /** The account at the broker. */
   account = '';
   /** What the gateway takes for the next order's number. It may have been given out before. */
   nextNumber = 0;

@@ -136,7 +136,6 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
     find,
     findById,
     read,
-    /** What the gateway has last told of an order. */
     reportedOrder: (permId: number): GatewayOrder | undefined => reportedOrders.orders.get(permId),
     /** The first of so many numbers that no order has. */
     reserveNumbers(count: number, proposed: number): number {

@@ -231,7 +231,6 @@ export async function resultWithOutcome(
 export interface OrderChange extends AnswerRules {
   /** Asks for the change, once. */
   send: () => Promise<unknown>;
-  /** The order as it is now. */
   read: () => Promise<OpenOrder | undefined>;
   /** Whether the order shows the change. */
   isDone: (order: OpenOrder) => boolean;

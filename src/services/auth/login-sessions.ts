@@ -92,7 +92,6 @@ export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> 
       const hash = hashOf(sid);
       await remove((session) => session.sid === hash);
     },
-    /** Ends the logins that were made before a time. */
     revokeSessionsBefore: (end: string) => remove(({ createdAt }) => createdAt < end),
     listSessions: (): LoginSession[] => sessions.map((session) => ({ ...session })),
   };

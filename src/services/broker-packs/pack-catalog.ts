@@ -97,7 +97,6 @@ export async function readBoundCatalog({ env, version, downloadHost }: CatalogOp
   return { catalog, url };
 }
 
-/** The catalogue to install from. */
 export async function loadCatalog(options: CatalogOptions): Promise<LocatedCatalog> {
   const bound = await readBoundCatalog(options);
   if (bound !== undefined) return bound;

@@ -26,7 +26,6 @@ export interface RuntimeReadinessSnapshot {
   checkedAt: string | null;
 }
 
-/** One installation of an agent. */
 interface Installation {
   untried: RuntimeReadinessRow;
   row: RuntimeReadinessRow;

@@ -148,7 +148,6 @@ export class ScheduleMarkerStore {
     if (changed) await this.flush();
   }
 
-  /** The Issue has run. */
   setFired(workspaceId: string, issueId: string, fired: number): Promise<void> {
     return this.#change(workspaceId, issueId, { fired, held: undefined, since: undefined, refused: undefined });
   }

@@ -370,7 +370,6 @@ export class ScheduleScanner {
     return { taskId };
   }
 
-  /** Has the assignee of the Issue answer a comment. */
   async runIssueComment({
     workspaceId,
     issueId,

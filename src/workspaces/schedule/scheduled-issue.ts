@@ -7,7 +7,6 @@ export interface ScheduledIssue extends IssueRecord {
 
 export const isScheduledIssue = (issue: IssueRecord): issue is ScheduledIssue => issue.when !== undefined;
 
-/** One row of the schedule. */
 export interface ScheduledIssueSnapshot extends Pick<ScheduledIssue, 'id' | 'when' | 'what' | 'assignee'>, IssueRunSettings {
   /** The title. */
   issue: string;

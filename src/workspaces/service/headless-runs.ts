@@ -184,7 +184,6 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
       return await start(turn, lease);
     },
 
-    /** Runs an agent in a new Session and gives what came of it. */
     runNewSession: async (run: HeadlessRun): Promise<HeadlessTaskResult> => {
       const { workspace, adapter, prompt } = run;
       using lease = leaseNow(workspace.id, 'headless-run');

@@ -23,7 +23,6 @@ export interface LaunchOptions {
   /** The runtime's own environment. */
   env: NodeJS.ProcessEnv;
   config: Pick<WorkspaceServiceConfig, 'command' | 'launcherRepoRoot'>;
-  /** Where agents reach their tools. */
   tools: { toolBaseUrl: string; toolSocketPath?: string | undefined; mcpBaseUrl?: string | undefined };
   proofs: Pick<CallerProofs, 'environment'>;
   adapters: AdapterRegistry;

@@ -144,7 +144,6 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
   }
 
   return {
-    /** One skill with its texts. */
     async skillProjection(workspaceId: string, skill: string): Promise<HarnessSkillProjection> {
       const workspace = upgrades.requireWorkspace(workspaceId);
       const names = NERITH_HARNESS_SKILLS.filter((name) => name === skill);

@@ -144,7 +144,6 @@ export function runWords(status: HeadlessTaskStatus, durationMs?: number): strin
   return `${runStates[status]} ${status === 'done' ? 'in' : 'after'} ${seconds < 120 ? `${seconds} s` : `${Math.round(seconds / 60)} min`}`;
 }
 
-/** Whether nothing is left to do for an Issue. */
 export const isOver = ({ status }: Pick<IssueWithWorkspace, 'status'>): boolean => status === 'done' || status === 'canceled';
 
 /** Whether an Issue goes on only with the owner. */

@@ -23,7 +23,6 @@ const statuses: Record<RuntimeReadinessRow['status'], string> = {
 /** The head of a readiness message, which repeats the status. The agent's own words follow it. */
 const statusPrefix = /^The runtime [^.:]*[.:] ?/;
 
-/** Tries one agent, or all. */
 export const probeAgents = (agent?: string): Promise<unknown> => post('/agent-runtimes/readiness/probe', { agent });
 
 /** How to install each agent on the computer that Brivora runs on. */

@@ -35,5 +35,4 @@ export function tradingDaysBetween(from: string, to: string): number {
 const daysSinceMonday = (day: number): number => (((day + 3) % 7) + 7) % 7;
 const weekdaysUpTo = (day: number): number => Math.floor((day + 3) / 7) * 5 + Math.min(daysSinceMonday(day) + 1, 5);
 
-/** The first Friday from this day on. */
 export const fridayFrom = (day: string): string => addDays(day, (11 - daysSinceMonday(dayNumber(day))) % 7);
