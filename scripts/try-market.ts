@@ -4,7 +4,7 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { createExecutor } from '@corvask/mercalto/executor.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import { setTimeout as pause } from 'node:timers/promises';
-import { credentialFields } from '#src/domain/market-data/credentials.ts';
+import { sdkKeyMapping } from '#src/domain/market-data/credentials.ts';
 
 const lastWeek = new Date(Date.now() - 7 * 86_400_000).toISOString().slice(0, 10);
 const nextWeek = new Date(Date.now() + 7 * 86_400_000).toISOString().slice(0, 10);
@@ -91,7 +91,7 @@ const questions: [provider: string, model: string, params: Row][] = [
   ['intrinio', 'EquitySearch', { query: 'AAPL', limit: 1 }],
 ];
 const credentials = Object.fromEntries(
-  Object.entries(credentialFields).map(([name, field]) => [field, process.env[`${name.toUpperCase()}_API_KEY`] ?? '']),
+  Object.entries(sdkKeyMapping).map(([name, field]) => [field, process.env[`${name.toUpperCase()}_API_KEY`] ?? '']),
 );
 
 const { execute } = createExecutor({ fetch });

@@ -13,14 +13,14 @@ export async function startNerithRuntime(): Promise<void> {
   const { idleLoopPauseMs } = await runServerProcess(
     async (stops) => {
       const roots = rootsFromEnv(env);
-      const lock = await acquireBrivoraRuntimeLocks({
+      const runtimeLock = await acquireBrivoraRuntimeLocks({
         ...lockOptionsFromEnv(env),
         userDataHome: roots.home,
         launcherRoot: roots.launcherRoot,
         takeover: takeoverRequested(env),
         onOwnershipLost,
       });
-      stops.add('data home lock', () => lock.release());
+      stops.add('data home lock', () => runtimeLock.release());
       // Child processes must not inherit these: they would take over the home, or store their compiled code here.
       delete env['BRIVORA_TAKEOVER'];
       delete env['NODE_COMPILE_CACHE'];

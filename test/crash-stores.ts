@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { readJsonLines } from '@corvask/base/json-lines.ts';
 import { utaConfigSchema, readUTAsConfig, writeUTAsConfig } from '#src/core/accounts.ts';
 import { readMarketDataConfig, writeConfigSection } from '#src/core/config.ts';
-import { addCredential, editCredential, readCredentials } from '#src/core/credential-vault.ts';
+import { addCredential, writeCredential, readCredentials } from '#src/core/credential-vault.ts';
 import { createEventLog, type EventLogEntry } from '#src/core/event-log.ts';
 import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts';
@@ -32,7 +32,7 @@ export const crashStores: Record<string, (home: string) => CrashStore | Promise<
   credentials: async (home) => {
     const number = async () => Number((await readCredentials(home))['glm-1']?.apiKey ?? 0);
     if ((await number()) === 0) await addCredential({ vendor: 'glm', authType: 'api-key', apiKey: '0' }, home);
-    return { last: number, write: (next) => editCredential('glm-1', (stored) => ({ ...stored, apiKey: String(next) }), home) };
+    return { last: number, write: (next) => writeCredential('glm-1', (stored) => ({ ...stored, apiKey: String(next) }), home) };
   },
   accounts: (home) => ({
     last: async () => (await readUTAsConfig(home)).length,

@@ -34,7 +34,7 @@ import type { LostConversation } from '#src/workspaces/sessions/session-admissio
 import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
 import { ProductSessionCoordinator } from '#src/workspaces/sessions/session-coordinator.ts';
-import { dossierPlaces, SessionDossiers } from '#src/workspaces/sessions/session-dossiers.ts';
+import { dossierPlaces, WorkspaceSessionRuntimeStore } from '#src/workspaces/sessions/session-dossiers.ts';
 import type { OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
 import { recordedLogger } from './recorded-logger.ts';
 
@@ -76,7 +76,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const headlessTasks = await HeadlessTaskRegistry.load(state('headless-tasks.json'), log, {
     onCutOff: (task) => restoreOutput({ logsDir: state('headless-logs'), adapters, log }, task),
   });
-  const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot: root, registry, catalog }));
+  const dossiers = new WorkspaceSessionRuntimeStore(dossierPlaces({ launcherRoot: root, registry, catalog }));
   const resumeRegistry = await ResumeRegistry.load({ path: state('resume-identities.json'), dossiers, log });
   const provenanceStore = await ArtifactProvenanceStore.load(state('artifact-provenance.json'), log);
   const conversationLog = await AgentConversationLog.open({ path: state('agent-conversations.jsonl'), log });

@@ -19,7 +19,7 @@ import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry
 import { ScheduleMarkerStore } from '#src/workspaces/schedule/schedule-markers.ts';
 import { ScheduleScanner } from '#src/workspaces/schedule/schedule-scanner.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
-import { SessionDossiers } from '#src/workspaces/sessions/session-dossiers.ts';
+import { WorkspaceSessionRuntimeStore } from '#src/workspaces/sessions/session-dossiers.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
 import type { OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
@@ -52,7 +52,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
   const state = (name: string) => home.path('state', name);
 
   const registry = { list: () => workspaces, get: (id: string) => workspaces.find((workspace) => workspace.id === id) };
-  const dossiers = new SessionDossiers((wsId) => [{ root: home.path(wsId), directory: 'sessions' }]);
+  const dossiers = new WorkspaceSessionRuntimeStore((wsId) => [{ root: home.path(wsId), directory: 'sessions' }]);
   const load = async () => ({
     headlessTasks: await HeadlessTaskRegistry.load(state('headless-tasks.json'), log),
     resumeRegistry: await ResumeRegistry.load({ path: state('resume-identities.json'), dossiers, log, clock }),

@@ -24,7 +24,7 @@ import { executionConfiguration, type ExecutionOrigin } from '#src/workspaces/se
 import { createPublicSessionView } from '#src/workspaces/sessions/public-session.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
 import { ProductSessionCoordinator } from '#src/workspaces/sessions/session-coordinator.ts';
-import { SessionDossiers } from '#src/workspaces/sessions/session-dossiers.ts';
+import { WorkspaceSessionRuntimeStore } from '#src/workspaces/sessions/session-dossiers.ts';
 import type { WebSessionSnapshot } from '#src/workspaces/web-session/web-transport.ts';
 import { MANAGER_WORKSPACE_ID, MANAGER_WORKSPACE_TAG } from '#src/workspaces/workspace-manager.ts';
 import { recordedLogger } from './recorded-logger.ts';
@@ -56,7 +56,7 @@ export async function sessionWorkspaces({
   const managerWorkspace = { id: MANAGER_WORKSPACE_ID, tag: MANAGER_WORKSPACE_TAG, dir: home.path('workspaces'), createdAt: '' };
   const active = (id: string) => workspaces.find((workspace) => workspace.id === id);
 
-  const dossiers = new SessionDossiers((wsId) => [{ root: home.root, directory: `dossiers/${wsId}` }]);
+  const dossiers = new WorkspaceSessionRuntimeStore((wsId) => [{ root: home.root, directory: `dossiers/${wsId}` }]);
   const resumeRegistry = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log });
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const headlessTasks = await HeadlessTaskRegistry.load(home.path('state/headless-tasks.json'), log);

@@ -4,12 +4,12 @@ import { expect, test } from 'vitest';
 import { parse } from 'yaml';
 import { systemClock } from '@corvask/base/clock.ts';
 import type { Tool } from '#src/core/tool-center.ts';
-import { toolArguments, toolInputSchema } from '#src/core/tool-execution.ts';
+import { extractMcpShape, toolInputSchema } from '#src/core/tool-execution.ts';
 import type { WorkspaceToolContext } from '#src/tool/workspace-tool-context.ts';
 import { runScript } from '#src/domain/analysis/quant/run-script.ts';
 import type { BarService } from '#src/domain/market-data/bars/bar.ts';
 import type { MarketData } from '#src/domain/market-data/market-data.ts';
-import type { NewsProvider } from '#src/domain/news/news-archive.ts';
+import type { INewsProvider } from '#src/domain/news/news-archive.ts';
 import type { VendorOptions } from '#src/domain/market-data/vendors.ts';
 import { CLI_EXPORTS, isWorkspaceTool, mappedToolNames, type CliExport } from '#src/server/cli-commands.ts';
 import type { UTAManagerSDK } from '#src/services/uta-client/uta-manager-sdk.ts';
@@ -57,7 +57,7 @@ const groups = {
   trading: createTradingTools({} as UTAManagerSDK),
   ...marketTools({
     market: { clients: {}, missingKey: () => undefined } as unknown as MarketData,
-    news: {} as NewsProvider,
+    news: {} as INewsProvider,
     vendors: {} as VendorOptions,
     clock: systemClock,
   }),
@@ -101,6 +101,6 @@ test('there is every command that the texts show, and it takes the flags', () =>
       if (type === 'array') return [field, value.startsWith('[') ? JSON.parse(value) : [value]]; // all of its values, or one
       return [field, ['number', 'integer', 'boolean', 'object'].includes(type) || value.startsWith('{') ? JSON.parse(value) : value];
     });
-    expect(toolArguments(tool).safeParse(Object.fromEntries(args)).error, `${file}: ${line}`).toBeUndefined();
+    expect(extractMcpShape(tool).safeParse(Object.fromEntries(args)).error, `${file}: ${line}`).toBeUndefined();
   }
 });

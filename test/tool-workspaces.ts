@@ -1,7 +1,7 @@
 // For tests of the agents' tools: two workspaces with real files and stores, and the gateway that serves them.
 import { createCallerProofs } from '#src/core/caller-proof.ts';
 import { createEntityStore } from '#src/core/entity-store.ts';
-import { openInboxStore } from '#src/core/inbox-store.ts';
+import { createInboxStore } from '#src/core/inbox-store.ts';
 import { ToolCenter } from '#src/core/tool-center.ts';
 import { createToolGateway } from '#src/server/tool-gateway.ts';
 import { createWorkspaceToolCenter } from '#src/server/workspace-tool-center.ts';
@@ -56,11 +56,11 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
     ...replaced,
   };
   const proofs = createCallerProofs();
-  const inboxStore = await openInboxStore({ home: home.root, log });
+  const inboxStore = await createInboxStore({ home: home.root, log });
   const entityStore = createEntityStore({ home: home.root, log });
-  const workspaceTools = createWorkspaceToolCenter({ service, factories, proofs, log, inboxStore, entityStore, clock });
+  const workspaceToolCenter = createWorkspaceToolCenter({ service, factories, proofs, log, inboxStore, entityStore, clock });
   const toolCenter = new ToolCenter(async () => ['searchContracts']);
-  const gateway = createToolGateway({ project, toolCenter, workspaceTools });
+  const gateway = createToolGateway({ project, toolCenter, workspaceToolCenter });
   const session = proofs.environment('session', 'sess-1');
   return {
     home,

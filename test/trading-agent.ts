@@ -9,7 +9,7 @@ import { utaConfigSchema } from '#src/core/accounts.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { listen } from '#src/core/listen.ts';
 import { ToolCenter } from '#src/core/tool-center.ts';
-import { toolArguments, wrapToolExecute } from '#src/core/tool-execution.ts';
+import { extractMcpShape, wrapToolExecute } from '#src/core/tool-execution.ts';
 import { liteUnavailableReason, readonlyMutationReason, type TradingModePolicy } from '#src/services/trading-mode.ts';
 import { UTAManagerSDK } from '#src/services/uta-client/uta-manager-sdk.ts';
 import { createTradeReports } from '#src/tool/trade-report.ts';
@@ -108,7 +108,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
     call: async (name: string, args: object = {}, by?: string): Promise<Answer> => {
       const tool = tools.get(name);
       if (tool === undefined) throw new Error(`There is no tool ${name}`);
-      const checked = toolArguments(tool).safeParse(args);
+      const checked = extractMcpShape(tool).safeParse(args);
       if (!checked.success) return `Validation failed: ${checked.error.issues.map(({ message }) => message).join(', ')}`;
       const { content, isError } = await wrapToolExecute(tool)(checked.data, { by });
       const [block] = content;

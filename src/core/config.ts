@@ -45,13 +45,13 @@ export function loadConfig(
   read: typeof readSection = readSectionOrSetAside,
 ): Promise<ConfigSections> {
   const lockDir = bootstrapLockDir(roots.home);
-  const load = async () => {
+  const loadConfigUnlocked = async () => {
     const hasRunBefore = existsSync(resolve(roots.home, 'data/config/_meta.json')); // the migrations write it
     await runMigrations({ ctx: migrationContext(roots.home, roots.launcherRoot) });
     return readConfig(roots, env, { read, hasRunBefore });
   };
   // Loads of this process queue up first: the lock itself is polled for, which keeps no order.
-  return inQueue(lockDir, () => withConfigBootstrapLock(load, { lockDir, env }));
+  return inQueue(lockDir, () => withConfigBootstrapLock(loadConfigUnlocked, { lockDir, env }));
 }
 
 /** Reads all sections like `loadConfig`, for a process that has loaded them once: the home is up to date by then. */

@@ -5,7 +5,7 @@ import { credentialWires, type Credential } from './credential.ts';
 import {
   addCredential,
   deleteCredential,
-  editCredential,
+  writeCredential,
   readAIProviderConfig,
   readCredentials,
   readWorkspaceDefaultAgent,
@@ -105,7 +105,7 @@ test('a vault that cannot be used reads as empty, and a write leaves it as it is
 test('an invalid credential is refused', async () => {
   await using home = await tempHome();
   await addCredential(glm('a'), home.root);
-  await expect(editCredential('glm-1', (stored) => ({ ...stored, label: 'x'.repeat(81) }), home.root)).rejects.toThrow('label');
+  await expect(writeCredential('glm-1', (stored) => ({ ...stored, label: 'x'.repeat(81) }), home.root)).rejects.toThrow('label');
   expect(await readCredentials(home.root)).toEqual({ 'glm-1': glm('a') });
 });
 

@@ -78,7 +78,7 @@ function mergeCredential(stored: Credential, credential: Credential): Credential
 }
 
 /** Changes a credential; `edit` gives its new form, or throws to leave it as it is. */
-export async function editCredential(
+export async function writeCredential(
   slug: string,
   edit: (stored: Credential, vault: AIProviderConfig) => Credential,
   home: string,

@@ -2,7 +2,7 @@ import { appendFile, readdir, readFile, rm, symlink, writeFile } from 'node:fs/p
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import { createInboxReader, openInboxStore } from './inbox-store.ts';
+import { createInboxReader, createInboxStore } from './inbox-store.ts';
 
 const entriesFile = 'data/inbox/entries.jsonl';
 const marksFile = 'data/inbox/read-state.json';
@@ -10,7 +10,7 @@ const marksFile = 'data/inbox/read-state.json';
 async function inbox(files: Record<string, unknown> = {}) {
   const home = await tempHome(files);
   const { logger: log, taken } = recordedLogger();
-  const store = await openInboxStore({ home: home.root, log });
+  const store = await createInboxStore({ home: home.root, log });
   const bodies = async (query: Parameters<typeof store.read>[0]) => (await store.read(query)).entries.map(({ body }) => body);
   return { home, store, taken, bodies, [Symbol.asyncDispose]: home[Symbol.asyncDispose] };
 }
@@ -67,7 +67,7 @@ test('all that the owner has seen in the list is read at once, and what came sin
   expect(await store.markReadUpTo(newest, 9)).toBe(true);
   expect(await store.read({ unread: true })).toMatchObject({ entries: [{ body: 'later' }], unread: 1 });
   expect([(await store.get(newest))?.readAt, (await store.get(earlier.id))?.readAt]).toEqual([9, 7]);
-  const reopened = await openInboxStore({ home: box.home.root, log: recordedLogger().logger });
+  const reopened = await createInboxStore({ home: box.home.root, log: recordedLogger().logger });
   expect((await reopened.read({ unread: true })).entries).toHaveLength(1);
   expect(await store.markReadUpTo('gone')).toBe(false);
   expect(await bodies({ unread: true })).toEqual(['later']);
@@ -99,7 +99,7 @@ test('marks last, and go with their entry', async () => {
   expect(await store.markUnread(id)).toBe(true);
   expect(await readdir(home.path('data/inbox'))).not.toContain('read-state.json');
   expect(await store.markRead(id, 7)).toBe(true);
-  const reopened = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const reopened = await createInboxStore({ home: home.root, log: recordedLogger().logger });
   expect([(await reopened.get(id))?.readAt, (await createInboxReader({ home: home.root }).get(id))?.readAt]).toEqual([7, 7]);
   expect(await store.delete(id)).toBe(true);
   expect(JSON.parse(await readFile(home.path(marksFile), 'utf8'))).toEqual({ version: 1, read: {} });
@@ -119,7 +119,7 @@ test.for([
   await rm(home.path(marksFile));
   const marks = read && { version: 1, read: Object.fromEntries(Object.entries(read).map(([body, at]) => [ids[body], at])) };
   if (marks) await writeFile(home.path(marksFile), JSON.stringify(marks));
-  const reopened = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const reopened = await createInboxStore({ home: home.root, log: recordedLogger().logger });
   expect((await reopened.read({ unread: true })).entries.map(({ body }) => body)).toEqual(expected);
 });
 

@@ -61,7 +61,7 @@ export interface InboxReader {
   get(id: string): Promise<InboxEntry | null>;
 }
 
-export type InboxStore = Awaited<ReturnType<typeof openInboxStore>>;
+export type InboxStore = Awaited<ReturnType<typeof createInboxStore>>;
 
 type ReadMarks = ReadonlyMap<string, number>;
 
@@ -80,7 +80,7 @@ export const createInboxReader = ({ home }: { home: string }): InboxReader =>
   });
 
 /** The one store that writes. Marks that cannot be used are set aside with a warning, and everything is unread then. */
-export async function openInboxStore({
+export async function createInboxStore({
   home,
   log,
   onProgress,

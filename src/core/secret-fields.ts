@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { ZodRealError } from 'zod';
 
-const secretName = /key|secret|password|token/i;
+const SENSITIVE = /key|secret|password|token/i;
 /** Members that hold nothing but keys, each under its provider's name. */
 const keyRings = new Set(['apiKeys', 'providerKeys']);
 
@@ -14,7 +14,7 @@ const addressNames = ['baseUrl', 'wires', 'wireShape'];
 export function mapSecrets(record: Record<string, unknown>, change: (text: string) => string | undefined, allSecret = false) {
   const copy = Object.entries(record).flatMap(([name, value]): [string, unknown][] => {
     if (isRecord(value)) return [[name, mapSecrets(value, change, keyRings.has(name))]];
-    if (typeof value !== 'string' || value === '' || !(allSecret || secretName.test(name))) return [[name, value]];
+    if (typeof value !== 'string' || value === '' || !(allSecret || SENSITIVE.test(name))) return [[name, value]];
     const changed = change(value);
     return changed === undefined ? [] : [[name, changed]];
   });
@@ -39,7 +39,7 @@ export function unmaskSecrets(edited: unknown, stored: unknown, path: readonly s
   const copy = Object.entries(edited).map(([name, value]) => {
     const storedValue = isRecord(stored) && Object.hasOwn(stored, name) ? stored[name] : undefined;
     const at = [...path, name];
-    if (!isMasked(value) || !(allSecret || secretName.test(name))) return [name, unmaskSecrets(value, storedValue, at)];
+    if (!isMasked(value) || !(allSecret || SENSITIVE.test(name))) return [name, unmaskSecrets(value, storedValue, at)];
     if (typeof storedValue === 'string' && maskSecret(storedValue) === value && !isMoved) return [name, storedValue];
     throw new ZodRealError([{ code: 'custom', path: at, input: value, message: 'No stored key has this place. Enter the key again' }]);
   });

@@ -1,7 +1,7 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import { openToolCallLog } from './tool-call-log.ts';
+import { createToolCallLog } from './tool-call-log.ts';
 
 const { logger } = recordedLogger();
 
@@ -12,7 +12,7 @@ test('calls are kept with their outcome, and go on counting after a line that wa
   const path = 'data/tool-calls/tool-calls.jsonl';
   await using earlier = await tempHome({ [path]: `${JSON.stringify({ seq: 7, name: 'a' })}\n{"seq":8,"na` });
   let time = 1000;
-  const log = await openToolCallLog({ home: earlier.root, log: logger, now: () => (time += 5) });
+  const log = await createToolCallLog({ home: earlier.root, log: logger, now: () => (time += 5) });
   const heard: number[] = [];
   log.subscribe(() => {
     throw new Error('not my concern');
@@ -32,10 +32,10 @@ test('calls are kept with their outcome, and go on counting after a line that wa
   expect(log.recent({ afterSeq: 7, limit: 1 })).toEqual([{ ...first, status: 'ok', durationMs: 5, timestamp: 1005 }]);
   expect([heard, log.lastSeq(), seqs(log.recent({ name: 'a' }))]).toEqual([[8], 9, [7]]);
   await log.close();
-  const reopened = await openToolCallLog({ home: earlier.root, log: logger });
+  const reopened = await createToolCallLog({ home: earlier.root, log: logger });
   expect([reopened.lastSeq(), seqs(reopened.recent({ afterSeq: 8 }))]).toEqual([9, [9]]);
   expect(reopened.query({ pageSize: 2, name: 'getQuote' })).toMatchObject({ total: 2, totalPages: 1, entries: [{ seq: 9 }, first] });
-  expect((await openToolCallLog({ home: home.root, log: logger })).lastSeq()).toBe(0);
+  expect((await createToolCallLog({ home: home.root, log: logger })).lastSeq()).toBe(0);
 });
 
 test.for<[output: string, status: string]>([
@@ -46,7 +46,7 @@ test.for<[output: string, status: string]>([
   ['', 'ok'],
 ])('the output %j counts as %s', async ([output, status]) => {
   await using home = await tempHome();
-  const log = await openToolCallLog({ home: home.root, log: logger });
+  const log = await createToolCallLog({ home: home.root, log: logger });
   log.start('1', 'x', {});
   await log.complete('1', output);
   expect(log.recent()).toMatchObject([{ status }]);

@@ -22,11 +22,11 @@ export interface ToolCallRecord {
 
 type StartedCall = Pick<ToolCallRecord, 'id' | 'name' | 'input' | 'sessionId' | 'timestamp'>;
 
-export type ToolCallLog = Awaited<ReturnType<typeof openToolCallLog>>;
+export type ToolCallLog = Awaited<ReturnType<typeof createToolCallLog>>;
 
 const toolCallLogPath = (home: string) => join(home, 'data', 'tool-calls', 'tool-calls.jsonl');
 
-export async function openToolCallLog({
+export async function createToolCallLog({
   home,
   log,
   onProgress,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { defineTool } from './tool-center.ts';
-import { toMcpContent, toolArguments, wrapToolExecute } from './tool-execution.ts';
+import { toMcpContent, extractMcpShape, wrapToolExecute } from './tool-execution.ts';
 
 const text = (content: string) => ({ type: 'text', text: content });
 
@@ -50,10 +50,10 @@ test.for([
   [{ count: 5, page: '2', name: '' }, undefined],
   [{ name: '' }, undefined],
 ])('arguments %o are read as %o', ([given, read]) => {
-  expect(toolArguments(numbers).safeParse(given).data).toEqual(read);
+  expect(extractMcpShape(numbers).safeParse(given).data).toEqual(read);
 });
 
 test('relaxed fields are described as declared', () => {
-  const described = z.toJSONSchema(toolArguments(numbers), { io: 'input' });
+  const described = z.toJSONSchema(extractMcpShape(numbers), { io: 'input' });
   expect(described).toEqual(z.toJSONSchema(numbers.inputSchema.strict(), { io: 'input' }));
 });

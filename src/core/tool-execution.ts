@@ -55,7 +55,7 @@ export function cacheBySchema<T>(make: (tool: Tool) => T): (tool: Tool) => T {
 }
 
 /** Checks what a caller gives a tool: nothing else than its fields, where it asks for a number also the number's text. */
-export const toolArguments = cacheBySchema(({ inputSchema }) =>
+export const extractMcpShape = cacheBySchema(({ inputSchema }) =>
   z.strictObject(Object.fromEntries(Object.entries(inputSchema.shape).map(([name, field]) => [name, coerceIfNumber(field as z.ZodType)]))),
 );
 

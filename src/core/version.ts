@@ -10,11 +10,12 @@ let current: string | undefined;
  * else here it finds its file by itself: many parts ask for it, and the answer never changes.
  */
 export function getCurrentVersion(): string {
-  current ??= readVersion([process.env['BRIVORA_APP_HOME'] || undefined, process.cwd(), resolve(import.meta.dirname, '../..')]) ?? '0.0.0';
+  current ??=
+    readPackageJson([process.env['BRIVORA_APP_HOME'] || undefined, process.cwd(), resolve(import.meta.dirname, '../..')]) ?? '0.0.0';
   return current;
 }
 
-function readVersion(directories: (string | undefined)[]): string | undefined {
+function readPackageJson(directories: (string | undefined)[]): string | undefined {
   for (const directory of directories) {
     if (directory === undefined) continue;
     try {

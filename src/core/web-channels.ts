@@ -40,7 +40,7 @@ export async function openWebChannels(home: string) {
   const known = await readStored(channelsPath(home), (content) => listSchema.parse(content), ownerNoticeLog(home));
   for (const { id } of withDefault(known ?? [])) await openTranscript(id);
 
-  const change = (edit: (stored: WebSubchannel[]) => unknown[] | undefined) =>
+  const writeWebSubchannels = (edit: (stored: WebSubchannel[]) => unknown[] | undefined) =>
     updateJson(channelsPath(home), listSchema, [], (stored) => {
       const edited = edit(stored);
       return edited && listSchema.parse(edited);
@@ -54,7 +54,7 @@ export async function openWebChannels(home: string) {
     /** Undefined when a channel has that label already. */
     async create(label: string, fields: ChannelFields): Promise<WebSubchannel | undefined> {
       let id: string | undefined;
-      const stored = await change((channels) => {
+      const stored = await writeWebSubchannels((channels) => {
         if (withDefault(channels).some((channel) => channel.label.trim().toLowerCase() === label.toLowerCase())) return undefined;
         id = makeUniqueId(label, channels);
         return [...channels, { id, ...filled({ ...fields, label }) }];
@@ -66,7 +66,7 @@ export async function openWebChannels(home: string) {
 
     /** Changes the fields that are given; an empty one is removed. Undefined when there is no such channel. */
     async update(id: string, fields: ChannelFields): Promise<WebSubchannel | undefined> {
-      const stored = await change((channels) => {
+      const stored = await writeWebSubchannels((channels) => {
         const channel = channels.find((one) => one.id === id);
         if (channel !== undefined) return channels.map((one) => (one === channel ? { id, ...filled({ ...one, ...fields }) } : one));
         if (id !== 'default') return undefined;
@@ -79,7 +79,7 @@ export async function openWebChannels(home: string) {
     /** Keeps the transcript: a later channel of the same name goes on with it. */
     async remove(id: string): Promise<boolean> {
       let isListed = false;
-      await change((channels) => {
+      await writeWebSubchannels((channels) => {
         isListed = channels.some((channel) => channel.id === id);
         return isListed ? channels.filter((channel) => channel.id !== id) : undefined;
       });

@@ -140,7 +140,7 @@ test('what a model leaves out as null is left out, and commands that the client 
   });
   const routes = await createMcpRoutes({
     toolCenter: { getMcpTools: async () => new Map([['advice', advice]]) },
-    workspaceTools: undefined,
+    workspaceToolCenter: undefined,
   });
   const headers = { 'content-type': 'application/json', accept: 'application/json, text/event-stream' };
   const params = { name: 'advice', arguments: { issue: null, parent: null } };
@@ -164,7 +164,7 @@ test('a call that takes long sends signs to a client that wants them, and ends i
     },
   });
   const toolCenter = { getMcpTools: async () => new Map([['slow', slow]]) };
-  const routes = await createMcpRoutes({ toolCenter, workspaceTools: undefined, progressEveryMs: 30 });
+  const routes = await createMcpRoutes({ toolCenter, workspaceToolCenter: undefined, progressEveryMs: 30 });
   const answerTo = async (meta: object) => {
     const headers = { 'content-type': 'application/json', accept: 'application/json, text/event-stream' };
     const params = { name: 'slow', arguments: {}, ...meta };

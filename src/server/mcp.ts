@@ -11,7 +11,7 @@ import type { CallerOptions, WorkspaceCaller, WorkspaceToolCenter } from './work
 
 export interface McpOptions {
   toolCenter: Pick<ToolCenter, 'getMcpTools'>;
-  workspaceTools: WorkspaceToolCenter | undefined;
+  workspaceToolCenter: WorkspaceToolCenter | undefined;
   /** How often a client is told that its call goes on (default 15 s). */
   progressEveryMs?: number;
 }
@@ -50,7 +50,7 @@ const SESSION_HEADER = 'mcp-session-id';
 const programName = (text = ''): string => text.replace(/[^\w.-]+/g, '-').slice(0, 40);
 
 /** Loads the protocol's package only here, since few owners need it. */
-export async function createMcpRoutes({ toolCenter, workspaceTools, progressEveryMs = 15_000 }: McpOptions): Promise<Hono> {
+export async function createMcpRoutes({ toolCenter, workspaceToolCenter, progressEveryMs = 15_000 }: McpOptions): Promise<Hono> {
   const { createMcpHandler, ProtocolError, ProtocolErrorCode, Server } = await import('@modelcontextprotocol/server');
 
   async function answer(
@@ -65,9 +65,9 @@ export async function createMcpRoutes({ toolCenter, workspaceTools, progressEver
     const policy = from && (await readToolPolicy(from.workspace.dir));
     const tools = new Map([...offered].filter(([tool]) => policy?.allowsTool(tool) !== false));
     const callAs = <T>(call: (caller: CallerOptions) => Promise<T>): Promise<T> =>
-      from === undefined || workspaceTools === undefined
+      from === undefined || workspaceToolCenter === undefined
         ? call({ by: ['a program that uses MCP', programOf()].filter(Boolean).join(': ') })
-        : workspaceTools.callAs(from, call);
+        : workspaceToolCenter.callAs(from, call);
     const handler = createMcpHandler(() => {
       server = new Server({ name, version: '1.0.0' }, { capabilities: { tools: {} } });
       server.setRequestHandler('tools/list', () => {
@@ -111,12 +111,12 @@ export async function createMcpRoutes({ toolCenter, workspaceTools, progressEver
   }
 
   return new Hono()
-    .all('/', async (c) => answer(c, 'brivora', await toolCenter.getMcpTools(), workspaceTools?.callerOf(c)))
+    .all('/', async (c) => answer(c, 'brivora', await toolCenter.getMcpTools(), workspaceToolCenter?.callerOf(c)))
     .all('/:wsId', (c) => {
-      if (workspaceTools === undefined) return c.text('workspace service unavailable', 503);
-      const workspace = workspaceTools.service.registry.get(c.req.param('wsId'));
+      if (workspaceToolCenter === undefined) return c.text('workspace service unavailable', 503);
+      const workspace = workspaceToolCenter.service.registry.get(c.req.param('wsId'));
       if (workspace === undefined) return c.text('unknown workspace', 404);
-      const origin = workspaceTools.originOf(c, workspace.id);
-      return answer(c, 'brivora-workspace', workspaceTools.build(workspace, origin), { workspace, origin });
+      const origin = workspaceToolCenter.originOf(c, workspace.id);
+      return answer(c, 'brivora-workspace', workspaceToolCenter.build(workspace, origin), { workspace, origin });
     });
 }

@@ -9,7 +9,7 @@ import type { Tool } from '../core/tool-center.ts';
 import { withCommandNames } from './cli-commands.ts';
 import { shortAnswer, type ShortAnswer } from './short-answer.ts';
 import type { CallerOptions } from './workspace-tool-center.ts';
-import { toolArguments, wrapToolExecute, type McpContentBlock } from '../core/tool-execution.ts';
+import { extractMcpShape, wrapToolExecute, type McpContentBlock } from '../core/tool-execution.ts';
 
 export interface ToolCall {
   /** Empty when the request names none. */
@@ -34,7 +34,7 @@ export async function readToolCall(c: Context): Promise<ToolCall> {
 export function checkArguments(tool: Tool, args: unknown): { data: Record<string, unknown> } | { problems: string } {
   const excess = argumentSizeProblem(args);
   if (excess !== undefined) return { problems: `(root): ${excess}` };
-  const { data, error } = toolArguments(tool).safeParse(args);
+  const { data, error } = extractMcpShape(tool).safeParse(args);
   if (error === undefined) return { data };
   return { problems: error.issues.map(({ path, message }) => `${path.join('.') || '(root)'}: ${message}`).join('\n') };
 }

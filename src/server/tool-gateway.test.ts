@@ -150,7 +150,7 @@ test('outside of a workspace there are the commands that need none, for whoever 
   expect(await gateway.call('/project/uta/invoke', quote)).toEqual([409, mismatch]);
   expect(await gateway.call('/desk/uta/invoke', quote, { 'x-brivora-project': 'other' })).toEqual([409, mismatch]);
 
-  const early = createToolGateway({ project, toolCenter: gateway.toolCenter, workspaceTools: undefined });
+  const early = createToolGateway({ project, toolCenter: gateway.toolCenter, workspaceToolCenter: undefined });
   expect((await early.cli.request('/project/uta/manifest', { headers: own })).status).toBe(200);
   expect((await early.cli.request('/desk/uta/manifest')).status).toBe(503);
 });

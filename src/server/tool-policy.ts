@@ -1,7 +1,7 @@
 // Which of its tools a workspace leaves its agents, whichever way they call them.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError } from '../core/http-error.ts';
-import { isCliGroupEnabled, readNerithHarnessConfig } from '../workspaces/harness/harness-policy.ts';
+import { cliGroupEnabled, readNerithHarnessConfig } from '../workspaces/harness/harness-policy.ts';
 import { CLI_EXPORTS, policyCommands, type CliExport } from './cli-commands.ts';
 
 export interface ToolPolicy {
@@ -16,7 +16,7 @@ export async function readToolPolicy(directory: string): Promise<ToolPolicy> {
     throw new HttpError(503, errorMessage(error));
   });
   const allowsGroup: ToolPolicy['allowsGroup'] = ({ binary }, group) =>
-    isCliGroupEnabled(policy, binary === CLI_EXPORTS.workspace.binary ? CLI_EXPORTS.data.binary : binary, group);
+    cliGroupEnabled(policy, binary === CLI_EXPORTS.workspace.binary ? CLI_EXPORTS.data.binary : binary, group);
   return {
     allowsGroup,
     allowsTool(name) {

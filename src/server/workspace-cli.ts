@@ -11,25 +11,25 @@ import type { WorkspaceToolCenter } from './workspace-tool-center.ts';
 export interface WorkspaceCliOptions {
   toolCenter: Pick<ToolCenter, 'get' | 'list'>;
   /** Absent until there is a workspace service. */
-  workspaceTools: WorkspaceToolCenter | undefined;
+  workspaceToolCenter: WorkspaceToolCenter | undefined;
 }
 
 const commandTools = new Set(Object.values(CLI_EXPORTS).flatMap((cliExport) => [...mappedToolNames(cliExport)]));
 
-export function createWorkspaceCli({ toolCenter, workspaceTools }: WorkspaceCliOptions) {
+export function createWorkspaceCli({ toolCenter, workspaceToolCenter }: WorkspaceCliOptions) {
   function resolve(workspaceId: string, key: string) {
-    if (workspaceTools === undefined) throw new HttpError(503, 'workspace service unavailable');
-    const workspace = workspaceTools.service.resolveRuntimeWorkspace(workspaceId);
+    if (workspaceToolCenter === undefined) throw new HttpError(503, 'workspace service unavailable');
+    const workspace = workspaceToolCenter.service.resolveRuntimeWorkspace(workspaceId);
     if (workspace === undefined) throw new HttpError(404, 'unknown workspace');
     const cliExport = getExport(key);
     if (cliExport === undefined) throw new HttpError(404, `unknown CLI export: ${key}`);
-    return { workspaceTools, workspace, cliExport };
+    return { workspaceToolCenter, workspace, cliExport };
   }
 
   const toolFinder = (own: ReadonlyMap<string, Tool>) => (name: string) => (isWorkspaceTool(name) ? own.get(name) : toolCenter.get(name));
 
   async function manifest(workspaceId: string, key: string): Promise<CliManifest> {
-    const { workspaceTools: tools, workspace, cliExport } = resolve(workspaceId, key);
+    const { workspaceToolCenter: tools, workspace, cliExport } = resolve(workspaceId, key);
     const { allowsGroup } = await readToolPolicy(workspace.dir);
     const own = tools.build(workspace);
     const kinds = new Set([...mappedToolNames(cliExport)].map(isWorkspaceTool));
@@ -49,11 +49,11 @@ export function createWorkspaceCli({ toolCenter, workspaceTools }: WorkspaceCliO
       .get('/:wsId/:export/manifest', async (c) => {
         const workspaceId = c.req.param('wsId');
         const shown = await manifest(workspaceId, c.req.param('export'));
-        const notice = await workspaceTools?.service.nerithHarnessUpgrades.upgradeNotice(workspaceId).catch(() => undefined);
+        const notice = await workspaceToolCenter?.service.nerithHarnessUpgrades.upgradeNotice(workspaceId).catch(() => undefined);
         return c.json({ ...(notice && { warnings: [notice] }), ...shown });
       })
       .post('/:wsId/:export/invoke', async (c) => {
-        const { workspaceTools: tools, workspace, cliExport } = resolve(c.req.param('wsId'), c.req.param('export'));
+        const { workspaceToolCenter: tools, workspace, cliExport } = resolve(c.req.param('wsId'), c.req.param('export'));
         const call = await readToolCall(c);
         const { name } = call;
         if (!mappedToolNames(cliExport).has(name)) throw new HttpError(404, `Unknown CLI command tool: ${name || '(none)'}`);

@@ -14,7 +14,7 @@ test.for<[env: Record<string, string>, mode: string | undefined, accounts: objec
 ])('%o and mode %s', async ([env, mode, accounts, expected]) => {
   const config = { trading: tradingSchema.parse({ mode }) };
   const initial = resolveTradingModePolicy(config, { env, accounts });
-  const { current, accountAdded } = followTradingMode(initial, async () => config.trading.mode);
+  const { currentTradingModePolicy: current, accountAdded } = followTradingMode(initial, async () => config.trading.mode);
   const first = await current();
   expect(`${first.mode} ${first.source}`).toBe(expected);
   expect(first).toMatchObject({ envLocked: expected.endsWith('env'), hasUTAConfig: accounts === account });

@@ -23,7 +23,7 @@ export function resolveTradingModePolicy(
 export function followTradingMode(initial: TradingModePolicy, readMode: () => Promise<TradingMode | undefined>) {
   let start = initial;
   return {
-    current: async (): Promise<TradingModePolicy> => {
+    currentTradingModePolicy: async (): Promise<TradingModePolicy> => {
       const mode = start.envLocked ? undefined : await readMode();
       return mode === undefined ? start : { ...start, mode, source: 'config' };
     },

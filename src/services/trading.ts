@@ -28,9 +28,9 @@ export async function startTrading({ home, projectId, env, config }: TradingOpti
     );
     return [];
   });
-  const initialMode = resolveTradingModePolicy(config, { env, accounts });
-  const { current: tradingModePolicy, accountAdded: tradingAccountAdded } = followTradingMode(
-    initialMode,
+  const initialTradingMode = resolveTradingModePolicy(config, { env, accounts });
+  const { currentTradingModePolicy: tradingModePolicy, accountAdded: tradingAccountAdded } = followTradingMode(
+    initialTradingMode,
     async () => (await readTradingSection(home, config.trading)).mode,
   );
   const uta = { baseUrl: resolveUTAUrl(env), project: projectId, socket: socketFromEnv(env, 'BRIVORA_UTA_SOCKET') };
@@ -42,7 +42,7 @@ export async function startTrading({ home, projectId, env, config }: TradingOpti
     readAccountIds: async () => (await readUTAsConfig(home)).map(({ id }) => id),
     restartService: restartUTA,
   });
-  void reportUTA(initialMode.mode === 'lite', uta);
+  void reportUTA(initialTradingMode.mode === 'lite', uta);
   const utaRuns = async (): Promise<boolean> => (await probeUTA(uta)).phase === 'healthy';
   return { tradingModePolicy, tradingAccountAdded, uta, utaManager, restartUTA, utaRuns };
 }

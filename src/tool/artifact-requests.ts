@@ -1,7 +1,7 @@
 // How agents ask the Session that answers for a report or an Issue, without knowing which one that is.
 import * as z from 'zod';
 import { issueInquiryTarget } from '../workspaces/issues/issue-inquiry.ts';
-import { askAboutInboxEntry, askAgent, conversationAskCommonShape } from './conversations.ts';
+import { askAboutInboxEntry, askWorkspaceConversation, conversationAskCommonShape } from './conversations.ts';
 import { issuesNamed } from './workspace-names.ts';
 import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
@@ -51,7 +51,7 @@ export const issueAskFactory = workspaceTool({
     if (target === 'no_stable_owner') {
       throw new ToolRefusal('this Issue is assigned to its Workspace and has no stable Session owner; ask --creator or choose --run-id');
     }
-    return askAgent({ target, subject: { kind: 'issue', issueId: issue.id, ...about } }, question, context, options);
+    return askWorkspaceConversation({ target, subject: { kind: 'issue', issueId: issue.id, ...about } }, question, context, options);
   },
 });
 

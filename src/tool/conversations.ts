@@ -9,7 +9,7 @@ import type { ConversationReadResult } from '../workspaces/conversation-control.
 import type { ConversationTarget } from '../workspaces/conversation.ts';
 import type { InquirySubject } from '../workspaces/dispatch-communication.ts';
 import { selectionOf, type SessionRuntimeSelection } from '../workspaces/launch/session-runtime-binding.ts';
-import { originOfInboxEntry } from '../workspaces/tool-caller.ts';
+import { resolveInboxOrigin } from '../workspaces/tool-caller.ts';
 import { callingSession } from './tool-origin.ts';
 import { workspaceIdOf } from './workspace-names.ts';
 import type { WorkspaceToolContext } from './workspace-tool-context.ts';
@@ -114,7 +114,7 @@ async function askAndAwait(args: ConverseArguments, context: WorkspaceToolContex
   const selection = selectionOf(args);
   const target = targetOf(args, context);
   if (inboxId !== undefined) return askAboutInboxEntry(inboxId, args, context, options, selection);
-  return askAgent({ target, selection }, args, context, options);
+  return askWorkspaceConversation({ target, selection }, args, context, options);
 }
 
 function targetOf(
@@ -147,11 +147,11 @@ export async function askAboutInboxEntry(
   const entry = await context.inboxStore.get(id);
   if (entry === null) throw new ToolRefusal(`inbox entry not found: ${id}`);
   const { workspaceId } = entry;
-  const sender = sessionOriginFromInboxOrigin(workspaceId, originOfInboxEntry(entry, context.service));
+  const sender = sessionOriginFromInboxOrigin(workspaceId, resolveInboxOrigin(entry, context.service));
   const target: ConversationTarget = sender
     ? { kind: 'resume', resumeId: sender.resumeId }
     : { kind: 'inbox', inboxEntryId: id, workspaceId };
-  return askAgent({ target, selection, subject: { kind: 'inbox', entryId: id } }, args, context, options);
+  return askWorkspaceConversation({ target, selection, subject: { kind: 'inbox', entryId: id } }, args, context, options);
 }
 
 interface Question {
@@ -168,7 +168,7 @@ function shownSubject(subject: InquirySubject): object {
 }
 
 /** Puts a question as the calling Session, and waits for the reply when the caller needs it now. */
-export async function askAgent(
+export async function askWorkspaceConversation(
   { target, selection, subject }: Question,
   { prompt, agent, timeoutMs: limit, reconstruct, await: isAwaited }: AskArguments,
   context: WorkspaceToolContext,
@@ -233,7 +233,7 @@ export async function waitForTurns(
     const task = headlessTasks.get(taskId);
     if (task?.status === 'running') waits.defer(sessionWaits.begin(origin?.resumeId, task.resumeId));
   }
-  return await Promise.all(taskIds.map((taskId) => conversation.wait(taskId, limits)));
+  return await Promise.all(taskIds.map((taskId) => conversation.awaitConversationTask(taskId, limits)));
 }
 
 /** A turn in short, and how to go on when it is not over yet. */
@@ -241,14 +241,14 @@ export function turnAnswer(turn: ConversationReadResult, next?: 'await' | 'read'
   const awaited = turn.status !== 'running';
   const isFailed = turn.status === 'failed' || turn.status === 'interrupted';
   return {
-    ...turnSummary(turn),
+    ...taskProjection(turn),
     ...(isFailed && { ok: false }),
     awaited,
     ...(!awaited && next && { next: `nerith conversation ${next} --task-id ${turn.taskId}` }),
   };
 }
 
-function turnSummary(turn: ConversationReadResult) {
+function taskProjection(turn: ConversationReadResult) {
   const { taskId, resumeId, workspaceId, agent, status, structured, parentTaskId, durationMs, error } = turn;
   const { exitCode, signal, killed, processStarted } = turn;
   return {
@@ -334,11 +334,11 @@ export const conversationReadFactory = workspaceTool({
   async execute({ taskId, mode }, { service }) {
     const turn = await service.conversation.read(taskId);
     if (turn === null) throw new ToolRefusal(unknownTask(taskId));
-    if (mode === 'summary') return turnSummary(turn);
+    if (mode === 'summary') return taskProjection(turn);
     const { stderrTail, stderrTruncated = false, structured } = turn;
     const blocks = structured?.blocks ?? [];
     return {
-      ...turnSummary(turn),
+      ...taskProjection(turn),
       ...(stderrTail !== undefined && { stderrTail, stderrTruncated }),
       tools: blocks.flatMap((block) => (block.type === 'tool' ? [{ name: block.name, status: block.status }] : [])),
       errors: blocks.flatMap((block) => (block.type === 'error' ? [block.message] : [])),

@@ -7,7 +7,7 @@ import type { MarketDataClient } from '../domain/market-data/clients/market-data
 import type { FindSymbol } from '../domain/market-data/symbol-finder.ts';
 import { companyTool, fmpElseYfinance, researchTool, wholeNumber } from './research-tool.ts';
 
-type EquityClient = MarketDataClient<'equity'>;
+type SDKEquityClient = MarketDataClient<'equity'>;
 
 const findSymbolAdvice = 'If you are not sure of the symbol, find it with marketSearchForResearch first.';
 const symbol = z.string().describe('Ticker symbol or name, e.g. "AAPL", "Microsoft"');
@@ -44,7 +44,7 @@ const lists = {
 
 const rank = (row: Row, field: string): number => (typeof row[field] === 'number' ? row[field] : -Infinity);
 
-export function createEquityTools(equity: EquityClient, findSymbol: FindSymbol) {
+export function createEquityTools(equity: SDKEquityClient, findSymbol: FindSymbol) {
   const tool = companyTool(findSymbol);
   return {
     equityGetProfile: tool(

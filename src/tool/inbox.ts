@@ -8,7 +8,7 @@ import { MAX_REPORT, MAX_REPORT_REFERENCES } from '../core/size-limits.ts';
 import { localTime } from '../core/local-time.ts';
 import type { InboxEntry } from '../core/inbox-store.ts';
 import { resolveInboxFile } from '../workspaces/inbox-file.ts';
-import { originOfInboxEntry } from '../workspaces/tool-caller.ts';
+import { resolveInboxOrigin } from '../workspaces/tool-caller.ts';
 import { provenanceOriginOf } from './tool-origin.ts';
 import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
@@ -138,6 +138,6 @@ async function entryForAgent(entry: InboxEntry, { workspaceId, resolveWorkspace,
     workspace: entry.workspaceLabel ?? entry.workspaceId,
     body: entry.body,
     files: await Promise.all(files),
-    origin: originOfInboxEntry(entry, service),
+    origin: resolveInboxOrigin(entry, service),
   };
 }

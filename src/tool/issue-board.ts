@@ -30,12 +30,13 @@ const ownerIsTold = "The owner gets a report of each Issue that fails, hangs or 
 const text = z.string().min(1);
 const modes = z.enum(['summary', 'detailed']);
 
-const statusOrder: readonly IssueStatus[] = ['in_progress', 'todo', 'backlog', 'done', 'canceled'];
+/** Issues in progress come first. */
+const STATUS_RANK: readonly IssueStatus[] = ['in_progress', 'todo', 'backlog', 'done', 'canceled'];
 const ISSUE_LIST_FOCUS_PRIORITIES: readonly IssuePriority[] = ['urgent', 'high', 'medium'];
 
 const compareIssueRows = (a: FlatIssueRow, b: FlatIssueRow): number =>
   ISSUE_PRIORITIES.indexOf(a.priority) - ISSUE_PRIORITIES.indexOf(b.priority) ||
-  statusOrder.indexOf(a.status) - statusOrder.indexOf(b.status) ||
+  STATUS_RANK.indexOf(a.status) - STATUS_RANK.indexOf(b.status) ||
   Number(a.scheduled) - Number(b.scheduled) ||
   a.workspace.tag.localeCompare(b.workspace.tag, 'en') ||
   a.id.localeCompare(b.id, 'en');

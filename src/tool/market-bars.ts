@@ -4,7 +4,7 @@ import { knownInstrumentOf } from '../domain/market-data/symbol-search/known-nam
 import { defineTool } from '../core/tool-center.ts';
 import {
   barAssetClasses,
-  barIntervals,
+  BAR_INTERVALS,
   maxBars,
   type BarAssetClass,
   type BarRef,
@@ -39,7 +39,7 @@ export const createMarketBarsTools = ({ barService, findSymbol }: { barService: 
         barId: z.string().min(1).optional().describe('Explicit sourceId|nativeSymbol from market search-bars'),
         symbol: z.string().min(1).optional(),
         assetClass: z.enum(barAssetClasses).optional(),
-        interval: z.enum(barIntervals).default('1d'),
+        interval: z.enum(BAR_INTERVALS).default('1d'),
         count: z
           .number()
           .int()

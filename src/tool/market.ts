@@ -2,7 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Tool } from '../core/tool-center.ts';
 import type { MarketData } from '../domain/market-data/market-data.ts';
 import type { VendorOptions } from '../domain/market-data/vendors.ts';
-import type { NewsProvider } from '../domain/news/news-archive.ts';
+import type { INewsProvider } from '../domain/news/news-archive.ts';
 import { createDerivativesTools, createIndexTools } from './derivatives.ts';
 import { createEconomyTools } from './economy.ts';
 import { createEquityTools } from './equity.ts';
@@ -20,7 +20,7 @@ import { createSnapshotTools } from './snapshot.ts';
 interface MarketToolOptions {
   market: MarketData;
   /** Only while the owner has news collected. */
-  news: NewsProvider | undefined;
+  news: INewsProvider | undefined;
   vendors: Omit<VendorOptions, 'executor'>;
   clock: Clock;
 }

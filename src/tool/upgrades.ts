@@ -5,7 +5,7 @@ import { NERITH_HARNESS_SKILLS } from '../workspaces/harness/harness-policy.ts';
 import type { TemplateUpgradeFile } from '../workspaces/upgrades/compare-files.ts';
 import { HARNESS_NAME } from '../workspaces/upgrades/upgrade-files.ts';
 import { TemplateUpgradeError, type SkillProjectionRequest, type TemplateUpgradePlan } from '../workspaces/upgrades/upgrade-plan.ts';
-import type { WorkspaceToolContext, WorkspaceUpgrades } from './workspace-tool-context.ts';
+import type { WorkspaceToolContext, TemplateUpgradeManager } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
 const paths = z.array(z.string().min(1)).optional();
@@ -91,7 +91,7 @@ async function releaseUpgrade({ id, apply }: UpgradeInput, { workspaceId, servic
   return { action: 'preview', preview };
 }
 
-async function upgrade(input: UpgradeInput, { workspaceId, origin }: WorkspaceToolContext, upgrades: WorkspaceUpgrades) {
+async function upgrade(input: UpgradeInput, { workspaceId, origin }: WorkspaceToolContext, upgrades: TemplateUpgradeManager) {
   const { id = workspaceId, apply, keepWorkspace = [], useTemplate = [], skill, action } = input;
   if (!apply && keepWorkspace.length + useTemplate.length > 0) {
     throw refusal('apply_required', 'Conflict resolution flags require --apply. Omit them for a read-only preview.');

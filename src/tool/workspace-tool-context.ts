@@ -10,7 +10,7 @@ import type { ResumeIdentityRecord, ResumeRegistry } from '../workspaces/session
 import type { HarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
 import type { HarnessSourceUpgradeManager } from '../workspaces/upgrades/source-upgrades.ts';
 
-export type WorkspaceUpgrades = Pick<HarnessUpgrades, 'plan' | 'apply'>;
+export type TemplateUpgradeManager = Pick<HarnessUpgrades, 'plan' | 'apply'>;
 
 export interface ToolWorkspaceService extends Pick<
   WorkspaceService,
@@ -34,8 +34,8 @@ export interface ToolWorkspaceService extends Pick<
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
   setSessionDisplayName(change: { wsId: string; resumeId: string; displayName: string }): Promise<ResumeIdentityRecord>;
-  templateUpgrades: WorkspaceUpgrades;
-  nerithHarnessUpgrades: WorkspaceUpgrades & {
+  templateUpgrades: TemplateUpgradeManager;
+  nerithHarnessUpgrades: TemplateUpgradeManager & {
     /** What to tell agents that work with older skills. */
     upgradeNotice(workspaceId: string): Promise<string | undefined>;
   };

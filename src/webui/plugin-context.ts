@@ -2,7 +2,7 @@ import type { ConfigSections } from '../core/config-sections.ts';
 import type { ToolCallLog } from '../core/tool-call-log.ts';
 import type { ToolCenter } from '../core/tool-center.ts';
 import type { MarketData } from '../domain/market-data/market-data.ts';
-import type { NewsProvider } from '../domain/news/news-archive.ts';
+import type { INewsProvider } from '../domain/news/news-archive.ts';
 import type { TradingModePolicy } from '../services/trading-mode.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import type { ServerAddress } from '@corvask/base/server-address.ts';
@@ -20,7 +20,7 @@ export interface PluginContext {
   /** True for the first account, for which the trading service has to be started. */
   tradingAccountAdded: () => boolean;
   market: MarketData;
-  newsProvider: NewsProvider | undefined;
+  newsProvider: INewsProvider | undefined;
   /** Where the trading service answers. */
   uta: ServerAddress;
   utaManager: UTAManagerSDK;

@@ -50,7 +50,7 @@ export interface RouteInputs {
   project: NerithProjectIdentity;
   env: NodeJS.ProcessEnv;
   notices: OwnerNotices;
-  workspaces: WorkspaceService;
+  workspaceService: WorkspaceService;
   entities: EntityStore;
   tools: Pick<ToolGateway, 'manifestRoutes'>;
   channels: WebChannels;
@@ -70,21 +70,21 @@ export type RouteRow = readonly [path: string, mayChange: MayChange, router: Hon
 
 /** Mounted in this order behind the login. */
 export function webRoutes(inputs: RouteInputs): RouteRow[] {
-  const { context, notices, roots, project, env, workspaces, tools, channels, chats } = inputs;
+  const { context, notices, roots, project, env, workspaceService, tools, channels, chats } = inputs;
   const { home } = roots;
   const { config, market } = context;
-  const { adapters } = workspaces;
-  const modelCatalog = new ProviderModelCatalogStore({ home });
+  const { adapters } = workspaceService;
+  const providerModelCatalog = new ProviderModelCatalogStore({ home });
   const tradingProxy = createTradingProxyRoutes({ uta: context.uta, getPolicy: context.tradingModePolicy });
   return [
     ['/api/notices', 'owner', noticeRoutes(notices, home)],
     ['/api/channels', 'owner', createChannelsRoutes(channels)],
-    ['/api/inbox', 'owner', createInboxRoutes(workspaces.inboxStore, (id) => workspaces.registry.get(id)?.dir)],
+    ['/api/inbox', 'owner', createInboxRoutes(workspaceService.inboxStore, (id) => workspaceService.registry.get(id)?.dir)],
     ['/api/tools', 'owner', createToolsRoutes({ ...context, roots, env })],
     ['/api/media', 'agents too', createMediaRoutes(dataPath(home, 'media'))],
-    ['/api/config', 'owner', createConfigRoutes({ ...context, roots, env, adapters, modelCatalog })],
+    ['/api/config', 'owner', createConfigRoutes({ ...context, roots, env, adapterRegistry: adapters, modelCatalog: providerModelCatalog })],
     ['/api/preferences', 'owner', createPreferencesRoutes({ home, env, adapters })],
-    ['/api/connectors', 'owner', createConnectorRoutes({ ...chats, home, service: workspaces })],
+    ['/api/connectors', 'owner', createConnectorRoutes({ ...chats, home, service: workspaceService })],
     ['/api/trading/config', 'owner', createTradingConfigRoutes(context, { ...roots, env })],
     ['/api/trading', 'owner', tradingProxy],
     ['/api/simulator', 'owner', tradingProxy],
@@ -100,12 +100,12 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
     ['/api/nerith-project', 'agents too', createNerithProjectRoutes(project)],
     ['/api/agent-status', 'agents too', createAgentStatusRoutes(context.toolCallLog)],
     ['/api/workspaces', 'agents too', tools.manifestRoutes],
-    ...workspaceRoutes(inputs, modelCatalog),
+    ...workspaceRoutes(inputs, providerModelCatalog),
   ];
 }
 
 function workspaceRoutes(
-  { workspaces: service, entities, roots, env, log, surfaceGatewayPort }: RouteInputs,
+  { workspaceService: service, entities, roots, env, log, surfaceGatewayPort }: RouteInputs,
   modelCatalog: ProviderModelCatalogStore,
 ): RouteRow[] {
   return [

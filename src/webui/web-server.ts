@@ -34,7 +34,7 @@ import { createWebApp, type WebApp } from './web-app.ts';
 import { attachWebIpc } from './web-ipc.ts';
 import { readWebSettings } from './web-settings.ts';
 
-interface WebOptions {
+interface WebPluginConfig {
   roots: Roots;
   project: NerithProjectIdentity;
   env: NodeJS.ProcessEnv;
@@ -47,7 +47,7 @@ interface WebOptions {
 interface ServedParts {
   context: PluginContext;
   notices: OwnerNotices;
-  workspaces: WorkspaceService;
+  workspaceService: WorkspaceService;
   entities: EntityStore;
   tools: ToolGateway;
   chats: RouteInputs['chats'];
@@ -59,7 +59,7 @@ interface ServedParts {
  * Opens what the web API keeps, and refuses a public address that has no login yet. Until `serve`, every request is answered with what the
  * runtime is doing.
  */
-export async function openWebServer({ roots, project, env, stops, log, port, starting }: WebOptions) {
+export async function openWebServer({ roots, project, env, stops, log, port, starting }: WebPluginConfig) {
   const { home } = roots;
   const settings = readWebSettings(env);
   const token = await getTokenInfo(home);
@@ -85,28 +85,28 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
   const inherited = env[PAGE_LISTENER_VARIABLE];
   const server = isHttp ? await listen(served, inherited ? { fd: Number(inherited) } : { host: settings.bindHost, port }) : undefined;
   stops.add('web listener', () => void server?.close()); // after the workspaces, whose last news the page still gets
-  const socketPath = env['BRIVORA_TOOL_SOCKET'];
+  const cliSocketPath = env['BRIVORA_TOOL_SOCKET'];
   let atSocket = served;
-  const toolSocket = socketPath && (await listen({ fetch: (...request) => atSocket.fetch(...request) }, { path: socketPath }));
-  if (toolSocket) stops.add('tool socket', () => void toolSocket.close());
+  const cliSocketServer = cliSocketPath && (await listen({ fetch: (...request) => atSocket.fetch(...request) }, { path: cliSocketPath }));
+  if (cliSocketServer) stops.add('tool socket', () => void cliSocketServer.close());
   if (!isHttp && channel !== undefined) {
-    const requests = attachWebIpc(served, channel);
-    stops.add('desktop requests', () => requests.dispose());
+    const webIpc = attachWebIpc(served, channel);
+    stops.add('desktop requests', () => webIpc.dispose());
   }
 
   return {
     trustedOrigins: settings.trustedOrigins,
-    async serve({ context, notices, workspaces, entities, tools, chats, localCliOnWeb }: ServedParts): Promise<void> {
-      const surfaces = [attachHarnessSurfaceWS(workspaces)];
-      let surfaceGateway: Server | undefined;
-      const surfaceGatewayPort = () => (surfaceGateway?.address() as AddressInfo | null | undefined)?.port;
+    async serve({ context, notices, workspaceService, entities, tools, chats, localCliOnWeb }: ServedParts): Promise<void> {
+      const surfaceWs = [attachHarnessSurfaceWS(workspaceService)];
+      let surfaceGatewayServer: Server | undefined;
+      const surfaceGatewayPort = () => (surfaceGatewayServer?.address() as AddressInfo | null | undefined)?.port;
       const routes = webRoutes({
         context,
         notices,
         roots,
         project,
         env,
-        workspaces,
+        workspaceService,
         entities,
         tools,
         chats,
@@ -119,7 +119,7 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
         sessions,
         home,
         interfaceBundle: uiBundlePath(roots.appHome),
-        workspaces,
+        workspaces: workspaceService,
         routes,
         cli: localCliOnWeb ? tools.cli : undefined,
       });
@@ -129,26 +129,26 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
       if (unconfirmed !== undefined) process.stdout.write(tradingPermissionNotice(unconfirmed));
 
       if (env['BRIVORA_LAUNCHER'] === DESKTOP_LAUNCHER && channel !== undefined) {
-        const terminals = attachWorkspacesIpc({ workspaces, channel, log });
-        stops.add('desktop terminals', () => terminals.dispose());
+        const workspacesIpc = attachWorkspacesIpc({ workspaces: workspaceService, channel, log });
+        stops.add('desktop terminals', () => workspacesIpc.dispose());
       }
       if (!isHttp) {
-        surfaceGateway = await listen({ fetch: withSurfaces(surfaceNotFound, workspaces) }, { host: '127.0.0.1', port: 0 });
-        stops.add('surface gateway', () => void surfaceGateway?.close());
-        answerUpgrades(surfaceGateway, { surfaces, runtime: [] });
+        surfaceGatewayServer = await listen({ fetch: withSurfaces(surfaceNotFound, workspaceService) }, { host: '127.0.0.1', port: 0 });
+        stops.add('surface gateway', () => void surfaceGatewayServer?.close());
+        answerUpgrades(surfaceGatewayServer, { surfaces: surfaceWs, runtime: [] });
         console.log(`Harness Surface Gateway listening on 127.0.0.1:${surfaceGatewayPort()}`);
       }
-      if (toolSocket) {
+      if (cliSocketServer) {
         // Callers at a socket have no IP address that could prove them local, so the web API asks them for a login.
         atSocket = new Hono().route('/cli', tools.cli).all('*', (c) => served.fetch(c.req.raw, c.env));
-        console.log(`local tool gateway listening on ${socketPath}`);
+        console.log(`local tool gateway listening on ${cliSocketPath}`);
       }
       current = app;
       if (server === undefined) {
         console.log('web plugin listening over the desktop channel');
       } else {
-        const terminals = attachWorkspacesWS({ project: project.id, workspaces, settings, sessions, log });
-        answerUpgrades(server, { surfaces, runtime: [terminals] });
+        const workspacesWs = attachWorkspacesWS({ project: project.id, workspaces: workspaceService, settings, sessions, log });
+        answerUpgrades(server, { surfaces: surfaceWs, runtime: [workspacesWs] });
         console.log(`web plugin listening on ${httpOrigin(settings.bindHost, port)}`);
       }
     },

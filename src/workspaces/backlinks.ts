@@ -4,7 +4,7 @@ import { foreignWork } from '#src/core/foreign-work.ts';
 import type { WorkspaceRegistry } from './lifecycle/workspace-registry.ts';
 import { linkKey, type EntityBacklink, type LinkIndex } from './link-scan.ts';
 
-const FRESH_MS = 30_000;
+const TTL_MS = 30_000;
 /** Scans take at most this part of the time: the result of a slow one is used for longer. */
 const MAX_TIME_SHARE = 0.05;
 const LIMIT_MS = 60_000;
@@ -45,22 +45,22 @@ interface BacklinkOptions {
 /** Gives the result of the latest scan for these names, and scans again in the background once it is out of date. */
 export function createBacklinks(registry: Pick<WorkspaceRegistry, 'list'>, { clock = systemClock, quickScanMs = 0 }: BacklinkOptions = {}) {
   let latest: LinkLookup = { names: new Set(), links: new Backlinks({ notes: [], places: new Map() }), tookMs: 0, freshUntil: Infinity };
-  let runningScan: { names: ReadonlySet<string>; links: Promise<Backlinks> } | undefined;
+  let inflight: { names: ReadonlySet<string>; links: Promise<Backlinks> } | undefined;
 
-  async function scanNotes(names: ReadonlySet<string>): Promise<Backlinks> {
+  async function scanUncached(names: ReadonlySet<string>): Promise<Backlinks> {
     const began = clock.elapsed();
     const workspaces = registry.list().map(({ id, tag, dir }) => ({ id, tag, dir }));
     const links = new Backlinks(await foreignWork('scanLinks', { workspaces, names }, { limitMs: LIMIT_MS }));
     const now = clock.elapsed();
     const tookMs = now - began;
-    latest = { names, links, tookMs, freshUntil: now + Math.max(FRESH_MS, tookMs / MAX_TIME_SHARE) };
+    latest = { names, links, tookMs, freshUntil: now + Math.max(TTL_MS, tookMs / MAX_TIME_SHARE) };
     return links;
   }
 
   function scanNotesOnce(names: ReadonlySet<string>): Promise<Backlinks> {
-    if (runningScan !== undefined && names.isSubsetOf(runningScan.names)) return runningScan.links;
-    const scan = { names, links: scanNotes(names).finally(() => (runningScan = runningScan === scan ? undefined : runningScan)) };
-    runningScan = scan;
+    if (inflight !== undefined && names.isSubsetOf(inflight.names)) return inflight.links;
+    const scan = { names, links: scanUncached(names).finally(() => (inflight = inflight === scan ? undefined : inflight)) };
+    inflight = scan;
     return scan.links;
   }
 

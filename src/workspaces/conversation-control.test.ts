@@ -152,7 +152,9 @@ test('a turn is read as it stands, and waited for until it ends, the time is up 
   if (asked.status !== 'dispatched') throw new Error('not asked');
   const { taskId } = asked;
   const gone = new AbortController();
-  const [patient, hurried, left] = [{}, { timeoutMs: 1000 }, { signal: gone.signal }].map((limit) => conversation.wait(taskId, limit));
+  const [patient, hurried, left] = [{}, { timeoutMs: 1000 }, { signal: gone.signal }].map((limit) =>
+    conversation.awaitConversationTask(taskId, limit),
+  );
   await at.clock.advance(1000);
   expect(await hurried).toMatchObject({ taskId, status: 'running', structured: null });
   gone.abort();
@@ -161,5 +163,5 @@ test('a turn is read as it stands, and waited for until it ends, the time is up 
   expect(await patient).toMatchObject({ status: 'failed', exitCode: 1, structured: { assistantText: 'Half' } });
   await writeFile(at.home.path('logs', `${taskId}.stderr.log`), 'no credit left');
   expect(await conversation.read(taskId)).toMatchObject({ error: 'no credit left', stderrTail: 'no credit left', stderrTruncated: false });
-  expect(await conversation.wait('run-unknown')).toBeNull();
+  expect(await conversation.awaitConversationTask('run-unknown')).toBeNull();
 });

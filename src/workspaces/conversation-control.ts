@@ -6,7 +6,7 @@ import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
 import { isAgentRuntime, type AdapterRegistry } from './adapter-registry.ts';
 import { conversationCause, type ProductActivityJournal } from './activity-journal.ts';
 import type { CliAdapter } from './cli-adapter.ts';
-import { resolveWorkspaceConversationTarget, whyWorkspaceIsGone, type ConversationRecords } from './conversation-resolution.ts';
+import { resolveWorkspaceConversationTarget, unavailableWorkspaceReason, type ConversationRecords } from './conversation-resolution.ts';
 import type { ConversationDispatch, ConversationResolution, ConversationTarget } from './conversation.ts';
 import type { ConversationSource, InquirySubject } from './dispatch-communication.ts';
 import { headlessFailureSummary, readHeadlessStderr } from './headless/run-failure.ts';
@@ -127,7 +127,7 @@ export function createWorkspaceConversationControl({
     return adapter;
   }
 
-  async function answerUnavailable(
+  async function recordConversationReject(
     resolution: Extract<ConversationResolution, { mode: 'unavailable' }>,
     source: ConversationSource,
   ): Promise<ConversationAskResult> {
@@ -157,12 +157,15 @@ export function createWorkspaceConversationControl({
       target.kind === 'harness'
         ? await resolveHarnessConversationTarget(target.harness)
         : resolveWorkspaceConversationTarget(service, target);
-    if (resolution.mode === 'unavailable') return answerUnavailable(resolution, source);
+    if (resolution.mode === 'unavailable') return recordConversationReject(resolution, source);
     const { origin: session, artifact } = resolution;
     const workspaceId = resolution.mode === 'exact' ? resolution.origin.workspaceId : resolution.workspaceId;
     const workspace = registry.get(workspaceId);
     if (workspace === undefined) {
-      return answerUnavailable({ mode: 'unavailable', reason: whyWorkspaceIsGone(service.catalog, workspaceId), artifact }, source);
+      return recordConversationReject(
+        { mode: 'unavailable', reason: unavailableWorkspaceReason(service.catalog, workspaceId), artifact },
+        source,
+      );
     }
     if (session !== undefined && input.agent !== undefined) throw new Error('agent cannot override the runtime of an existing Session');
     const adapter = await adapterFor(workspace, session?.agent ?? input.agent);
@@ -244,7 +247,7 @@ export function createWorkspaceConversationControl({
     replyToIssue: (comment: Parameters<ConversationService['replyToIssue']>[0]) => service.replyToIssue(comment),
 
     /** Reads a turn once it is over, or when the time is up or the signal fires; the turn itself goes on then. */
-    async wait(
+    async awaitConversationTask(
       taskId: string,
       { timeoutMs, signal }: { timeoutMs?: number | undefined; signal?: AbortSignal | undefined } = {},
     ): Promise<ConversationReadResult | null> {
@@ -273,10 +276,19 @@ function conversationSessionCreatedBy({ source, requestedTarget, resolution, sub
     source.kind === 'session'
       ? ({ kind: 'agent', resumeId: source.resumeId, workspaceId: source.workspaceId } as const)
       : ({ kind: 'human' } as const);
-  return { kind: 'conversation', caller, reason: createdByReason(requestedTarget, resolution, subject), ...(subject && { subject }) };
+  return {
+    kind: 'conversation',
+    caller,
+    reason: conversationBirthReason(requestedTarget, resolution, subject),
+    ...(subject && { subject }),
+  };
 }
 
-function createdByReason(target: ConversationTarget, resolution: ConversationDispatch['resolution'], subject: InquirySubject | undefined) {
+function conversationBirthReason(
+  target: ConversationTarget,
+  resolution: ConversationDispatch['resolution'],
+  subject: InquirySubject | undefined,
+) {
   if (subject?.kind === 'issue' && subject.commentId) return 'issue-comment';
   if (target.kind === 'harness') return `harness-${target.harness}` as const;
   if (resolution.mode === 'exact') return 'explicit-workspace';

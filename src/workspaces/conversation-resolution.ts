@@ -22,7 +22,7 @@ export function resolveWorkspaceConversationTarget(records: ConversationRecords,
     return identity ? exactResolution(records, sessionOrigin(identity)) : { mode: 'unavailable', reason: 'missing-session' };
   }
   if (target.kind === 'workspace') return freshWorker(records, target.workspaceId, { reason: 'explicit-workspace' });
-  const { artifact, action, workspaceId } = authorship(target);
+  const { artifact, action, workspaceId } = artifactTarget(target);
   const author = records.provenanceStore.latest({ artifact, action })?.origin;
   if (author?.kind === 'session') return exactResolution(records, author, artifact);
   const substitute = records.provenanceStore.latest({ artifact, action: 'reconstructed' })?.origin;
@@ -38,7 +38,7 @@ export function resolveWorkspaceConversationTarget(records: ConversationRecords,
 }
 
 /** The provenance record that names the author, and the workspace in which a new Session would answer in its place. */
-function authorship(target: Exclude<NonHarnessTarget, { kind: 'resume' | 'workspace' }>): {
+function artifactTarget(target: Exclude<NonHarnessTarget, { kind: 'resume' | 'workspace' }>): {
   artifact: ArtifactRef;
   action: ProvenanceAction;
   workspaceId: string | undefined;
@@ -66,7 +66,7 @@ function freshWorker(
   const about = artifact && { artifact };
   if (workspaceId === undefined) return { mode: 'unavailable', reason: 'missing-workspace', ...about };
   if (registry.get(workspaceId) === undefined) {
-    return { mode: 'unavailable', reason: whyWorkspaceIsGone(catalog, workspaceId), ...about };
+    return { mode: 'unavailable', reason: unavailableWorkspaceReason(catalog, workspaceId), ...about };
   }
   return { mode: 'reconstructed', workspaceId, ...why };
 }
@@ -99,12 +99,12 @@ function whySessionIsGone(
   const obstacle = resumeObstacle(identity);
   if (identity === undefined || obstacle === 'not_found') return 'missing-session';
   if (obstacle === 'retired' || obstacle === 'deleted') return `${obstacle}-session`;
-  if (registry.get(identity.wsId) === undefined) return whyWorkspaceIsGone(catalog, identity.wsId);
+  if (registry.get(identity.wsId) === undefined) return unavailableWorkspaceReason(catalog, identity.wsId);
   return obstacle === undefined ? undefined : 'missing-native-session';
 }
 
 /** What has become of a workspace that is not active. */
-export function whyWorkspaceIsGone(catalog: ConversationRecords['catalog'], workspaceId: string): UnavailableReason {
+export function unavailableWorkspaceReason(catalog: ConversationRecords['catalog'], workspaceId: string): UnavailableReason {
   const lifecycle = catalog.get(workspaceId)?.lifecycle;
   if (lifecycle === 'purged' || lifecycle === 'purging') return 'purged-workspace';
   return lifecycle === undefined || lifecycle === 'active' ? 'deleted-workspace' : 'departed-workspace';

@@ -5,7 +5,7 @@ import { readWorkspaceFile } from './workspace-files.ts';
 
 const WIKILINK_RE = /\[\[([^[\]\n]+)\]\]/g;
 /** Written for agents by the system. */
-const SKIPPED_FILES = new Set(['CLAUDE.md', 'AGENTS.md', 'README.md']);
+const SKIP_FILES = new Set(['CLAUDE.md', 'AGENTS.md', 'README.md']);
 const ISSUES = '.nerith/issues';
 /** Larger files are data, not notes. */
 const MAX_NOTE_BYTES = 1 << 20;
@@ -40,7 +40,7 @@ async function listMarkdown(root: string, directory = ''): Promise<string[]> {
   const files: string[] = [];
   for (const entry of entries) {
     const path = directory === '' ? entry.name : `${directory}/${entry.name}`;
-    if (entry.isFile() && entry.name.endsWith('.md') && !SKIPPED_FILES.has(entry.name)) files.push(path);
+    if (entry.isFile() && entry.name.endsWith('.md') && !SKIP_FILES.has(entry.name)) files.push(path);
     if (!entry.isDirectory() || directory === ISSUES) continue;
     const inner = path === '.nerith' ? ISSUES : entry.name.startsWith('.') || entry.name === 'node_modules' ? undefined : path;
     // One by one: there may be more than a call takes arguments.

@@ -3,7 +3,7 @@ import { createCallerProofs } from '../core/caller-proof.ts';
 import type { InboxOrigin } from '../core/inbox-origin.ts';
 import type { HeadlessTaskRecord } from './headless/task-registry.ts';
 import type { SessionRecord } from './session-record.ts';
-import { originOfCall, originOfInboxEntry, type CallerRecords } from './tool-caller.ts';
+import { originOfCall, resolveInboxOrigin, type CallerRecords } from './tool-caller.ts';
 
 const run = { taskId: 'run-1', resumeId: 'resume-a', agent: 'claude', trigger: { kind: 'issue', workspaceId: 'other', issueId: 'i' } };
 const session = { id: 'sess', resumeId: 'resume-b', agent: 'codex' };
@@ -39,5 +39,5 @@ test.for<[stored: InboxOrigin, shown: object]>([
   [{ kind: 'interactive', sessionId: 'sess' }, { resumeId: 'resume-b' }],
   [{ kind: 'manual', sessionId: 'sess' }, {}],
 ])('an entry of %o is shown with %o', ([origin, added]) => {
-  expect(originOfInboxEntry({ workspaceId: 'ws', origin }, records)).toEqual({ ...origin, ...added });
+  expect(resolveInboxOrigin({ workspaceId: 'ws', origin }, records)).toEqual({ ...origin, ...added });
 });

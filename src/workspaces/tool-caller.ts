@@ -48,7 +48,7 @@ export function originOfCall(
 }
 
 /** What may be shown of an entry's origin, with its Session where the entry itself does not name it. */
-export function originOfInboxEntry(
+export function resolveInboxOrigin(
   { workspaceId, origin: stored }: Pick<InboxEntry, 'workspaceId' | 'origin'>,
   { headlessTasks, sessionRegistry }: CallerRecords,
 ): InboxOrigin | undefined {

@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
-import { openInboxStore } from '#src/core/inbox-store.ts';
+import { createInboxStore } from '#src/core/inbox-store.ts';
 import { recordedLogger } from '../recorded-logger.ts';
 import { tradingDesk } from '../trading-desk.ts';
 import { browserTest, faultsOf, openBrowser, openInterface, pictured } from './owner-browser.ts';
@@ -40,7 +40,7 @@ browserTest('the owner comes back to a report, puts it aside for a day, judges i
     'workspaces/state/agent-conversations.jsonl': conversation.map((line) => `${JSON.stringify(line)}\n`).join(''),
   });
   await makeDesk(home);
-  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const inbox = await createInboxStore({ home: home.root, log: recordedLogger().logger });
   await inbox.append({ workspaceId: wsId, body: '# The first of all' });
   for (let count = 0; count < 250; count += 1) await inbox.append({ workspaceId: wsId, body: `# Report ${count}` });
   await inbox.append({ workspaceId: wsId, body: '# Rates fall', origin: { kind: 'headless', issueWorkspaceId: wsId, issueId } });
@@ -83,7 +83,7 @@ browserTest('the owner comes back to a report, puts it aside for a day, judges i
 browserTest('what is done in the day counts while an Issue that failed runs once more, and that Issue does not', async () => {
   await using home = await tempHome({ [`${wsId}/.nerith/issues/${issueId}.md`]: issue });
   await makeDesk(home);
-  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const inbox = await createInboxStore({ home: home.root, log: recordedLogger().logger });
   const { id } = await inbox.append({ workspaceId: wsId, body: '# Rates fall' });
   await inbox.close();
   await using owner = await openInterface({ home: home.root });

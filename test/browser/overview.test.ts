@@ -1,13 +1,13 @@
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
-import { openInboxStore } from '#src/core/inbox-store.ts';
+import { createInboxStore } from '#src/core/inbox-store.ts';
 import { recordedLogger } from '../recorded-logger.ts';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
 
 browserTest('new reports are one thing that waits, and those of one conversation one line', async () => {
   await using home = await tempHome();
-  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const inbox = await createInboxStore({ home: home.root, log: recordedLogger().logger });
   const report = (body: string, resumeId: string) =>
     inbox.append({ workspaceId: 'ws', body, origin: { kind: 'headless', agent: 'claude', resumeId } });
   await report('# Rates', 'calm-fox');
@@ -133,7 +133,7 @@ browserTest('the first page stays although nothing of trading can be read', asyn
 
 browserTest('any report is found by a word of its title, with keys that stay with whoever types in a field', async () => {
   await using home = await tempHome();
-  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const inbox = await createInboxStore({ home: home.root, log: recordedLogger().logger });
   for (const title of ['The oldest one', ...Array.from({ length: 110 }, (_, index) => `Number ${index}`)]) {
     await inbox.append({ workspaceId: 'ws', body: `# ${title}` });
   }

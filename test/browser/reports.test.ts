@@ -4,7 +4,7 @@ import { writeJson } from '@corvask/base/json-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
 import { createEntityStore } from '#src/core/entity-store.ts';
-import { openInboxStore } from '#src/core/inbox-store.ts';
+import { createInboxStore } from '#src/core/inbox-store.ts';
 import { recordedLogger } from '../recorded-logger.ts';
 import { browserTest, faultsOf, openInterface, phone, pictured } from './owner-browser.ts';
 
@@ -43,7 +43,7 @@ const onePixel = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAA
 
 browserTest('the owner reads reports and Issues: their text shows, nothing of it runs, and no request leaves', async () => {
   await using home = await tempHome();
-  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const inbox = await createInboxStore({ home: home.root, log: recordedLogger().logger });
   for (let count = 0; count < 20; count++) await inbox.append({ workspaceId: 'ws', body: 'Nothing new' });
   await inbox.append({ workspaceId: 'ws', body: hostile });
   await using owner = await openInterface({ home: home.root });
@@ -109,7 +109,7 @@ browserTest('the owner reads reports and Issues: their text shows, nothing of it
 
 browserTest('no report stops the page on which it is read', async () => {
   await using home = await tempHome();
-  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const inbox = await createInboxStore({ home: home.root, log: recordedLogger().logger });
   const reports = {
     Brackets: '['.repeat(199_000),
     Entities: `${'&lt;'.repeat(1200)}\n\n`.repeat(40),
@@ -135,7 +135,7 @@ browserTest('on the phone a file stands alone and leads back to what names it, a
   await writeJson(home.path('workspaces/workspaces.json'), { version: 1, workspaces: [workspace] });
   const { logger: log } = recordedLogger();
   await createEntityStore({ home: home.root, log }).upsert({ name: 'gold', type: 'asset', description: 'The metal' });
-  const inbox = await openInboxStore({ home: home.root, log });
+  const inbox = await createInboxStore({ home: home.root, log });
   for (let count = 1; count <= 105; count++) await inbox.append({ workspaceId: 'desk', body: `Gold on day ${count}. [[out/gold.md]]` });
   await inbox.close();
   await using owner = await openInterface({ home: home.root });

@@ -1,6 +1,6 @@
 // Runs in the window before each page's own scripts, and gives the page what it may ask of the window.
 import { contextBridge, ipcRenderer } from 'electron';
-import type { RelayedBridge, RendererBridge, TerminalEvent, TerminalMessage, UpdaterStatus } from './renderer-bridge.ts';
+import type { RelayedBridge, RendererBridge, PtyServerEvent, TerminalMessage, UpdaterStatus } from './renderer-bridge.ts';
 import { isServedPath } from './window-page.ts';
 
 declare const location: { protocol: string; host: string; hostname: string; pathname: string };
@@ -95,7 +95,7 @@ const terminals = new Map<
   }
 >();
 
-function onTerminalEvent(event: TerminalEvent): void {
+function onTerminalEvent(event: PtyServerEvent): void {
   const { connectionId } = event;
   const terminal = terminals.get(connectionId);
   if (terminal === undefined) return;

@@ -42,28 +42,28 @@ export type ConnectionSwitching = ReturnType<typeof installConnectionSwitching>;
 export function installConnectionSwitching(options: ConnectionSwitchingOptions) {
   const { window, project, local, env, uiRoot } = options;
   const { openRelay = (relayOptions) => new WebRelay(relayOptions) } = options;
-  let isSeparated = false;
-  let isSwitching = false;
+  let localRuntimeSuspended = false;
+  let modeSwitching = false;
   let isClosed = false;
   /** Whether the switch under way has shown another page than that which asked for it. */
   let hasLeftPage = false;
-  let relay: WebRelay | undefined;
-  let opening: Promise<WebRelay> | undefined;
+  let desktopRelay: WebRelay | undefined;
+  let relayOpening: Promise<WebRelay> | undefined;
 
   const log = (text: string) => options.diagnostics.write('guardian', text);
 
   function ensureRelay(): Promise<WebRelay> {
-    opening ??= (async () => {
+    relayOpening ??= (async () => {
       if (isClosed) throw new Error('Brivora is closing.');
       const opened = openRelay({ env, uiRoot });
       await opened.listen();
-      relay = opened;
+      desktopRelay = opened;
       return opened;
     })().catch((error: unknown) => {
-      opening = undefined;
+      relayOpening = undefined;
       throw error;
     });
-    return opening;
+    return relayOpening;
   }
 
   /** An answer that is an error leaves a page as well, though not one that the owner can use. */
@@ -85,15 +85,15 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
   async function restorePage(): Promise<void> {
     if (isClosed || window.isDestroyed()) return;
     const isOnOwnPage = window.webContents.getURL().startsWith('app://');
-    if (isOnOwnPage !== isSeparated) return;
-    const origin = isSeparated ? relay?.originUrl() : WINDOW_ORIGIN;
+    if (isOnOwnPage !== localRuntimeSuspended) return;
+    const origin = localRuntimeSuspended ? desktopRelay?.originUrl() : WINDOW_ORIGIN;
     await show(`${origin}/settings`).catch((error: unknown) => {
-      console.error(`[guardian] could not restore ${isSeparated ? 'separated' : 'integrated'} connection:`, error);
+      console.error(`[guardian] could not restore ${localRuntimeSuspended ? 'separated' : 'integrated'} connection:`, error);
     });
   }
 
   async function runSwitch<T>(change: () => Promise<T>): Promise<T> {
-    isSwitching = true;
+    modeSwitching = true;
     hasLeftPage = false;
     try {
       return await change();
@@ -107,11 +107,11 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
       }
       throw error;
     } finally {
-      isSwitching = false;
+      modeSwitching = false;
     }
   }
 
-  function assertFiles(): void {
+  function assertSwitchResources(): void {
     if (existsSync(options.bridgePath) && existsSync(join(uiRoot, 'index.html'))) return;
     throw new Error(
       'Desktop app files are unavailable. Restart from a complete, persistent Brivora installation before changing connections.',
@@ -122,15 +122,15 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
     const target = await ensureRelay();
     try {
       await target.connect(machine, key);
-      assertFiles();
+      assertSwitchResources();
       log('remote target verified; loading relay window');
       await show(`${target.originUrl()}/settings`);
       if (target.status().target === null) throw new Error('The other system was lost while the window went over to it.');
       log('relay window loaded; retiring local runtime');
-      isSeparated = true;
+      localRuntimeSuspended = true;
       await local.suspend();
     } catch (error) {
-      if (!isSeparated) target.disconnect();
+      if (!localRuntimeSuspended) target.disconnect();
       await restorePage();
       throw error;
     }
@@ -148,8 +148,8 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
       await restorePage();
       throw error;
     }
-    isSeparated = false;
-    relay?.disconnect();
+    localRuntimeSuspended = false;
+    desktopRelay?.disconnect();
     console.log('[guardian] desktop connection → integrated');
   }
 
@@ -157,28 +157,28 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
     const { status, body } = await callLoopback(`${(await ensureRelay()).originUrl()}/relay/v1/fleet`);
     if (status < 200 || status >= 300) throw new Error(`Machine discovery failed (HTTP ${status}).`);
     const fleet = body as FleetInventory;
-    return isSeparated ? fleet : withIntegrated(fleet, project);
+    return localRuntimeSuspended ? fleet : withIntegrated(fleet, project);
   }
 
   const integratedStatus = (): RelayStatus => ({
     schemaVersion: 1,
     generation: 0,
     target: { machine: LOCAL_MACHINE, machineName: 'This computer', project: INTEGRATED_PROJECT, projectName: project.displayName },
-    switching: isSwitching,
+    switching: modeSwitching,
   });
 
   const handlers: Record<string, (...given: unknown[]) => unknown> = {
-    'desktop-connection:status': async () => (isSeparated ? (await ensureRelay()).status() : integratedStatus()),
+    'desktop-connection:status': async () => (localRuntimeSuspended ? (await ensureRelay()).status() : integratedStatus()),
     'desktop-connection:fleet': readFleet,
     'desktop-connection:connect'(machine, key) {
-      if (isSeparated) throw new Error('Use the relay connection chooser while in separated mode.');
-      if (isSwitching) throw new Error('A connection switch is already in progress.');
+      if (localRuntimeSuspended) throw new Error('Use the relay connection chooser while in separated mode.');
+      if (modeSwitching) throw new Error('A connection switch is already in progress.');
       if (typeof machine !== 'string' || typeof key !== 'string') throw new Error('Choose a running NerithProject.');
       return runSwitch(() => switchToRelay(machine, key));
     },
     'desktop-connection:return-integrated'() {
-      if (!isSeparated) return undefined;
-      if (isSwitching) throw new Error('A connection switch is already in progress.');
+      if (!localRuntimeSuspended) return undefined;
+      if (modeSwitching) throw new Error('A connection switch is already in progress.');
       return runSwitch(returnToOwnSystem);
     },
     async 'desktop-machine:plan'(input) {
@@ -202,17 +202,17 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
 
   return {
     /** Whether the window shows another system. The end of its own system is then no error. */
-    isSeparated: () => isSeparated,
+    isSeparated: () => localRuntimeSuspended,
     /** Whether the window may open an address: a page of the system that it shows, or during a switch of either system. */
     mayShow: (address: string) =>
-      ((!isSeparated || isSwitching) && isWindowPage(address, WINDOW_ORIGIN)) ||
-      ((isSeparated || isSwitching) && relay !== undefined && isWindowPage(address, relay.originUrl())),
+      ((!localRuntimeSuspended || modeSwitching) && isWindowPage(address, WINDOW_ORIGIN)) ||
+      ((localRuntimeSuspended || modeSwitching) && desktopRelay !== undefined && isWindowPage(address, desktopRelay.originUrl())),
     /** Closes the connections to other machines. No new one is opened after that. */
     async close(): Promise<void> {
       isClosed = true;
-      await opening?.catch(() => undefined);
-      await relay?.close();
-      relay = undefined;
+      await relayOpening?.catch(() => undefined);
+      await desktopRelay?.close();
+      desktopRelay = undefined;
     },
   };
 }

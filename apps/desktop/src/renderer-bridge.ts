@@ -159,7 +159,7 @@ export interface TerminalBridge {
 export type TerminalMessage = { type: 'data'; data: Uint8Array } | { type: 'control'; data: string };
 
 /** What the window tells a page of its terminals. */
-export type TerminalEvent = { connectionId: string } & (
+export type PtyServerEvent = { connectionId: string } & (
   | { event: 'data'; data: Uint8Array }
   | { event: 'control'; data: string }
   | { event: 'close'; code: number; reason: string }

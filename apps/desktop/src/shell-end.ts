@@ -12,12 +12,12 @@ export interface Running {
 
 /** `running` has the parts that the start has brought up so far. */
 export function shellEnd({ running, diagnostics }: { running: Running; diagnostics: Pick<DesktopDiagnostics, 'path'> }) {
-  let hasBegun = false;
+  let appQuitting = false;
   let isComplete = false;
-  let wasFatalShown = false;
+  let fatalDesktopErrorShown = false;
 
   async function stopChildren(): Promise<void> {
-    hasBegun = true;
+    appQuitting = true;
     try {
       await running.system?.stop();
     } finally {
@@ -34,7 +34,7 @@ export function shellEnd({ running, diagnostics }: { running: Running; diagnosti
   /** `afterEnd` is called after everything that the shell started has ended. */
   async function shutdown(exitCode?: number, afterEnd?: () => void): Promise<void> {
     if (exitCode) process.exitCode = exitCode;
-    if (hasBegun) return;
+    if (appQuitting) return;
     try {
       await stopChildren();
     } finally {
@@ -48,7 +48,7 @@ export function shellEnd({ running, diagnostics }: { running: Running; diagnosti
 
   return {
     /** Whether the shutdown has begun. Nothing may be started after that. */
-    hasBegun: () => hasBegun,
+    hasBegun: () => appQuitting,
     /** Whether the processes have ended and the home is released, so that this process may end. */
     isComplete: () => isComplete,
     shutdown,
@@ -57,8 +57,8 @@ export function shellEnd({ running, diagnostics }: { running: Running; diagnosti
     releaseHome,
     /** Ends a shell that cannot go on. Only the first reason is shown: the others follow from it. */
     async fail(title: string, message: string, lastLines: readonly string[] = []): Promise<void> {
-      if (!wasFatalShown) {
-        wasFatalShown = true;
+      if (!fatalDesktopErrorShown) {
+        fatalDesktopErrorShown = true;
         const text = [message];
         if (lastLines.length > 0) text.push(`Last Nerith output:\n${lastLines.join('\n').slice(-12_000)}`);
         text.push(`Diagnostic log:\n${diagnostics.path}`);

@@ -5,20 +5,20 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { ipcMain, type IpcMainEvent, type WebContents } from 'electron';
 import type { PtyIpcMessage } from '#src/webui/parent-channel.ts';
 import { sendNerithMessage } from './nerith-message.ts';
-import type { TerminalEvent } from './renderer-bridge.ts';
+import type { PtyServerEvent } from './renderer-bridge.ts';
 
 /** The page that opened each connection. Messages from other pages are ignored. */
-const pages = new Map<string, WebContents>();
+const ptyConnections = new Map<string, WebContents>();
 const watchedPages = new WeakSet<WebContents>();
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-function sendEvent(page: WebContents, event: TerminalEvent): void {
+function sendEvent(page: WebContents, event: PtyServerEvent): void {
   if (!page.isDestroyed()) page.send('brivora:pty:server-event', event);
 }
 
 function closeFor(page: WebContents, connectionId: string, [code, reason]: readonly [number, string]): void {
-  if (pages.get(connectionId) === page) pages.delete(connectionId);
+  if (ptyConnections.get(connectionId) === page) ptyConnections.delete(connectionId);
   sendEvent(page, { connectionId, event: 'close', code, reason });
 }
 
@@ -40,7 +40,7 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
   };
 
   const closeConnection = (connectionId: string) => {
-    pages.delete(connectionId);
+    ptyConnections.delete(connectionId);
     sendToRuntime({ type: 'brivora:pty:client-close', connectionId });
   };
 
@@ -48,7 +48,7 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
     if (watchedPages.has(page)) return;
     watchedPages.add(page);
     page.once('destroyed', () => {
-      for (const [connectionId, owner] of pages) if (owner === page) closeConnection(connectionId);
+      for (const [connectionId, owner] of ptyConnections) if (owner === page) closeConnection(connectionId);
     });
   };
 
@@ -59,7 +59,7 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
       return;
     }
     console.log(`[guardian] PTY bridge connect session=${sessionId} connection=${connectionId}`);
-    pages.set(connectionId, page);
+    ptyConnections.set(connectionId, page);
     closeConnectionsWith(page);
     const request: PtyIpcMessage = {
       type: 'brivora:pty:connect',
@@ -76,13 +76,13 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
   });
 
   onPageMessage('client-message', (page, connectionId, message) => {
-    if (pages.get(connectionId) !== page) return;
+    if (ptyConnections.get(connectionId) !== page) return;
     const forwarded = toRuntimeMessage(connectionId, message);
-    if (forwarded !== undefined && !sendToRuntime(forwarded)) pages.delete(connectionId);
+    if (forwarded !== undefined && !sendToRuntime(forwarded)) ptyConnections.delete(connectionId);
   });
 
   onPageMessage('client-close', (page, connectionId) => {
-    if (connectionId !== '' && (pages.get(connectionId) ?? page) === page) closeConnection(connectionId);
+    if (connectionId !== '' && (ptyConnections.get(connectionId) ?? page) === page) closeConnection(connectionId);
   });
 }
 
@@ -96,7 +96,7 @@ function toRuntimeMessage(connectionId: string, { type, data, cols, rows }: Reco
 
 /** Passes a message of the runtime on to the page of its terminal. */
 export function handleTerminalMessage({ type, connectionId, binary, data, code, reason }: Record<string, unknown>): void {
-  const page = pages.get(textOf(connectionId));
+  const page = ptyConnections.get(textOf(connectionId));
   if (page === undefined || typeof connectionId !== 'string') return;
   if (type === 'brivora:pty:server-close') {
     closeFor(page, connectionId, [typeof code === 'number' ? code : 1000, textOf(reason)]);

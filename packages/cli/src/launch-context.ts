@@ -75,7 +75,7 @@ function chooseLastCandidate<T>(candidates: readonly Candidate[], convert: (valu
 }
 
 /** Resolves a path as the owner types it: from his home directory with "~", else from the working directory. */
-export const userPathResolver =
+export const resolveUserPath =
   (cwd: string, homeDir: string) =>
   (text: string): string =>
     /^~(?:$|[/\\])/.test(text) ? resolve(homeDir, text.slice(2)) : resolve(cwd, text);
@@ -94,7 +94,7 @@ function isUpdateCheckOff(text: string): boolean {
 
 /** The directory of what concerns the whole machine, not one home. */
 export function resolveSupervisorRootCandidate(env: Env, homeDir: string, platform: string, cwd: string): Chosen<string> {
-  const path = userPathResolver(cwd, homeDir);
+  const path = resolveUserPath(cwd, homeDir);
   const { BRIVORA_SUPERVISOR_HOME: given, LOCALAPPDATA: localData, XDG_CONFIG_HOME: configuration } = env;
   if (given) return { value: path(given), provenance: { source: 'environment', detail: 'BRIVORA_SUPERVISOR_HOME' } };
   const value =
@@ -117,7 +117,7 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
   const { env, cwd = process.cwd(), homeDir = homedir(), platform = process.platform } = options;
   const { flags = {}, machineConfig = {}, projectConfig = {} } = options;
   const { defaults = {} } = machineConfig;
-  const path = userPathResolver(cwd, homeDir);
+  const path = resolveUserPath(cwd, homeDir);
 
   const project = chooseLastCandidate(
     [

@@ -8,7 +8,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { ownValue } from '@corvask/base/is-record.ts';
 import { exclusively, writeJson } from '@corvask/base/json-file.ts';
 import { titleOfKey } from '@corvask/guardian-runtime/project-identity.ts';
-import { resolveSupervisorRootPath, userPathResolver, type LaunchContextOptions } from './launch-context.ts';
+import { resolveSupervisorRootPath, resolveUserPath, type LaunchContextOptions } from './launch-context.ts';
 import { readLauncherFile } from './launcher-file.ts';
 import {
   LOCAL_MACHINE,
@@ -186,7 +186,7 @@ export function deriveMachineKey(label: string, existing: Iterable<string>): str
 export const normalizeIdentityFile = (
   text: string,
   { homeDir = homedir(), cwd = process.cwd() }: Pick<MachineRegistryOptions, 'homeDir' | 'cwd'>,
-): string => userPathResolver(cwd, homeDir)(requireText(text, 'identityFile'));
+): string => resolveUserPath(cwd, homeDir)(requireText(text, 'identityFile'));
 
 export const machineIsEnabled = ({ enabled }: Pick<MachineRecord, 'enabled'>): boolean => enabled !== false;
 

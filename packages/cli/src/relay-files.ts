@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { sendJson } from './relay-forwarding.ts';
 import { isStandaloneExecutable, resolveStandaloneResourceRoot } from './installed-release.ts';
 
-const contentTypes: Record<string, string> = {
+const MIME: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
@@ -26,7 +26,7 @@ export const interfaceRoot = (env: Record<string, string | undefined>): string =
     : resolve(import.meta.dirname, '../../../ui/dist');
 
 /** Whatever names no file is a page of the interface. */
-export async function sendInterfaceFile(root: string, path: string, outgoing: ServerResponse): Promise<void> {
+export async function staticFile(root: string, path: string, outgoing: ServerResponse): Promise<void> {
   const isFile = path.startsWith('/assets/') || /\.[a-z\d]+$/i.test(path);
   const file = isFile ? resolve(root, `.${path}`) : resolve(root, 'index.html');
   if (file !== root && !file.startsWith(root + sep)) {
@@ -39,7 +39,7 @@ export async function sendInterfaceFile(root: string, path: string, outgoing: Se
     return;
   }
   outgoing.writeHead(200, {
-    'content-type': contentTypes[extname(file)] ?? 'application/octet-stream',
+    'content-type': MIME[extname(file)] ?? 'application/octet-stream',
     'content-length': stats.size,
     'cache-control': 'no-store',
     // In a frame of another site the owner's clicks would serve that site.

@@ -120,12 +120,12 @@ export function createRemotePlan(options: RemoteOptions, probe: RemoteProbe, fac
   const { appDir, takeover } = options;
   const { status, managedRuntime, cliPath } = probe;
   const runtimeClass = status?.class ?? 'unknown';
-  const reusesOther = appDir === '' && isRemoteRuntimeAttachable(status) && !isManagedNativeRemoteRuntime(status);
-  const needsNative = appDir === '' && !reusesOther;
+  const reusableExternalRuntime = appDir === '' && isRemoteRuntimeAttachable(status) && !isManagedNativeRemoteRuntime(status);
+  const needsNative = appDir === '' && !reusableExternalRuntime;
   const cliMatchesLocal = remoteCliMatchesRelease(probe, { ...facts, nativeRuntimeRequired: needsNative });
-  const updateRequired = !cliMatchesLocal || (needsNative && managedRuntime === null);
-  const deferredCliUpdate = updateRequired && reusesOther;
-  const installCli = updateRequired && !reusesOther;
+  const cliUpdateRequired = !cliMatchesLocal || (needsNative && managedRuntime === null);
+  const deferredCliUpdate = cliUpdateRequired && reusableExternalRuntime;
+  const installCli = cliUpdateRequired && !reusableExternalRuntime;
   const serverAppDir = appDir || (needsNative && managedRuntime?.path) || '';
 
   let { remotePort } = options;
@@ -220,10 +220,10 @@ export function createRemotePlan(options: RemoteOptions, probe: RemoteProbe, fac
     cliMatchesLocal,
     runtimeClass,
     runtimeOwner: status?.owner?.surface ?? 'none',
-    appDir: serverAppDir || (reusesOther && runningRoot(status)) || 'matching native release',
+    appDir: serverAppDir || (reusableExternalRuntime && runningRoot(status)) || 'matching native release',
     serverAppDir,
     remoteHome: options.remoteHome || '~/.brivora (remote default)',
-    sourceMode: appDir !== '' ? 'user-selected' : reusesOther ? 'existing-runtime' : 'installed-native',
+    sourceMode: appDir !== '' ? 'user-selected' : reusableExternalRuntime ? 'existing-runtime' : 'installed-native',
     nativeRuntimeExpected: needsNative,
     runtimeContentIdentity: appDir === '' ? (managedRuntime?.contentIdentity ?? null) : null,
     sourceCheckoutState: probe.sourceCheckoutState,

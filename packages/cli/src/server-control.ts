@@ -6,7 +6,7 @@ import { isUnavailableControlError, requestRuntimeControl } from '@corvask/guard
 import { inspectBrivoraInstance } from '@corvask/guardian-runtime/existing-owner.ts';
 import type { LockRecordOptions } from '@corvask/guardian-runtime/lock-record.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
-import { userPathResolver } from './launch-context.ts';
+import { resolveUserPath } from './launch-context.ts';
 import { classifyControlStatus, emptyRuntimeStatus, type RuntimeOwner, type RuntimeStatus } from './runtime-status.ts';
 
 export interface OwnerInspection {
@@ -34,7 +34,7 @@ export interface StatusContext extends LockRecordOptions {
 }
 
 export const resolveBrivoraHome = ({ env, homeDir = homedir() }: Pick<StatusContext, 'env' | 'homeDir'>): string =>
-  userPathResolver(process.cwd(), homeDir)(env['BRIVORA_HOME']?.trim() || join(homeDir, '.brivora'));
+  resolveUserPath(process.cwd(), homeDir)(env['BRIVORA_HOME']?.trim() || join(homeDir, '.brivora'));
 
 /** Fails only when the environment names the project in a way that cannot be. */
 export async function readRuntimeStatus(

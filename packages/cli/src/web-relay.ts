@@ -18,7 +18,7 @@ import { createMachineManagement, type MachineManagement } from './machine-manag
 import { inspectLocalMachine, inspectMachineFleet, inspectRegisteredMachine } from './machine-inventory.ts';
 import { LOCAL_MACHINE } from './machine-record.ts';
 import { readMachineRegistrySummary, requireMachineEnabled, type RegisteredMachine } from './machine-registry.ts';
-import { interfaceRoot, sendInterfaceFile } from './relay-files.ts';
+import { interfaceRoot, staticFile } from './relay-files.ts';
 import { forward, forwardUpgrade, sendJson } from './relay-forwarding.ts';
 import { destinationOf, developmentDestination, type RelayTarget } from './relay-target.ts';
 import { LOOPBACK, waitForBrivora, type Endpoint } from './runtime-client.ts';
@@ -296,7 +296,7 @@ export class WebRelay {
   }
 
   /** All of the owner's systems take a request that passes here for his. The pages of agents have host names that can't be guessed. */
-  async #isAdmitted(incoming: IncomingMessage, surface: string | undefined): Promise<boolean> {
+  async #validRequest(incoming: IncomingMessage, surface: string | undefined): Promise<boolean> {
     const { origin, 'sec-fetch-site': site = 'none' } = incoming.headers;
     if (isMutation(incoming) && origin === undefined) return false;
     if (surface !== undefined) return origin === undefined || origin === surface;
@@ -306,7 +306,7 @@ export class WebRelay {
 
   async #handle(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
     const surface = this.#surfaceOrigin(incoming);
-    if (!(await this.#isAdmitted(incoming, surface))) {
+    if (!(await this.#validRequest(incoming, surface))) {
       const address = await localhostRedirect(incoming);
       if (address !== undefined) {
         const { pathname, search } = new URL(incoming.url ?? '/', this.#origin);
@@ -331,7 +331,7 @@ export class WebRelay {
     else if (path.startsWith('/api/') || path === '/mcp' || path.startsWith('/mcp/'))
       await this.#forwardToTarget(incoming, outgoing, false);
     else if (this.#devUi !== undefined) await forward(incoming, outgoing, developmentDestination(this.#devUi), this.#targetPeriod.signal);
-    else await sendInterfaceFile(this.#options.uiRoot ?? interfaceRoot(this.#options.env), path, outgoing);
+    else await staticFile(this.#options.uiRoot ?? interfaceRoot(this.#options.env), path, outgoing);
   }
 
   async #forwardToTarget(incoming: IncomingMessage, outgoing: ServerResponse, isSurface: boolean): Promise<void> {
@@ -398,7 +398,7 @@ export class WebRelay {
     // From the first moment: a system that answers late must not get into the page of another one.
     this.#upgraded.add(client);
     client.on('close', () => this.#upgraded.delete(client));
-    const isRefused = !(await this.#isAdmitted(incoming, surface)) || (surface === undefined && (await refusalOfChange(incoming)));
+    const isRefused = !(await this.#validRequest(incoming, surface)) || (surface === undefined && (await refusalOfChange(incoming)));
     if (isRefused) client.destroy();
     else if (surface === undefined && !pathOf(incoming, this.#origin).startsWith('/api/')) {
       if (this.#devUi === undefined) client.destroy();

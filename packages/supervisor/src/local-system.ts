@@ -92,7 +92,7 @@ export function localSystem(options: LocalSystemOptions) {
   let settings: SettingsHistory | undefined;
   let state: 'starting' | 'running' | 'stopping' = 'starting';
   /** Whether the runtime has answered since the servers were started. */
-  let hasBeenReady = false;
+  let nerithBecameReady = false;
   /** Aborted when the servers are stopped; a resumed system gets a new one. */
   let period = new AbortController();
   let isOver = false;
@@ -175,8 +175,8 @@ export function localSystem(options: LocalSystemOptions) {
     const { signal } = period;
     if ((await ownership?.isOurs()) === false) return;
     // One that ends cleanly was told to, as by the owner's own hand.
-    if (web.transport === 'ipc' || !hasBeenReady || !servers?.mayHaveLeftAgents) {
-      options.onRuntimeExit(hasBeenReady);
+    if (web.transport === 'ipc' || !nerithBecameReady || !servers?.mayHaveLeftAgents) {
+      options.onRuntimeExit(nerithBecameReady);
       return;
     }
     state = 'starting';
@@ -213,7 +213,7 @@ export function localSystem(options: LocalSystemOptions) {
     settings = await SettingsHistory.open(home);
     signal.throwIfAborted(); // servers started now would not be stopped
     state = 'starting';
-    hasBeenReady = false;
+    nerithBecameReady = false;
     const started = new ServerProcesses({
       spawn,
       uta: { baseUrl: ports.utaUrl, project: project.id, socket: sockets.uta },
@@ -233,7 +233,7 @@ export function localSystem(options: LocalSystemOptions) {
     if (!isReady) throw new Error(notReadyText(url()));
     await settings.watch();
     state = 'running';
-    hasBeenReady = true;
+    nerithBecameReady = true;
     void started.watchNerith();
     // The first start of a home may have brought the wish for chats over from an older one.
     if (readConnectorServiceEnabled(home) && !started.isRunning('connector')) await started.reconcileConnector(true);

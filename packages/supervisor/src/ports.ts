@@ -91,7 +91,7 @@ export async function selectPorts({ home, env, web, ...options }: PortOptions): 
   const mcp = readMcpConfigFile(home);
   const page = web ? await openPage(selectPort('BRIVORA_WEB_PORT', env, file.web, DEFAULT_WEB_PORT), env, options) : undefined;
   const selected = new Set<number>();
-  const choose = async (variable: string, fileValue: number | undefined, fallback: number): Promise<number> => {
+  const claimPort = async (variable: string, fileValue: number | undefined, fallback: number): Promise<number> => {
     const { value, explicitOrigin } = selectPort(variable, env, fileValue, fallback);
     const isFree = async (port: number) => !selected.has(port) && isPortFree(port);
     const port = explicitOrigin === undefined ? await probeFreePort(value, value + 100, isFree).catch(() => value) : value;
@@ -99,9 +99,9 @@ export async function selectPorts({ home, env, web, ...options }: PortOptions): 
     return port;
   };
   const isMcpOn = parseEnabledEnv(env['BRIVORA_MCP_ENABLED']) ?? mcp.enabled;
-  const mcpPort = isMcpOn ? await choose('BRIVORA_MCP_PORT', file.mcp ?? mcp.port, DEFAULT_WEB_PORT + 1) : undefined;
-  const utaPort = await choose('BRIVORA_UTA_PORT', file.uta, (mcpPort ?? DEFAULT_WEB_PORT) + 1);
-  const connectorPort = await choose('BRIVORA_CONNECTOR_PORT', file.connector, Math.max(47_334, utaPort + 1));
+  const mcpPort = isMcpOn ? await claimPort('BRIVORA_MCP_PORT', file.mcp ?? mcp.port, DEFAULT_WEB_PORT + 1) : undefined;
+  const utaPort = await claimPort('BRIVORA_UTA_PORT', file.uta, (mcpPort ?? DEFAULT_WEB_PORT) + 1);
+  const connectorPort = await claimPort('BRIVORA_CONNECTOR_PORT', file.connector, Math.max(47_334, utaPort + 1));
   return {
     ...(page && { page, webPort: (page.address() as AddressInfo).port }),
     ...(mcpPort !== undefined && { mcpPort }),

@@ -22,7 +22,7 @@ import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { parseNerithId } from './nerith-id.ts';
 import { inOneLine, quoted } from './one-line.ts';
 import { priceFieldsByType } from './order-abilities.ts';
-import { wireOrderOf } from './wire-order.ts';
+import { toWire } from './wire-order.ts';
 
 /** An operation inside the trading service, or as it leaves it. */
 export type WordedOperation = Operation<WireOrder> | JsonForm<Operation>;
@@ -84,7 +84,7 @@ export const ordersSentence = (orders: readonly WordedOrder[], formats: NumberFo
 
 /** Open orders in a refusal: each in words, and at the end the ids by which agents cancel them. The owner's page leaves those out. */
 export const ordersToCancelText = (orders: readonly OpenOrder[]): string =>
-  `${orders.map(({ contract, order }) => orderSentence({ contract, order: wireOrderOf(order) })).join('; ')} (${orders.map(({ orderId }) => orderId).join(', ')})`;
+  `${orders.map(({ contract, order }) => orderSentence({ contract, order: toWire(order) })).join('; ')} (${orders.map(({ orderId }) => orderId).join(', ')})`;
 
 function holdingOrdersSentence([first, ...others]: readonly WordedOrder[], formats: NumberFormats): string {
   if (first === undefined) return '';

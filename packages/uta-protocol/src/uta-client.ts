@@ -3,7 +3,7 @@ import { callServer, type LoopbackAnswer } from '@corvask/base/loopback-client.t
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import type { ServerAddress } from '@corvask/base/server-address.ts';
 import { UTAHttpError } from './uta-http-error.ts';
-import { validUntilHeader, isVenueWrite } from './venue-writes.ts';
+import { validUntilHeader, isVenueMutation } from './venue-writes.ts';
 
 export type UTAQuery = Record<string, string | number | boolean | undefined>;
 
@@ -26,7 +26,7 @@ export function createUTAClient(address: ServerAddress): UTAClient {
       return successBody(await callService(address, target, { signal: AbortSignal.timeout(readLimitMs) }));
     },
     async post(path, body = {}) {
-      const headers = isVenueWrite('POST', path) ? validUntilHeader(Date.now()) : {};
+      const headers = isVenueMutation('POST', path) ? validUntilHeader(Date.now()) : {};
       const signal = AbortSignal.timeout(writeLimitMs);
       return successBody(await callService(address, path, { method: 'POST', json: body, headers, signal }));
     },

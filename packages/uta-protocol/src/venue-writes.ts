@@ -10,7 +10,7 @@ const venueWritePaths = [
 ];
 
 /** Whether a request to the trading account service is such a write. */
-export function isVenueWrite(method: string, path: string): boolean {
+export function isVenueMutation(method: string, path: string): boolean {
   if (['GET', 'HEAD'].includes(method.toUpperCase())) return false;
   const lower = path.toLowerCase();
   return venueWritePaths.some((part) => lower.includes(part)) || lower.startsWith('/api/simulator') || lower.startsWith('/simulator');

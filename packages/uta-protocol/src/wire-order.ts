@@ -17,7 +17,7 @@ type DecimalField = (typeof SENTINEL_DECIMAL_FIELDS)[number];
 export type WireOrder = Omit<Order, DecimalField> & Partial<Pick<Order, DecimalField>>;
 
 /** A shallow copy without the decimals that were never set: the form in which orders leave the ledger, and are put into words. */
-export function wireOrderOf<O extends Partial<Order>>(order: O): Omit<O, DecimalField> & Partial<Pick<O, DecimalField & keyof O>> {
+export function toWire<O extends Partial<Order>>(order: O): Omit<O, DecimalField> & Partial<Pick<O, DecimalField & keyof O>> {
   const wire = { ...order };
   for (const field of SENTINEL_DECIMAL_FIELDS) {
     if (Decimal.isDecimal(wire[field]) && !isSetDecimal(wire[field])) delete wire[field];

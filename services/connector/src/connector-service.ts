@@ -72,11 +72,11 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     readWorkspaceFile: (workspaceId, path) => runtime.fetchWorkspaceAttachment(workspaceId, path),
     renderMarket: async (reference) => renderMarketChart(reference, await runtime.readMarketSeries(reference)),
     sessionModel: (connectorId, request) => runtime.sessionModel(connectorId, request),
-    updateAdapterSettings: (connectorId, patch) => updateConnectorAdapterSettings(connectorId, patch, home),
+    patchAdapter: (connectorId, patch) => updateConnectorAdapterSettings(connectorId, patch, home),
   });
   stops.add('bots', () => manager.stop());
   surviveStrayErrors(manager);
-  manager.host.installEnabled(); // so that the first answer about them names them all
+  manager.host.installEnabledAdapters(); // so that the first answer about them names them all
   serve(
     createConnectorApp({
       project,

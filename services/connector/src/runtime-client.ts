@@ -48,7 +48,7 @@ const barSchema = z.object({
   volume: z.number().min(0).nullable(),
 });
 /** The bars that a chart is drawn of, oldest first, and where they come from. */
-const marketSeriesSchema = z.object({
+const chartSchema = z.object({
   bars: z.array(barSchema).min(1).max(MARKET_REFERENCE_COUNT),
   meta: z.object({
     barId: z.string(),
@@ -59,11 +59,11 @@ const marketSeriesSchema = z.object({
       .optional(),
   }),
 });
-export type MarketSeries = z.infer<typeof marketSeriesSchema>;
+export type MarketSeries = z.infer<typeof chartSchema>;
 
 /** Each call is made once; a runtime that is busy or gone fails it within ten seconds. */
 export function createRuntimeClient(address: ServerAddress) {
-  const call = async (route: string, json?: unknown): Promise<{ status: number; text: string }> => {
+  const fetchNerithJson = async (route: string, json?: unknown): Promise<{ status: number; text: string }> => {
     const signal = AbortSignal.timeout(limitMs);
     try {
       const { url, headers, socketPath } = requestTo(address, route);
@@ -82,7 +82,7 @@ export function createRuntimeClient(address: ServerAddress) {
     }
   };
   const get = async (route: string, query: Record<string, string>): Promise<unknown> => {
-    const { status, text } = await call(`${route}?${new URLSearchParams(query).toString()}`);
+    const { status, text } = await fetchNerithJson(`${route}?${new URLSearchParams(query).toString()}`);
     if (status !== 200) throw unavailableError(status);
     return JSON.parse(text);
   };
@@ -100,12 +100,12 @@ export function createRuntimeClient(address: ServerAddress) {
       if (isError) throw new Error('Market data unavailable');
       const text = content.find(({ type }) => type === 'text')?.text;
       if (text === undefined) throw new Error('Market data missing');
-      return marketSeriesSchema.parse(JSON.parse(text));
+      return chartSchema.parse(JSON.parse(text));
     },
 
     /** Asks for, or changes, the model of the Session behind a chat. The owner is shown why that is refused. */
     async sessionModel(connectorId: string, request: ConnectorModelRequest = {}): Promise<ConnectorModelPanel> {
-      const { status, text } = await call(`/cli/connector-model/${encodeURIComponent(connectorId)}`, request);
+      const { status, text } = await fetchNerithJson(`/cli/connector-model/${encodeURIComponent(connectorId)}`, request);
       if (status === 200) return JSON.parse(text) as ConnectorModelPanel;
       throw new Error((status === 400 && refusalIn(text)) || unavailableError(status).message);
     },

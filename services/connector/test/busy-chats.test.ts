@@ -29,7 +29,7 @@ async function openBusyChat(adapterId: keyof typeof platforms) {
     startedAt: '2030-01-01T00:00:00.000Z',
     recorder: noRecorder,
     queue: createConnectorWorkQueue({ home: home.root }),
-    updateAdapterSettings: async () => undefined,
+    patchAdapter: async () => undefined,
     clock,
   });
   opening.defer(() => manager.stop());

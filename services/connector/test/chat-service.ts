@@ -54,7 +54,7 @@ export async function openChatService({
     startedAt: '2030-01-01T00:00:00.000Z',
     recorder: { record: async (event) => void events.push(event) },
     queue: createConnectorWorkQueue({ home: home.root }),
-    updateAdapterSettings: async () => undefined,
+    patchAdapter: async () => undefined,
     ...options,
   });
   const app = createConnectorApp({

@@ -27,7 +27,7 @@ export interface BarSources {
 const maxChoices = 6;
 
 /** The source with the given id, or all of what the name means. One with made-up prices is only taken by its id. */
-export async function resolveBarSources(
+export async function resolveBarSource(
   barService: Pick<BarService, 'searchBarSources'>,
   { query, barId, asset }: SourceQuery,
 ): Promise<BarSources | { error: string }> {
@@ -86,7 +86,7 @@ export async function readInstrument<T>(
   read: (ref: BarRef) => Promise<T>,
   isEmpty: (result: T) => boolean,
 ): Promise<{ error: string } | { result: T; facts: { autoPickedSource?: string; name?: string; exchange?: string }; notes: string[] }> {
-  const found = await resolveBarSources(barService, query);
+  const found = await resolveBarSource(barService, query);
   if ('error' in found) return found;
   const { refs, name, note } = found;
   const useless: string[] = [];

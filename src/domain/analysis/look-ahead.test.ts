@@ -1,7 +1,7 @@
 import type { Row } from '@corvask/mercalto/provider.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
-import { barIntervals, type BarInterval } from '../market-data/bars/bar.ts';
+import { BAR_INTERVALS, type BarInterval } from '../market-data/bars/bar.ts';
 import { createBarService } from '../market-data/bars/bar-service.ts';
 import { addDays, dayNumber } from '../market-data/bars/day.ts';
 import { runScript } from './quant/run-script.ts';
@@ -77,7 +77,7 @@ async function answers(known: string, asOf: string, interval: BarInterval) {
   );
 }
 
-test.for(barIntervals)('whatever happens after the day that is asked about, the answers over %s bars are the same', async (interval) => {
+test.for(BAR_INTERVALS)('whatever happens after the day that is asked about, the answers over %s bars are the same', async (interval) => {
   for (let day = 400; day < 407; day += 1) {
     const asOf = addDays(monday, day);
     const [blind, knowing] = [await answers(asOf, asOf, interval), await answers('9999', asOf, interval)];

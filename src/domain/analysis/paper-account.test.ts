@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { createBarService } from '#src/domain/market-data/bars/bar-service.ts';
 import { makeBars } from '#test/bar-series.ts';
 import { tradingAgent } from '#test/trading-agent.ts';
-import { resolveBarSources } from './bar-source.ts';
+import { resolveBarSource } from './bar-source.ts';
 
 const nothing = async () => [];
 
@@ -29,8 +29,8 @@ test('the made-up prices of a paper account never pass for those of the market',
     ['live|AAPL', 'realtime'],
     ['paper|AAPL', 'simulated'],
   ]);
-  expect(await resolveBarSources(barService, { query: 'ONLYHERE' })).toMatchObject({ refs: [{ barId: 'v|ONLYHERE' }] });
-  expect(await resolveBarSources(barService, { query: 'AAPL' })).toMatchObject({ refs: [{ picked: 'live|AAPL (realtime)' }] });
+  expect(await resolveBarSource(barService, { query: 'ONLYHERE' })).toMatchObject({ refs: [{ barId: 'v|ONLYHERE' }] });
+  expect(await resolveBarSource(barService, { query: 'AAPL' })).toMatchObject({ refs: [{ picked: 'live|AAPL (realtime)' }] });
 
   const { bars, meta } = await barService.getBars(
     { barId: 'paper|AAPL' },

@@ -27,7 +27,7 @@ type Period = keyof typeof PERIOD_DAYS;
 const VOLUME_BASELINE_DAYS = 20;
 const LOOKBACK_CALENDAR_DAYS = 300;
 
-const methodology =
+const METHODOLOGY =
   "rotation_score = mean of cross-sectional z-scores of momentum_acceleration (1W per-day pace minus 3M per-day pace) and dv_share_change (today's share of the 11-sector dollar volume minus its share off the 20-day average). Ranked desc = rotating in. CAVEAT: ETF dollar volume approximates sector capital but misses single-name concentration, and is distorted by creation/redemption & hedging flows — a proxy for fund flow, not a clean read.";
 
 export interface DailyBar {
@@ -117,8 +117,8 @@ export function computeSectorRotation(histories: ReadonlyMap<string, readonly Da
   const dates = [...histories.values()].flatMap((bars) => bars.map(({ date }) => date));
   const asOf = dates.reduce((latest, date) => (date > latest ? date : latest), '');
   const isWhole = now === Infinity || asOf !== unfinishedDay(now);
-  const market = metricsOf(histories.get(BENCHMARK_SYMBOL) ?? []);
-  const funds = GICS_SECTOR_ETFS.map(([symbol, sector]) => ({ symbol, sector, ...metricsOf(histories.get(symbol) ?? []) }));
+  const market = rawMetrics(histories.get(BENCHMARK_SYMBOL) ?? []);
+  const funds = GICS_SECTOR_ETFS.map(([symbol, sector]) => ({ symbol, sector, ...rawMetrics(histories.get(symbol) ?? []) }));
   const total = funds.reduce((sum, { dollarVolume }) => sum + (dollarVolume ?? 0), 0);
   const usualTotal = funds.reduce((sum, { usualDollarVolume }) => sum + (usualDollarVolume ?? 0), 0);
   const shareChanges = funds.map(({ dollarVolume, usualDollarVolume }) =>
@@ -149,12 +149,12 @@ export function computeSectorRotation(histories: ReadonlyMap<string, readonly Da
     asOf,
     benchmark: { symbol: BENCHMARK_SYMBOL, returns: rounded(market.returns) },
     sectors: sectors.toSorted((a, b) => (b.rotation_score ?? -Infinity) - (a.rotation_score ?? -Infinity) || 0),
-    methodology,
+    methodology: METHODOLOGY,
   };
 }
 
 /** The unrounded numbers of one fund. */
-function metricsOf(history: readonly DailyBar[]) {
+function rawMetrics(history: readonly DailyBar[]) {
   const bars = history.toSorted((a, b) => dateOrder(a.date, b.date));
   const last = bars.length - 1;
   const volumes = bars.map(({ volume }) => volume ?? 0);

@@ -4,7 +4,8 @@ import type { MarketDataConfig } from '../../core/config-sections.ts';
 type ProviderKeys = MarketDataConfig['providerKeys'];
 export type ProviderKeyName = keyof ProviderKeys;
 
-export const credentialFields: Readonly<Record<ProviderKeyName, string>> = {
+/** The credential field of each key in the settings. */
+export const sdkKeyMapping: Readonly<Record<ProviderKeyName, string>> = {
   fred: 'federal_reserve_api_key',
   fmp: 'fmp_api_key',
   eia: 'eia_api_key',
@@ -23,10 +24,10 @@ const servedByHub = ['fred', 'eia', 'bls'] as const;
 
 /** The owner's keys as providers want them. With a hub, it stands in for those that are missing. */
 export function buildSDKCredentials(keys: ProviderKeys, hub?: MarketDataConfig['hub']): Credentials {
-  const given = Object.entries(credentialFields).flatMap(([name, field]) => {
+  const given = Object.entries(sdkKeyMapping).flatMap(([name, field]) => {
     const key = keys[name as ProviderKeyName];
     return key ? [[field, key]] : [];
   });
-  const viaHub = hub?.enabled && hub.baseUrl !== '' ? servedByHub.map((name) => [credentialFields[name], `hub:${hub.baseUrl}`]) : [];
+  const viaHub = hub?.enabled && hub.baseUrl !== '' ? servedByHub.map((name) => [sdkKeyMapping[name], `hub:${hub.baseUrl}`]) : [];
   return Object.fromEntries([...viaHub, ...given]) as Credentials;
 }

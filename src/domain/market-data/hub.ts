@@ -21,7 +21,7 @@ export type HubBoard = (name: string) => Promise<ReferenceBoard | null>;
 
 const timeLimitMs = 5000;
 const probeLimitMs = 3000;
-const pauseMs = 60_000;
+const BREAKER_MS = 60_000;
 const maxBytes = 20_000_000;
 
 const address = (baseUrl: string, path: string): string => baseUrl.replace(/\/+$/, '') + path;
@@ -43,7 +43,7 @@ export function createHubFetcher({ hub, fetch, clock = systemClock }: HubOptions
       if (!isRecord(board) || !isRecord(board['meta'])) return null;
       return { ...board, meta: { ...(board['meta'] as unknown as BoardMeta), origin: 'hub' } };
     } catch {
-      downUntil.set(name, clock.elapsed() + pauseMs);
+      downUntil.set(name, clock.elapsed() + BREAKER_MS);
       return null;
     }
   };
@@ -52,7 +52,7 @@ export function createHubFetcher({ hub, fetch, clock = systemClock }: HubOptions
 /** The board as one that this runtime has made. */
 export const markLocal = (board: ReferenceBoard): ReferenceBoard => ({ ...board, meta: { ...board.meta, origin: 'local' } });
 
-type EquityClient = MarketDataClient<'equity'>;
+type SDKEquityClient = MarketDataClient<'equity'>;
 
 const CALENDAR_DATASETS = {
   getCalendarEarnings: 'earnings-calendar',
@@ -60,10 +60,10 @@ const CALENDAR_DATASETS = {
   getCalendarDividend: 'dividends-calendar',
 } as const;
 /** The hub knows the whole market between two days, and nothing finer. */
-const hubParameters = new Set(['provider', 'start_date', 'end_date']);
+const KNOWN_PARAMS = new Set(['provider', 'start_date', 'end_date']);
 
 /** The client with its market-wide calendars taken from the hub, as long as the hub has them. */
-export function withHubCalendars(client: EquityClient, { hub, fetch, clock = systemClock }: HubOptions): EquityClient {
+export function withHubCalendars(client: SDKEquityClient, { hub, fetch, clock = systemClock }: HubOptions): SDKEquityClient {
   if (!hub.enabled || hub.baseUrl === '') return client;
   let downUntil = 0;
 
@@ -71,17 +71,17 @@ export function withHubCalendars(client: EquityClient, { hub, fetch, clock = sys
     (method: keyof typeof CALENDAR_DATASETS) =>
     async (query: Query = {}) => {
       const { start_date: from, end_date: to } = query;
-      const served = Object.keys(query).every((name) => hubParameters.has(name));
+      const served = Object.keys(query).every((name) => KNOWN_PARAMS.has(name));
       if (served && typeof from === 'string' && typeof to === 'string' && clock.elapsed() >= downUntil) {
         const url = address(hub.baseUrl, `/api/data/${CALENDAR_DATASETS[method]}?${new URLSearchParams({ from, to }).toString()}`);
         const rows = await askHub(fetch, url, timeLimitMs).catch(() => undefined);
         if (Array.isArray(rows)) return rows as Row[];
-        downUntil = clock.elapsed() + pauseMs;
+        downUntil = clock.elapsed() + BREAKER_MS;
       }
       return client[method](query);
     };
   const methods = (Object.keys(CALENDAR_DATASETS) as (keyof typeof CALENDAR_DATASETS)[]).map((method) => [method, calendar(method)]);
-  return { ...client, ...Object.fromEntries(methods) } as EquityClient;
+  return { ...client, ...Object.fromEntries(methods) } as SDKEquityClient;
 }
 
 /** Whether a hub answers at the configured address, or at another one that the owner may enter. */

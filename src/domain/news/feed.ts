@@ -81,14 +81,14 @@ const decoderFor = (charset = 'utf-8') => ifPossible(() => new TextDecoder(chars
 export const parseRSSXml = (document: string): FeedItem[] => Array.from(feedItems(document), readItem);
 
 function readItem(item: string): FeedItem {
-  const content = rawText(item, 'content:encoded', 'description', 'summary', 'content') ?? '';
+  const content = extractTagRaw(item, 'content:encoded', 'description', 'summary', 'content') ?? '';
   const image = extractImage(item, content);
   return {
-    title: cleanText(rawText(item, 'title') ?? ''),
+    title: cleanText(extractTagRaw(item, 'title') ?? ''),
     content: cleanText(content),
-    link: decodedText(item, 'link') ?? pageOf(item) ?? null,
-    guid: decodedText(item, 'guid', 'id') ?? null,
-    pubDate: readDate(decodedText(item, 'pubDate', 'published', 'updated', 'dc:date') ?? ''),
+    link: extractTag(item, 'link') ?? pageOf(item) ?? null,
+    guid: extractTag(item, 'guid', 'id') ?? null,
+    pubDate: readDate(extractTag(item, 'pubDate', 'published', 'updated', 'dc:date') ?? ''),
     ...(image !== undefined && { image }),
   };
 }
@@ -100,8 +100,8 @@ const firstOf = (item: string, names: readonly string[]) => {
   }
   return undefined;
 };
-const rawText = (item: string, ...names: string[]): string | undefined => firstOf(item, names)?.text;
-function decodedText(item: string, ...names: string[]): string | undefined {
+const extractTagRaw = (item: string, ...names: string[]): string | undefined => firstOf(item, names)?.text;
+function extractTag(item: string, ...names: string[]): string | undefined {
   const found = firstOf(item, names);
   return found && (found.literal ? found.text : decodeXmlEntities(found.text));
 }
@@ -144,7 +144,7 @@ function extractImage(item: string, content: string): string | undefined {
   }
   const own = elementText(item, 'image');
   return (
-    safeHttpImageUrl(own === null ? undefined : decodedText(own.text, 'url')) ??
+    safeHttpImageUrl(own === null ? undefined : extractTag(own.text, 'url')) ??
     safeHttpImageUrl(extractAttr(decodeXmlEntities(content), 'img', 'src'))
   );
 }

@@ -9,7 +9,7 @@ import { expect, test } from 'vitest';
 import { createNewsArchiveTools } from '../../tool/news-archive.ts';
 import { createNewsRoutes } from '../../webui/routes/news.ts';
 import { routeClient } from '#test/route-client.ts';
-import { lookbackMs, openNewsArchive } from './news-archive.ts';
+import { parseLookback, openNewsArchive } from './news-archive.ts';
 import { createNewsCollector } from './news-collector.ts';
 
 const now = Date.parse('2026-12-25T12:00Z');
@@ -231,7 +231,7 @@ test.for([
 ] as const)('a look back over "%s" is %s milliseconds long', ([span, ms]) => {
   const { inputSchema } = createNewsArchiveTools({} as never)['globRss']!;
   expect(inputSchema.safeParse({ pattern: 'x', lookback: span }).success).toBe(ms !== undefined);
-  if (ms !== undefined) expect(lookbackMs(span)).toBe(ms);
+  if (ms !== undefined) expect(parseLookback(span)).toBe(ms);
 });
 
 test('after a night of the machine the feeds are read as soon as there is a network, and until then agents are told', async () => {

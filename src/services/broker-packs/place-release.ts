@@ -13,15 +13,15 @@ import { resolveActiveBrokerPack, resolveBrokerPackRelease, type ResolvedBrokerP
  */
 export async function placeRelease(payload: string, manifest: InstalledBrokerPackManifest, home: string): Promise<string> {
   const { engine, version, contentId } = manifest;
-  const isSame = async (release: ResolvedBrokerPack | undefined) =>
+  const releaseMatches = async (release: ResolvedBrokerPack | undefined) =>
     release !== undefined &&
     (['contentId', 'entry', 'version'] as const).every((field) => release.manifest[field] === manifest[field]) &&
     (await hasFilesOf(payload, release.root, ['broker-pack.json'])); // which tells when it was installed
 
   const active = await resolveActiveBrokerPack(engine, home).catch(() => undefined);
-  if (active !== undefined && (await isSame(active))) return active.pointer.release;
+  if (active !== undefined && (await releaseMatches(active))) return active.pointer.release;
   const preferred = `${version.replace(/[^\w.-]/g, '-')}-${contentId}`;
-  if (await isSame(await resolveBrokerPackRelease(engine, preferred, home).catch(() => undefined))) return preferred;
+  if (await releaseMatches(await resolveBrokerPackRelease(engine, preferred, home).catch(() => undefined))) return preferred;
 
   const releases = brokerPackReleasesRoot(engine, home);
   await mkdir(releases, { recursive: true });

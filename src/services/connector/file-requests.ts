@@ -8,7 +8,7 @@ import {
   type ConnectorArtifactRequest,
 } from '@corvask/connector-protocol/inbox-file-request.ts';
 import type { InboxStore } from '../../core/inbox-store.ts';
-import { requestedFile, type ReportWorkspaces } from './report-files.ts';
+import { projectInboxDoc, type ReportWorkspaces } from './report-files.ts';
 
 export interface FileRequestOptions {
   inboxStore: Pick<InboxStore, 'get'>;
@@ -36,7 +36,7 @@ export function createFileRequests({ inboxStore, workspaces, client, clock, warn
     if (isExpired()) return fail('expired');
     const entry = await inboxStore.get(ids.entryId);
     if (entry === null) return fail('entry_not_found');
-    const file = await requestedFile(entry, ids.docIndex, workspaces, warn);
+    const file = await projectInboxDoc(entry, ids.docIndex, workspaces, warn);
     if (!file.ok) return fail(file.reason, file.message);
     try {
       await client.deliverArtifact({ ...ids, attachment: file.attachment });

@@ -3,7 +3,7 @@ import type { InboxNotification } from '@corvask/connector-protocol/inbox-notifi
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { openInboxStore } from '#src/core/inbox-store.ts';
+import { createInboxStore } from '#src/core/inbox-store.ts';
 import { readWorkspaceBytes } from '#src/workspaces/workspace-files.ts';
 import { startInboxConnectorBridge } from './inbox-bridge.ts';
 
@@ -11,7 +11,7 @@ test('each new entry is told of as soon as the service runs, and how that went c
   await using home = await tempHome({ 'data/config/connector-service.json': { enabled: false }, 'w/a.md': 'report' });
   const answer = { status: 'degraded', startedAt: '2030-01-01T00:00:00Z', adapters: [], project: 'own' };
   await using service = await httpPeer((_, response) => response.end(JSON.stringify(answer)));
-  const inboxStore = await openInboxStore({ home: home.root, log: { warn: () => undefined, tellOwner: () => undefined } });
+  const inboxStore = await createInboxStore({ home: home.root, log: { warn: () => undefined, tellOwner: () => undefined } });
   const pushed: InboxNotification[] = [];
   const asked: (readonly string[] | undefined)[] = [];
   let calls = 0;

@@ -10,7 +10,7 @@ import { readConnectorServiceEnabled } from '../../core/connector-config.ts';
 import { createPump } from '../../core/pump.ts';
 import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
 import { probeOptionalCarrier, type OptionalCarrierProbe } from '../optional-carrier.ts';
-import { reportAttachments, type ReportWorkspaces } from './report-files.ts';
+import { projectInboxAttachments, type ReportWorkspaces } from './report-files.ts';
 
 /** The state of the connection to the chats, as the settings page shows it. */
 export interface ConnectorBridgeHealth {
@@ -86,11 +86,11 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
   const pump = createPump({ name: 'waiting-reports', every: RETRY_MS, onTick });
   pump.start();
 
-  const deliver = async (entry: InboxEntry): Promise<void> => {
+  const deliverEntry = async (entry: InboxEntry): Promise<void> => {
     if (!(await readConnectorServiceEnabled(home))) return;
     Object.assign(health, { enabled: true, lastAttemptAt: new Date().toISOString() });
     const warnings: string[] = [];
-    const attachments = await reportAttachments(entry, workspaces, (text) => {
+    const attachments = await projectInboxAttachments(entry, workspaces, (text) => {
       warnings.push(text);
       warnUndelivered(text);
     });
@@ -99,7 +99,7 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
   };
 
   const stopListening = inboxStore.onAppended((entry) => {
-    deliver(entry).catch((error: unknown) => warnUndelivered(errorMessage(error)));
+    deliverEntry(entry).catch((error: unknown) => warnUndelivered(errorMessage(error)));
   });
 
   return {

@@ -20,7 +20,7 @@ const MIN_DETECTION_CONFIDENCE = 20;
 const maxControls = 0.01;
 
 /** The same text in UTF-8 with its mark, and what it was written in. */
-export function asMarkedUtf8(bytes: Buffer): ReportText {
+export function normalizeConnectorTextAttachment(bytes: Buffer): ReportText {
   const marked = marks.find(([, mark]) => bytes.subarray(0, mark.length).equals(mark));
   if (marked !== undefined) {
     const [encoding, mark] = marked;

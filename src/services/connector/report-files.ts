@@ -11,7 +11,7 @@ import {
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
 import { artifactFailureMessage, type ConnectorArtifactFailureReason } from '@corvask/connector-protocol/inbox-file-request.ts';
 import type { InboxEntry } from '../../core/inbox-store.ts';
-import { asMarkedUtf8 } from './report-encoding.ts';
+import { normalizeConnectorTextAttachment } from './report-encoding.ts';
 
 export interface ReportWorkspaces {
   /** The directory of a workspace; undefined when there is no such workspace. */
@@ -35,7 +35,7 @@ class ReportFileError extends CodedError {
 }
 
 /** The reports that go out with a new entry. `warn` is called for each file that is left out. */
-export async function reportAttachments(
+export async function projectInboxAttachments(
   entry: InboxEntry,
   { directoryOf, readFile }: ReportWorkspaces,
   warn: Warn,
@@ -58,7 +58,7 @@ export async function reportAttachments(
   for (const path of paths.slice(0, MAX_CONNECTOR_ATTACHMENTS)) {
     const filename = uniqueFilename(path, new Set(attachments.map((attachment) => attachment.filename)));
     try {
-      attachments.push(attachmentOf(path, filename, await readFile(directory, path, { maxBytes }), warn));
+      attachments.push(materializeWorkspaceDoc(path, filename, await readFile(directory, path, { maxBytes }), warn));
     } catch (error) {
       warn(`Inbox attachment skipped (${path}): ${errorMessage(error)}`);
     }
@@ -73,7 +73,7 @@ export type RequestedFile =
   | { ok: false; reason: ConnectorArtifactFailureReason; message: string };
 
 /** The one file of an entry that the owner asked for, of whatever kind. */
-export async function requestedFile(
+export async function projectInboxDoc(
   entry: InboxEntry,
   docIndex: number,
   { directoryOf, readFile }: ReportWorkspaces,
@@ -85,7 +85,7 @@ export async function requestedFile(
   if (directory === undefined || (await unreachableReason(directory)) !== undefined) return refusedFile('workspace_unavailable');
   const filename = uniqueFilename(path, new Set());
   try {
-    return { ok: true, attachment: attachmentOf(path, filename, await readFile(directory, path, { maxBytes }), warn) };
+    return { ok: true, attachment: materializeWorkspaceDoc(path, filename, await readFile(directory, path, { maxBytes }), warn) };
   } catch (error) {
     return refusedFile(reasons.get(errorCode(error)) ?? 'file_missing', filename);
   }
@@ -105,12 +105,12 @@ const reasons = new Map<string | undefined, ConnectorArtifactFailureReason>([
   ['path_escape', 'path_escape'],
 ]);
 
-function attachmentOf(path: string, filename: string, bytes: Buffer | undefined, warn: Warn): ConnectorAttachment {
+function materializeWorkspaceDoc(path: string, filename: string, bytes: Buffer | undefined, warn: Warn): ConnectorAttachment {
   if (bytes === undefined) throw new ReportFileError('file_missing', 'there is no such file');
   const type = textMediaTypeForPath(path);
   const original = connectorAttachment(filename, type ?? 'application/octet-stream', bytes);
   const source = { sizeBytes: original.sizeBytes, contentSha256: original.contentSha256 };
-  const report = type === undefined ? undefined : asMarkedUtf8(bytes);
+  const report = type === undefined ? undefined : normalizeConnectorTextAttachment(bytes);
   if (report !== undefined && 'warning' in report) warn(`Inbox attachment encoding unchanged (${path}): ${report.warning}`);
   if (report === undefined || 'warning' in report) return { ...original, source };
   const { content, encoding, confidence } = report;

@@ -36,7 +36,7 @@ import type { PlaceOrderParams, ModifyOrderParams, ClosePositionParams, CancelOr
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import type { OptionResearch, OrderBookRequest } from '@corvask/uta-protocol/research-schemas.ts';
 import type { UTAClient, UTAQuery } from '@corvask/uta-protocol/uta-client.ts';
-import { isVenueWrite } from '@corvask/uta-protocol/venue-writes.ts';
+import { isVenueMutation } from '@corvask/uta-protocol/venue-writes.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { NotImplementedInSDK } from './not-implemented-in-sdk.ts';
@@ -232,7 +232,7 @@ export class UTAAccountSDK {
   }
   async #post<T>(path: string, body: unknown): Promise<T> {
     const target = this.#path(path);
-    const refusal = isVenueWrite('POST', target) ? await this.#readonlyMutationReason?.() : undefined;
+    const refusal = isVenueMutation('POST', target) ? await this.#readonlyMutationReason?.() : undefined;
     if (refusal !== undefined) throw new WriteRefusedError(refusal);
     return (await this.#client.post(target, body)) as T;
   }

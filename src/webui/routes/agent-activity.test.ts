@@ -2,7 +2,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { routeClient } from '#test/route-client.ts';
-import { openToolCallLog } from '../../core/tool-call-log.ts';
+import { createToolCallLog } from '../../core/tool-call-log.ts';
 import { ProductActivityJournal } from '../../workspaces/activity-journal.ts';
 import { createAgentConversationRoutes } from './agent-conversations.ts';
 import { createAgentRuntimeLogRoutes } from './agent-runtime.ts';
@@ -21,7 +21,7 @@ test.for<[path: string, request: object]>([
 
 test('the calls of tools are paged, and followed from where the reader is', async () => {
   await using home = await tempHome();
-  const log = await openToolCallLog({ home: home.root, log: recordedLogger().logger });
+  const log = await createToolCallLog({ home: home.root, log: recordedLogger().logger });
   const call = routeClient(createAgentStatusRoutes(log));
   expect(await call('GET', '/')).toEqual([200, { entries: [], total: 0, page: 1, pageSize: 100, totalPages: 1 }]);
   for (const [id, name] of Object.entries({ a: 'getQuote', b: 'getBars', c: 'getQuote' })) {

@@ -96,7 +96,7 @@ export function agentConfigRoutes({ service, home, log }: AgentAccessRouteOption
       const { dir } = workspaceOf(id);
       const adapter = adapters.get(agent);
       const none = { configured: false, slug: null, model: null, contextWindow: null, wireShape: null };
-      const detect = async () => {
+      const detectWorkspaceCred = async () => {
         const [config, interactiveSetupStatus] = await Promise.all([
           adapter?.readAiConfig?.(dir),
           adapter?.readInteractiveSetupStatus?.(dir).catch(() => 'unknown' as const),
@@ -117,7 +117,7 @@ export function agentConfigRoutes({ service, home, log }: AgentAccessRouteOption
           ...status,
         };
       };
-      const answer = await detect().catch((err: unknown) => {
+      const answer = await detectWorkspaceCred().catch((err: unknown) => {
         if (err instanceof PathTraversal) throw refusal(400, 'invalid_path', err.message);
         log.warn('agent_config.detect_cred_failed', { err });
         return none;

@@ -41,7 +41,7 @@ async function openConfig({
   const restarts: string[] = [];
   const router = createConfigRoutes({
     config,
-    adapters,
+    adapterRegistry: adapters,
     roots: rootsIn(home.root),
     env,
     modelCatalog: new ProviderModelCatalogStore({ home: home.root }),

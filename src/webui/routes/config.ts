@@ -16,14 +16,14 @@ import { createCredentialTestRoutes } from './credential-check.ts';
 import { createCredentialRoutes } from './credentials.ts';
 
 interface ConfigRouteOptions extends LiveConfig {
-  adapters: AdapterRegistry;
+  adapterRegistry: AdapterRegistry;
   modelCatalog: ProviderModelCatalogStore;
   restartUTA: () => Promise<unknown>;
   utaRuns: () => Promise<boolean>;
 }
 
 /** The owner's settings. No key leaves here in the clear; a masked one that comes back means the stored one. */
-export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns, ...live }: ConfigRouteOptions) {
+export function createConfigRoutes({ adapterRegistry, modelCatalog, restartUTA, utaRuns, ...live }: ConfigRouteOptions) {
   const { config, roots, env } = live;
   const { home } = roots;
   const mock = readOnboardingMock(env);
@@ -41,8 +41,8 @@ export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns
     })
     .get('/presets', (c) => c.json({ presets: BUILTIN_PRESETS, ...(mock && { trial: mock }) }))
     .route('/credentials/test', createCredentialTestRoutes({ home, mock }))
-    .route('/credentials', createCredentialRoutes({ home, adapters, modelCatalog }))
-    .route('/', createAgentDefaultRoutes({ home, adapters }))
+    .route('/credentials', createCredentialRoutes({ home, adapterRegistry, modelCatalog }))
+    .route('/', createAgentDefaultRoutes({ home, adapters: adapterRegistry }))
     .put('/:section', async (c) => {
       const name = validSections.find((section) => section === c.req.param('section'));
       if (name === undefined) {

@@ -13,7 +13,7 @@ import {
   type CredentialWireShape,
   type WireMap,
 } from '../../core/credential.ts';
-import { addCredential, deleteCredential, editCredential, readCredentials } from '../../core/credential-vault.ts';
+import { addCredential, deleteCredential, writeCredential, readCredentials } from '../../core/credential-vault.ts';
 import { badRequest, HttpError, readBody, readJson } from '../../core/http-error.ts';
 import { isMasked, maskSecret } from '../../core/secret-fields.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
@@ -22,7 +22,7 @@ import { sendsKeyElsewhere, storedKeyFor } from '../stored-key.ts';
 
 export interface CredentialRouteOptions {
   home: string;
-  adapters: AdapterRegistry;
+  adapterRegistry: AdapterRegistry;
   modelCatalog: ProviderModelCatalogStore;
 }
 
@@ -56,13 +56,13 @@ const draftSchema = modelDiscoveryInput.extend({
 const anyWire = { wirePreference: ['openai-chat', 'openai-responses', 'anthropic', 'google-generative-ai'] } as const;
 
 /** The owner's AI credentials. Their keys go out masked, and a masked key that comes back stands for the stored one. */
-export function createCredentialRoutes({ home, adapters, modelCatalog }: CredentialRouteOptions) {
+export function createCredentialRoutes({ home, adapterRegistry, modelCatalog }: CredentialRouteOptions) {
   const models = async (c: Context, slug: string) => {
     const credentials = await readCredentials(home);
     const credential = ownValue(credentials, slug);
     if (credential === undefined) throw new HttpError(404, 'Credential not found');
     const agent = c.req.query('agent');
-    const agentWires = agent ? adapters.get(agent)?.capabilities.aiProvider : anyWire;
+    const agentWires = agent ? adapterRegistry.get(agent)?.capabilities.aiProvider : anyWire;
     if (agentWires === undefined) throw new HttpError(400, 'Unknown AI runtime');
     const wireShape = c.req.query('wireShape');
     if (wireShape && !credentialWireShapeEnum.safeParse(wireShape).success) throw new HttpError(400, 'Unknown wire shape');
@@ -82,7 +82,7 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
   const unservedAgent = (vault: AIProviderConfig, slug: string, credential: Credential): string | undefined => {
     const defaults = Object.entries(vault.workspaceCredentialDefaults).filter(([, entry]) => entry.credentialSlug === slug);
     return defaults.find(([agent, { wireShape }]) => {
-      const adapter = adapters.get(agent);
+      const adapter = adapterRegistry.get(agent);
       if (adapter?.capabilities.aiProvider === undefined) return true;
       if (wireShape === undefined) return compatibleCredentials({ [slug]: credential }, adapter).length === 0;
       return pickAgentWire(credentialWires(credential), adapter.capabilities.aiProvider, wireShape) === undefined;
@@ -146,7 +146,7 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
         }
         return credential;
       };
-      await editCredential(slug, edit, home).catch(badRequest);
+      await writeCredential(slug, edit, home).catch(badRequest);
       return c.json({ slug });
     })
     .delete('/:slug', async (c) => {

@@ -19,8 +19,8 @@ async function desk(...templates: string[]) {
   };
   const prepared: string[] = [];
   const projectWorkspaces = {
-    read: async () => ({ schemaVersion: 1 as const, pending: [], errors: {}, phase: 'idle' as const }),
-    prepare: async () => void prepared.push('workspaces'),
+    readProjectWorkspaceSetup: async () => ({ schemaVersion: 1 as const, pending: [], errors: {}, phase: 'idle' as const }),
+    prepareProjectWorkspaces: async () => void prepared.push('workspaces'),
   };
   const service = {
     registry: { get: (id: string) => workspaces.find((each) => each.id === id), list: () => workspaces },
@@ -73,7 +73,7 @@ test('the first interface has the workspaces prepared and then kept up to date',
   await using its = await desk();
   const { home, projectWorkspaces, prepared } = its;
   const started = Promise.withResolvers<void>();
-  const workspaceUpdates = {
+  const workspaceAutoUpdates = {
     list: () => [],
     check: async () => prepared.push('check'),
     start() {
@@ -81,7 +81,7 @@ test('the first interface has the workspaces prepared and then kept up to date',
       started.resolve();
     },
   };
-  const call = routeClient(createUpdateRoutes({ home: home.root, projectWorkspaces, workspaceUpdates }));
+  const call = routeClient(createUpdateRoutes({ home: home.root, projectWorkspaces, workspaceAutoUpdates }));
   for (const _ of [1, 2]) expect(await call('POST', '/activate')).toEqual([202, { accepted: true }]);
   await started.promise;
   expect(await call('POST', '/check')).toMatchObject([200, { preferences: { autoUpdateVerdane: true }, workspaces: [] }]);

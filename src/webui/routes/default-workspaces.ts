@@ -14,7 +14,7 @@ export interface DefaultWorkspacesService extends Pick<
   'resolveOrCreateChatWorkspace' | 'resolveOrCreateVerdaneWorkspace' | 'resolveOrCreateAutoPredictionWorkspace'
 > {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
-  projectWorkspaces: Pick<ProjectWorkspaces, 'read' | 'prepare'>;
+  projectWorkspaces: Pick<ProjectWorkspaces, 'readProjectWorkspaceSetup' | 'prepareProjectWorkspaces'>;
   publicMeta: (workspace: WorkspaceMeta) => Promise<object>;
 }
 
@@ -83,10 +83,10 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
   return new Hono()
     .route('/verdane', routesOfKind('verdane', 'Verdane'))
     .route('/auto-prediction', routesOfKind('auto-prediction', 'Auto Prediction'))
-    .get('/project-setup', async (c) => c.json(await projectWorkspaces.read()))
+    .get('/project-setup', async (c) => c.json(await projectWorkspaces.readProjectWorkspaceSetup()))
     .post('/project-setup/retry', async (c) => {
-      await projectWorkspaces.prepare();
-      return c.json(await projectWorkspaces.read());
+      await projectWorkspaces.prepareProjectWorkspaces();
+      return c.json(await projectWorkspaces.readProjectWorkspaceSetup());
     })
     .post('/chat/initialize', async (c) => {
       const { template, remember } = defaultWorkspaces.chat;

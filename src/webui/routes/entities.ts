@@ -37,10 +37,10 @@ function fairShare(counts: readonly number[], total: number): number {
 
 /** The assets and topics that agents keep track of, and the notes and Issues that mention them. */
 export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceRegistry, 'list'>, maxEdges = MAX_EDGES) {
-  const backlinks = createBacklinks(registry);
+  const scanBacklinks = createBacklinks(registry);
   const listWithLinks = async () => {
     const listed = await entities.list();
-    return { listed, links: await backlinks(listed.map(({ name }) => name)) };
+    return { listed, links: await scanBacklinks(listed.map(({ name }) => name)) };
   };
   return new Hono()
     .get('/', async (c) => {

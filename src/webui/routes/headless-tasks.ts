@@ -14,7 +14,7 @@ const DEFAULT_PAGE = 100;
 const MAX_TAIL_BYTES = 1_048_576;
 const DEFAULT_TAIL_BYTES = 65_536;
 
-const statuses = ['running', 'done', 'failed', 'interrupted'] as const;
+const STATUSES = ['running', 'done', 'failed', 'interrupted'] as const;
 
 export interface HeadlessTaskService extends Pick<WorkspaceService, 'headlessLogsDir' | 'headlessCapacity'> {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'liveOutput' | 'pageOf' | 'count' | 'runningCount'>;
@@ -44,10 +44,10 @@ export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessC
     .get('/', (c) => {
       const { wsId = '', status: asked, limit: wished, cursor, issues, brief } = c.req.query();
       const isIssueWork = issues === '1';
-      const status = statuses.find((known) => known === asked);
+      const status = STATUSES.find((known) => known === asked);
       const limit = wholeNumber(wished, DEFAULT_PAGE, MAX_PAGE);
       const { items, before } = headlessTasks.pageOf({ wsId, status, isIssueWork, before: cursor, limit });
-      const count = (counted: (typeof statuses)[number]) =>
+      const count = (counted: (typeof STATUSES)[number]) =>
         status === undefined || status === counted ? headlessTasks.count({ wsId, isIssueWork, status: counted }) : 0;
       return c.json({
         tasks: brief === '1' ? items.map(briefTask) : items.map(publicTask),

@@ -4,13 +4,13 @@ import { recordedLogger } from '#test/recorded-logger.ts';
 import { expect, test } from 'vitest';
 import { Hono } from 'hono';
 import { errorHandler } from '../../core/http-error.ts';
-import { openInboxStore } from '../../core/inbox-store.ts';
+import { createInboxStore } from '../../core/inbox-store.ts';
 import { createInboxRoutes } from './inbox.ts';
 
 test('serves reports, their files as they are now, and whether they were read', async () => {
   await using home = await tempHome({ 'ws/chart.PNG': 'png', 'ws/notes/a.md': 'note', 'secret.md': 'secret' });
   await symlink(home.path('secret.md'), home.path('ws/link.md'));
-  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const inbox = await createInboxStore({ home: home.root, log: recordedLogger().logger });
   const reports = createInboxRoutes(inbox, (id) => (id === 'w' ? home.path('ws') : undefined));
   const routes = new Hono().onError(errorHandler('web')).route('/', reports);
   const ask = async (path: string, method = 'GET', body?: string) => routes.request(path, { method, ...(body !== undefined && { body }) });
@@ -47,7 +47,7 @@ test('serves reports, their files as they are now, and whether they were read', 
 
 test('a report comes with the revisions of its files, except in brief', async () => {
   await using home = await tempHome();
-  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const inbox = await createInboxStore({ home: home.root, log: recordedLogger().logger });
   const entry = await inbox.append({ workspaceId: 'w', body: 'long '.repeat(100), fileRevisions: { 'a.md': 'sha256:1' } });
   const routes = createInboxRoutes(inbox, () => undefined);
   const entries = async (query: string) => ((await (await routes.request(`/history${query}`)).json()) as { entries: unknown[] }).entries;

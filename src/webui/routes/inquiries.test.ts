@@ -1,4 +1,4 @@
-import { openInboxStore } from '../../core/inbox-store.ts';
+import { createInboxStore } from '../../core/inbox-store.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { manualAgents } from '#test/manual-agents.ts';
@@ -9,7 +9,7 @@ import { createInquiryRoutes } from './inquiries.ts';
 async function inquiries() {
   const at = await manualAgents({ 'desk/.nerith/issues/gold.md': '---\ntitle: Gold\n---\n\nLook.\n' });
   await at.session('resume-ada');
-  const inboxStore = await openInboxStore({ home: at.home.root, log: at.log });
+  const inboxStore = await createInboxStore({ home: at.home.root, log: at.log });
   const sessionRegistry = { get: () => undefined };
   const call = routeClient(createInquiryRoutes({ ...at, sessionRegistry, headlessLogsDir: at.home.path('logs') }, inboxStore));
   const report = (resumeId?: string) =>

@@ -10,7 +10,7 @@ import { projectTurnProgress } from '../../workspaces/headless/run-progress.ts';
 import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
 import type { TurnReply } from '../../workspaces/headless/turn-reply.ts';
 import { inquiryRelations, issueInquiryTarget } from '../../workspaces/issues/issue-inquiry.ts';
-import { originOfInboxEntry, type CallerRecords } from '../../workspaces/tool-caller.ts';
+import { resolveInboxOrigin, type CallerRecords } from '../../workspaces/tool-caller.ts';
 import { dispatchRefusal } from './dispatch-refusal.ts';
 import { validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
@@ -92,11 +92,11 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
         if (error instanceof SyntaxError) return {};
         throw error;
       });
-      const question = questionOf(body);
+      const question = promptFromRequest(body);
       const entryId = c.req.param('id');
       const entry = await inboxStore.get(entryId);
       if (entry === null) throw refusal(404, 'not_found');
-      const resumeId = originOfInboxEntry(entry, service)?.resumeId;
+      const resumeId = resolveInboxOrigin(entry, service)?.resumeId;
       const target: ConversationTarget = resumeId
         ? { kind: 'resume', resumeId }
         : { kind: 'inbox', inboxEntryId: entryId, workspaceId: entry.workspaceId };
@@ -108,7 +108,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
       const body = await readJson(c).catch((error: unknown) => {
         throw error instanceof SyntaxError ? refusal(400, 'invalid_json') : error;
       });
-      const question = questionOf(body);
+      const question = promptFromRequest(body);
       const { relation: wanted, runId } = isRecord(body) ? body : {};
       const relation = inquiryRelations.find((known) => known === wanted);
       if (relation === undefined) throw refusal(400, 'invalid_relation', 'relation must be creator, owner, or run');
@@ -122,7 +122,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
     });
 }
 
-function questionOf(body: unknown): Pick<ConversationAskInput, 'prompt' | 'reconstruct'> {
+function promptFromRequest(body: unknown): Pick<ConversationAskInput, 'prompt' | 'reconstruct'> {
   const { prompt, reconstruct } = isRecord(body) ? body : {};
   const text = typeof prompt === 'string' ? prompt.trim() : '';
   if (text === '' || text.length > MAX_PROMPT_CHARS) {

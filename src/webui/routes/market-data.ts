@@ -5,7 +5,7 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import type { ConfigSections } from '../../core/config-sections.ts';
 import { isMasked } from '../../core/secret-fields.ts';
-import { credentialFields, type ProviderKeyName } from '../../domain/market-data/credentials.ts';
+import { sdkKeyMapping, type ProviderKeyName } from '../../domain/market-data/credentials.ts';
 import { probeHub } from '../../domain/market-data/hub.ts';
 import { readJson } from '../../core/http-error.ts';
 
@@ -16,7 +16,7 @@ interface MarketDataRouteOptions {
 }
 
 /** A small query for each key that can be tried. */
-const keyTrials = new Map<string, readonly [provider: string, model: string, params: Row]>([
+const TEST_ENDPOINTS = new Map<string, readonly [provider: string, model: string, params: Row]>([
   ['fred', ['federal_reserve', 'FredSearch', { query: 'GDP' }]],
   ['bls', ['bls', 'BlsSeries', { symbol: 'LNS14000000' }]],
   ['eia', ['eia', 'ShortTermEnergyOutlook', {}]],
@@ -34,14 +34,14 @@ export const createMarketDataRoutes = ({ config, executor, fetch }: MarketDataRo
     .post('/test-provider', async (c) => {
       try {
         const { provider, key: enteredKey } = trialBody.parse(await readJson(c));
-        const trial = keyTrials.get(provider);
+        const trial = TEST_ENDPOINTS.get(provider);
         if (trial === undefined) return c.json({ ok: false, error: `Unknown provider: ${provider}` }, 400);
         const name = provider as ProviderKeyName;
         const [source, model, params] = trial;
         // The settings show a stored key masked, and send it back like that.
         const key = isMasked(enteredKey) ? config.marketData.providerKeys[name] : enteredKey;
         if (typeof key !== 'string' || key === '') return c.json({ ok: false, error: 'No API key provided' }, 400);
-        const rows = await executor.execute(source, model, params, { [credentialFields[name]]: key });
+        const rows = await executor.execute(source, model, params, { [sdkKeyMapping[name]]: key });
         if (rows.length > 0) return c.json({ ok: true });
         return c.json({ ok: false, error: 'API returned empty data — key may be invalid or endpoint restricted' });
       } catch (error) {

@@ -13,7 +13,7 @@ interface MarketRouteOptions {
   reference: Pick<ReferenceBoardService, 'rotation'>;
 }
 
-const equityEndpoints = new Map<string, keyof MarketDataClient<'equity'>>([
+const EQUITY_ENDPOINTS = new Map<string, keyof MarketDataClient<'equity'>>([
   ['profile', 'getProfile'],
   ['metrics', 'getKeyMetrics'],
   ['ratios', 'getFinancialRatios'],
@@ -35,8 +35,8 @@ export const createMarketRoutes = ({ config, marketSearch, equityClient, referen
     })
     .get('/sector-rotation', async (c) => c.json(await reference.rotation()))
     .get('/equity/:endpoint', async (c) => {
-      const method = equityEndpoints.get(c.req.param('endpoint'));
-      if (method === undefined) throw new HttpError(404, `Unknown equity endpoint. Available: ${[...equityEndpoints.keys()].join(', ')}`);
+      const method = EQUITY_ENDPOINTS.get(c.req.param('endpoint'));
+      if (method === undefined) throw new HttpError(404, `Unknown equity endpoint. Available: ${[...EQUITY_ENDPOINTS.keys()].join(', ')}`);
       const symbol = c.req.query('symbol');
       if (!symbol) throw new HttpError(400, 'symbol is required');
       try {

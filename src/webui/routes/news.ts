@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { HttpError } from '../../core/http-error.ts';
 import { safeHttpImageUrl } from '../../domain/news/feed.ts';
-import { parseInstant, type NewsItem, type NewsProvider } from '../../domain/news/news-archive.ts';
+import { parseInstant, type NewsItem, type INewsProvider } from '../../domain/news/news-archive.ts';
 
 const DEFAULT_LOOKBACK = '24h';
 const VALID_LOOKBACKS = ['1h', '2h', '12h', '24h', '1d', '2d', '7d', '30d'];
@@ -9,7 +9,7 @@ const defaultLimit = 50;
 const maxItems = 200;
 
 /** The latest news of the owner's feeds, the oldest first. */
-export const createNewsRoutes = (newsProvider: NewsProvider | undefined) =>
+export const createNewsRoutes = (newsProvider: INewsProvider | undefined) =>
   new Hono().get('/', async (c) => {
     if (newsProvider === undefined) throw new HttpError(503, 'News provider not available');
     const query = c.req.query();
@@ -22,7 +22,7 @@ export const createNewsRoutes = (newsProvider: NewsProvider | undefined) =>
     }
     const limit = parseLimit(query['limit']);
     const found = await newsProvider.getNewsV2({ endTime, ...(startTime === undefined ? { lookback } : { startTime }) });
-    const items = found.filter(newsFilter(query)).toSorted(compareNewsItems).slice(-limit).map(newsRow);
+    const items = found.filter(matchesNewsFilters(query)).toSorted(compareNewsItems).slice(-limit).map(newsRow);
     const { failedFeeds } = newsProvider;
     return c.json({
       items,
@@ -47,7 +47,7 @@ function parseLimit(text = ''): number {
   return Number.isFinite(limit) ? Math.min(Math.max(limit, 1), maxItems) : defaultLimit;
 }
 
-function newsFilter({ source = '', keyword = '', symbol = '' }: Query): (item: NewsItem) => boolean {
+function matchesNewsFilters({ source = '', keyword = '', symbol = '' }: Query): (item: NewsItem) => boolean {
   const sources = new Set(
     source
       .split(',')

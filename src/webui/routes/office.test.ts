@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { manualAgents } from '#test/manual-agents.ts';
 import { routeClient } from '#test/route-client.ts';
-import { openInboxStore, type InboxInput } from '../../core/inbox-store.ts';
+import { createInboxStore, type InboxInput } from '../../core/inbox-store.ts';
 import { openOfficeDayStore } from '../../workspaces/office/day-store.ts';
 import { openRoutineFollowUpStore } from '../../workspaces/office/follow-up-store.ts';
 import type { SessionRecord } from '#src/workspaces/session-record.ts';
@@ -26,7 +26,7 @@ async function office(files: Record<string, unknown> = {}) {
   });
   const { log, clock } = at;
   const given = { home: at.home.root, log, clock, timeZone: 'UTC' };
-  const inboxStore = await openInboxStore(given);
+  const inboxStore = await createInboxStore(given);
   const executions = { current: () => ({ phase: 'running', surface: 'headless' }) as SessionExecutionRecord };
   const sessionRegistry = { findByResumeId, running: () => [] };
   const service: OfficeService = {

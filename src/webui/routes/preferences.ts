@@ -29,9 +29,13 @@ import { createWorkspaceShellRoutes, type WorkspaceShellOptions } from './worksp
 
 const flag = z.boolean();
 const id = z.string().trim().min(1).max(128);
-const updatesBody = z.object({ autoCheckApp: flag, autoUpdateVerdane: flag, autoUpdateAutoPrediction: flag });
-const harnessBody = z.object({ showHeadlessBornSessions: flag, showIssueAttachedSessions: flag, showUnverifiedHarnessReleases: flag });
-const recentWorkspaceBody = z.object({ workspaceId: id.nullable() });
+const updatePreferenceSchema = z.object({ autoCheckApp: flag, autoUpdateVerdane: flag, autoUpdateAutoPrediction: flag });
+const harnessPreferenceUpdateSchema = z.object({
+  showHeadlessBornSessions: flag,
+  showIssueAttachedSessions: flag,
+  showUnverifiedHarnessReleases: flag,
+});
+const recentChatWorkspaceUpdateSchema = z.object({ workspaceId: id.nullable() });
 
 interface PreferencesRouteOptions extends WorkspaceShellOptions {
   adapters: AdapterRegistry;
@@ -48,8 +52,8 @@ export function createPreferencesRoutes({ adapters, home, ...shell }: Preference
     const adapter = adapters.get(agent);
     return adapter !== undefined && isAgentRuntime(adapter);
   });
-  const quickChatBody = z.object({ agent: aiAgent, credentialSlug: id.nullable() });
-  const recentLaunchBody = z
+  const quickChatPreferenceUpdateSchema = z.object({ agent: aiAgent, credentialSlug: id.nullable() });
+  const recentQuickChatLaunchUpdateSchema = z
     .object({
       agent: aiAgent,
       accessMode: z.enum(['auto', 'native', 'vault']).optional(),
@@ -58,7 +62,7 @@ export function createPreferencesRoutes({ adapters, home, ...shell }: Preference
       reasoningEffort: z.enum(MODEL_REASONING_EFFORTS).nullable(),
     })
     .pipe(quickChatLaunchSchema);
-  const quickAccessBody = z.object({
+  const agentRuntimesPreferenceUpdateSchema = z.object({
     quickAccessIds: z
       .array(agentRuntime)
       .max(AGENT_RUNTIME_QUICK_ACCESS_LIMIT)
@@ -70,7 +74,7 @@ export function createPreferencesRoutes({ adapters, home, ...shell }: Preference
     .onError(failures({}, preferencesFailed))
     .get('/updates', async (c) => c.json(await readUpdatePreferences(updatesFile)))
     .put('/updates', async (c) => {
-      const switches = await readBody(c, updatesBody, 'invalid_update_preferences');
+      const switches = await readBody(c, updatePreferenceSchema, 'invalid_update_preferences');
       return c.json(await saveUpdatePreferences(switches, updatesFile));
     })
     .get('/interface', async (c) => c.json(await readInterfacePreferences(interfaceFile)))
@@ -80,25 +84,25 @@ export function createPreferencesRoutes({ adapters, home, ...shell }: Preference
     })
     .get('/quick-chat', async (c) => c.json(await readQuickChatPreferences(file)))
     .put('/quick-chat', async (c) => {
-      const { agent, credentialSlug } = await readBody(c, quickChatBody, 'invalid_quick_chat_preference');
+      const { agent, credentialSlug } = await readBody(c, quickChatPreferenceUpdateSchema, 'invalid_quick_chat_preference');
       return c.json(await rememberQuickChatCredential(agent, credentialSlug, file));
     })
     .put('/quick-chat/recent-workspace', async (c) => {
-      const { workspaceId } = await readBody(c, recentWorkspaceBody, 'invalid_quick_chat_workspace_preference');
+      const { workspaceId } = await readBody(c, recentChatWorkspaceUpdateSchema, 'invalid_quick_chat_workspace_preference');
       return c.json(await rememberRecentChatWorkspace(workspaceId, file));
     })
     .put('/quick-chat/recent-launch', async (c) => {
-      const launch = await readBody(c, recentLaunchBody, 'invalid_quick_chat_launch_preference');
+      const launch = await readBody(c, recentQuickChatLaunchUpdateSchema, 'invalid_quick_chat_launch_preference');
       return c.json(await rememberQuickChatLaunch(launch, file));
     })
     .get('/harness', async (c) => c.json(await readHarnessPreferences(file)))
     .put('/harness', async (c) => {
-      const flags = await readBody(c, harnessBody, 'invalid_harness_preference');
+      const flags = await readBody(c, harnessPreferenceUpdateSchema, 'invalid_harness_preference');
       return c.json(await saveHarnessPreferences(flags, file));
     })
     .get('/agent-runtimes', async (c) => c.json(await readAgentRuntimesPreferences(file)))
     .put('/agent-runtimes', async (c) => {
-      const quickAccess = await readBody(c, quickAccessBody, 'invalid_agent_runtime_preference');
+      const quickAccess = await readBody(c, agentRuntimesPreferenceUpdateSchema, 'invalid_agent_runtime_preference');
       return c.json(await saveAgentRuntimesPreferences(quickAccess, file));
     })
     .put('/agent-runtimes/recent', async (c) => {

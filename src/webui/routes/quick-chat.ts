@@ -67,7 +67,7 @@ export function quickChatRoutes({ service, home, log }: SessionRouteOptions) {
     const kind = (Object.keys(kinds) as DefaultWorkspaceKind[]).find((name) => defaultWorkspaces[name].template === template);
     if (kind === undefined) throw refusal(400, 'unknown_template');
     const workspace = await resolveTarget(kind, typeof targetWsId === 'string' && targetWsId !== '' ? targetWsId : undefined);
-    const session = await service.sessionStart.startSession(workspace, {
+    const session = await service.sessionStart.spawnInteractiveSession(workspace, {
       origin: { kind: 'user', entry: 'quick-chat' },
       surface,
       ...launchChoiceOf(body),

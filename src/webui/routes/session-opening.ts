@@ -38,7 +38,7 @@ export function sessionOpeningRoutes({ service }: SessionRouteOptions) {
       throw refusal(409, 'resume_unsupported', `${agent} cannot resume this conversation`);
     }
     const started = await service.sessionStart
-      .startSession(workspace, {
+      .spawnInteractiveSession(workspace, {
         origin: { kind: 'user', entry: run === null ? 'resume-session-open' : 'headless-session-open' },
         agentId: agent,
         resumeId,

@@ -54,7 +54,7 @@ export function parseSeedPrompt(value: unknown): string | undefined {
 }
 
 /** The owner's AI choice for a Session that is there already. What it leaves out is chosen anew, not kept. */
-const aiChoiceSchema = z
+const pausedSessionRuntimeRequestSchema = z
   .strictObject({
     credentialSource: z.enum(['native', 'vault']),
     credentialSlug: z.string().trim().min(1).max(128).nullish(),
@@ -76,7 +76,7 @@ const aiChoiceSchema = z
 
 /** Refuses an invalid choice. */
 export function parseAiChoice(body: unknown): SessionRuntimeSelection {
-  const { data, error } = aiChoiceSchema.safeParse(body);
+  const { data, error } = pausedSessionRuntimeRequestSchema.safeParse(body);
   if (data !== undefined) return data;
   throw refusal(400, 'bad_request', error.issues[0]?.message ?? 'invalid Session AI configuration');
 }

@@ -35,7 +35,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
         const resumeId = validId(body['resumeId']) ? body['resumeId'] : undefined;
         const workspace = workspaceToWorkIn(service, c.req.param('id'), resumeId);
         const initialPrompt = parseSeedPrompt(body['initialPrompt']);
-        const session = await service.sessionStart.startSession(workspace, {
+        const session = await service.sessionStart.spawnInteractiveSession(workspace, {
           origin: { kind: 'user', entry: 'session-spawn' },
           ...launchChoiceOf(body),
           ...(resumeId === undefined ? { initialPrompt, createdBy: { kind: 'interactive', surface: 'spawn' } } : { resumeId }),

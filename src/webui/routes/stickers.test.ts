@@ -5,7 +5,7 @@ import { routeClient } from '#test/route-client.ts';
 import { WorkspaceOperationGuard } from '../../workspaces/lifecycle/operation-guard.ts';
 import { createStickerPacks } from '../../workspaces/upgrades/sticker-packs.ts';
 import { createStickerProjections } from '../../workspaces/upgrades/sticker-projection.ts';
-import { stickerRoutes } from './stickers.ts';
+import { createStickerRoutes } from './stickers.ts';
 
 const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0, 0, 0, 0]);
 
@@ -23,7 +23,7 @@ async function desk() {
     stickerPacks,
     stickerProjections: createStickerProjections(stickerPacks),
   };
-  const router = stickerRoutes({ service });
+  const router = createStickerRoutes({ service });
   const importing = async (files: [name: string, content: Uint8Array][], fields: Record<string, string>) => {
     const form = new FormData();
     for (const [name, content] of files) form.append('files', new File([new Uint8Array(content)], name));

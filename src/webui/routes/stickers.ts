@@ -26,7 +26,7 @@ const IMAGE_BYTES = 512 * 1024;
 const hasStickers = ({ template }: WorkspaceMeta): boolean => template === 'chat';
 
 /** The owner's sticker packs, and which of them each chat workspace has. Mounted under `/api/workspaces/stickers`. */
-export function stickerRoutes({ service }: { service: StickerService }) {
+export function createStickerRoutes({ service }: { service: StickerService }) {
   const { registry, operationGuard, stickerPacks: packs, stickerProjections: projections } = service;
 
   async function inspect(workspace: WorkspaceMeta) {

@@ -3,7 +3,7 @@ import { errorText } from '@corvask/base/error-code.ts';
 import { readToolsConfig } from '../../core/config.ts';
 import { failures, HttpError, readJson } from '../../core/http-error.ts';
 import type { ToolCenter } from '../../core/tool-center.ts';
-import { toolArguments, toolInputSchema, wrapToolExecute } from '../../core/tool-execution.ts';
+import { extractMcpShape, toolInputSchema, wrapToolExecute } from '../../core/tool-execution.ts';
 import { storeSection, type LiveConfig } from '../live-section.ts';
 
 /** A body that is no JSON stands for no arguments; one that is refused does not. */
@@ -37,7 +37,7 @@ export function createToolsRoutes({ toolCenter, ...live }: ToolRouteOptions) {
     })
     .post('/:name/execute', async (c) => {
       const tool = toolNamed(c.req.param('name'));
-      const given = toolArguments(tool)
+      const given = extractMcpShape(tool)
         .strip()
         .safeParse(await readJson(c).catch(noArgumentsWithoutJson));
       if (!given.success) throw new HttpError(400, 'Validation failed', { details: given.error.message });

@@ -4,7 +4,7 @@ import { connectionHeaders } from '@corvask/base/forward-request.ts';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
 import { requestTo, wasServerKilled, type ServerAddress } from '@corvask/base/server-address.ts';
 import { outcomeUnknownText } from '@corvask/uta-protocol/ledger.ts';
-import { validUntilHeader, isVenueWrite, VALID_UNTIL_HEADER } from '@corvask/uta-protocol/venue-writes.ts';
+import { validUntilHeader, isVenueMutation, VALID_UNTIL_HEADER } from '@corvask/uta-protocol/venue-writes.ts';
 import { Hono, type Context } from 'hono';
 import { getPath } from 'hono/utils/url';
 import { HttpError, readText } from '../../core/http-error.ts';
@@ -42,7 +42,7 @@ export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIM
     .all('*', async (c) => {
       const url = new URL(c.req.url);
       // Checked in the form in which the service will read the path, however it was encoded.
-      const changesVenue = isVenueWrite(c.req.method, getPath(new Request(url)));
+      const changesVenue = isVenueMutation(c.req.method, getPath(new Request(url)));
       assertAllowed((await getPolicy()).mode, changesVenue);
       return forwardToTrading(c, uta, url.pathname + url.search, changesVenue, changesVenue ? undefined : timeoutMs);
     });

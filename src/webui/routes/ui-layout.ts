@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { errorText } from '@corvask/base/error-code.ts';
 import { HttpError, readJson } from '../../core/http-error.ts';
-import { readUiLayout, UiLayoutError, writeUiLayout } from '../../core/ui-layout.ts';
+import { readUiLayout, UiLayoutError, writeUiLayoutFile } from '../../core/ui-layout.ts';
 
 export const createUiLayoutRoutes = (file: string) =>
   new Hono()
@@ -12,7 +12,7 @@ export const createUiLayoutRoutes = (file: string) =>
         throw new HttpError(400, 'invalid_ui_layout', { message: 'Expected a JSON object' });
       });
       try {
-        return c.json(await writeUiLayout(proposed, file));
+        return c.json(await writeUiLayoutFile(proposed, file));
       } catch (error) {
         if (error instanceof UiLayoutError) throw new HttpError(400, 'invalid_ui_layout', { message: error.message });
         throw new HttpError(500, 'ui_layout_write_failed', { message: errorText(error) });

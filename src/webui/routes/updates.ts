@@ -14,25 +14,25 @@ export interface WorkspaceAutoUpdates {
 
 interface UpdateRouteOptions {
   home: string;
-  projectWorkspaces: Pick<ProjectWorkspaces, 'prepare'>;
-  workspaceUpdates: WorkspaceAutoUpdates;
+  projectWorkspaces: Pick<ProjectWorkspaces, 'prepareProjectWorkspaces'>;
+  workspaceAutoUpdates: WorkspaceAutoUpdates;
 }
 
 /** The updates of workspaces. Nothing is prepared or updated before an interface has asked for it. */
-export function createUpdateRoutes({ home, projectWorkspaces, workspaceUpdates }: UpdateRouteOptions) {
+export function createUpdateRoutes({ home, projectWorkspaces, workspaceAutoUpdates }: UpdateRouteOptions) {
   let isActive = false;
   const activate = async () => {
     await projectWorkspaces
-      .prepare((kind, error) => {
+      .prepareProjectWorkspaces((kind, error) => {
         if (error === undefined) console.log(`[workspace setup] Preparing ${kind}…`);
         else console.warn(`[workspace setup] ${kind}: ${error}. Retry from Quick Start or restart the Runtime.`);
       })
       .catch((error: unknown) => console.warn('[workspace setup] Could not prepare default Workspaces:', error));
-    workspaceUpdates.start();
+    workspaceAutoUpdates.start();
   };
   const state = async () => ({
     preferences: await readUpdatePreferences(updatePreferencesPath(home)),
-    workspaces: workspaceUpdates.list(),
+    workspaces: workspaceAutoUpdates.list(),
   });
   return new Hono()
     .post('/activate', (c) => {
@@ -42,7 +42,7 @@ export function createUpdateRoutes({ home, projectWorkspaces, workspaceUpdates }
     })
     .get('/', async (c) => c.json(await state()))
     .post('/check', async (c) => {
-      await workspaceUpdates.check();
+      await workspaceAutoUpdates.check();
       return c.json(await state());
     });
 }

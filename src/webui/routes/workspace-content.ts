@@ -4,7 +4,7 @@ import { resolveInboxFile } from '../../workspaces/inbox-file.ts';
 import { serveFile } from '../served-file.ts';
 
 /** The bytes of one file of an active workspace. Mounted under `/api/workspaces`. */
-export const workspaceContentRoutes = (directoryOf: (workspaceId: string) => string | undefined) =>
+export const createWorkspaceContentRoutes = (directoryOf: (workspaceId: string) => string | undefined) =>
   new Hono().get('/:id/content', async (c) => {
     const path = c.req.query('path') ?? '';
     const file = await resolveInboxFile(directoryOf(c.req.param('id')), path);

@@ -7,7 +7,7 @@ import { recordedLogger } from '#test/recorded-logger.ts';
 import { routeClient } from '#test/route-client.ts';
 import { commitAll } from '../../workspaces/git-commit.ts';
 import { createGit } from '../../workspaces/git.ts';
-import { workspaceContentRoutes } from './workspace-content.ts';
+import { createWorkspaceContentRoutes } from './workspace-content.ts';
 import { workspaceFilesRoutes } from './workspace-files.ts';
 
 async function desk() {
@@ -17,7 +17,7 @@ async function desk() {
   const files = workspaceFilesRoutes({ service: { registry: { get }, git }, log: recordedLogger().logger });
   const router = new Hono().route('/', files).route(
     '/',
-    workspaceContentRoutes((id) => get(id)?.dir),
+    createWorkspaceContentRoutes((id) => get(id)?.dir),
   );
   await git.run(['init', '-q'], home.path('ws'));
   await commitAll(git, home.path('ws'), { message: 'begin' });

@@ -52,7 +52,7 @@ export function workspaceManagerRoutes({ service, appHome, log }: SessionRouteOp
 
       const origin = { kind: 'user', entry: 'manager-quick-start' } as const;
       const isPi = agentId === 'pi';
-      const started = await service.sessionStart.startSession(manager, {
+      const started = await service.sessionStart.spawnInteractiveSession(manager, {
         origin,
         agentId,
         selection,

@@ -13,11 +13,11 @@ import { sessionControlRoutes, type SessionControlOptions } from './session-cont
 import { sessionDirectoryRoutes, type SessionDirectoryService } from './session-directory.ts';
 import type { SessionService } from './session-service.ts';
 import { sessionTakeoverRoutes } from './session-takeovers.ts';
-import { stickerRoutes, type StickerService } from './stickers.ts';
+import { createStickerRoutes, type StickerService } from './stickers.ts';
 import { templateRoutes, type TemplateService } from './templates.ts';
 import { terminalViewRoutes } from './terminal-view.ts';
 import { workspaceAbsorbRoutes, type WorkspaceAbsorbService } from './workspace-absorb.ts';
-import { workspaceContentRoutes } from './workspace-content.ts';
+import { createWorkspaceContentRoutes } from './workspace-content.ts';
 import { workspaceFilesRoutes, type WorkspaceFilesService } from './workspace-files.ts';
 import { workspaceLifecycleRoutes, type WorkspaceLifecycleService } from './workspace-lifecycle.ts';
 import { createWorkspaceSessionRoutes } from './workspace-sessions.ts';
@@ -46,7 +46,7 @@ export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }
   const routers = [
     terminalViewRoutes(service.pool),
     sessionTakeoverRoutes({ sessionRegistry, registry, takeovers: executions.takeovers }),
-    new Hono().route('/stickers', stickerRoutes(options)),
+    new Hono().route('/stickers', createStickerRoutes(options)),
     templateRoutes(options),
     agentRoutes(options),
     workspacesRoutes(options),
@@ -55,7 +55,7 @@ export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }
     workspaceUpgradeRoutes(options),
     workspaceAbsorbRoutes(options),
     workspaceFilesRoutes(options),
-    workspaceContentRoutes((id) => registry.get(id)?.dir),
+    createWorkspaceContentRoutes((id) => registry.get(id)?.dir),
     sessionDirectoryRoutes(options),
     sessionControlRoutes({ sessionRegistry, executions }),
     headlessRunRoutes(options),

@@ -29,7 +29,7 @@ const workspaceShellPreferenceUpdateSchema = z.discriminatedUnion('mode', [
 export function createWorkspaceShellRoutes({ home, env, platform = process.platform, fileExists = existsSync }: WorkspaceShellOptions) {
   const file = windowsWorkspaceShellPreferencePath(home);
 
-  const statusOf = ({ mode, customPath }: WorkspaceShellPreference) => {
+  const resolveWindowsWorkspaceShellStatus = ({ mode, customPath }: WorkspaceShellPreference) => {
     const resolvedPath = customPath ?? resolveBashPath(env, 'win32') ?? null;
     const status = { supported: true, mode, customPath, resolvedPath };
     if (resolvedPath === null) {
@@ -42,12 +42,16 @@ export function createWorkspaceShellRoutes({ home, env, platform = process.platf
   };
 
   return new Hono()
-    .get('/', async (c) => c.json(platform === 'win32' ? statusOf(await readWindowsWorkspaceShellPreference(file)) : { supported: false }))
+    .get('/', async (c) =>
+      c.json(
+        platform === 'win32' ? resolveWindowsWorkspaceShellStatus(await readWindowsWorkspaceShellPreference(file)) : { supported: false },
+      ),
+    )
     .put('/', async (c) => {
       const { customPath = null } = await readBody(c, workspaceShellPreferenceUpdateSchema, 'invalid_workspace_shell_preference');
       if (platform !== 'win32') throw new HttpError(400, 'unsupported_platform');
       try {
-        return c.json(statusOf(await saveWindowsWorkspaceShellPreference(customPath, { file, env, fileExists })));
+        return c.json(resolveWindowsWorkspaceShellStatus(await saveWindowsWorkspaceShellPreference(customPath, { file, env, fileExists })));
       } catch (error) {
         if (error instanceof InvalidWindowsWorkspaceShellPathError) {
           throw new HttpError(400, 'invalid_workspace_shell_path', { message: error.message });

@@ -39,9 +39,15 @@ const MAX_SCRIPT_ERRORS = 4000;
 
 const agentId = z.string().trim().min(1).max(64);
 /** Both modes whole: what is left out by mistake must not be taken for a wish to have none. */
-const modeSchema = z.strictObject({ defaultAgent: agentId.nullable(), agents: z.record(agentId, workspaceRuntimePreferenceSchema) });
-const defaultsSchema = z.strictObject({ interactive: modeSchema, headless: modeSchema });
-type RuntimeDefaults = z.infer<typeof defaultsSchema>;
+const workspaceRuntimeModeDefaultsRequestSchema = z.strictObject({
+  defaultAgent: agentId.nullable(),
+  agents: z.record(agentId, workspaceRuntimePreferenceSchema),
+});
+const workspaceRuntimeDefaultsRequestSchema = z.strictObject({
+  interactive: workspaceRuntimeModeDefaultsRequestSchema,
+  headless: workspaceRuntimeModeDefaultsRequestSchema,
+});
+type RuntimeDefaults = z.infer<typeof workspaceRuntimeDefaultsRequestSchema>;
 
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
 
@@ -83,7 +89,7 @@ export function workspacesRoutes({ service, home, log }: { service: WorkspacesSe
     })
     .put('/:id/runtime-settings', async (c) => {
       const workspace = activeWorkspace(registry, c.req.param('id'));
-      const { data: defaults, error } = defaultsSchema.safeParse(await safeJson(c));
+      const { data: defaults, error } = workspaceRuntimeDefaultsRequestSchema.safeParse(await safeJson(c));
       if (defaults === undefined) throw refusal(400, 'invalid_runtime_settings', errorMessage(error));
       checkDefaults(defaults, await readCredentials(home), adapters);
       const settings = await replaceWorkspaceRuntimeDefaults(workspace.dir, defaults).catch(

@@ -1,5 +1,5 @@
 import type { AgentModels } from '../launch/native-models.ts';
-import { readModelLines } from './model-rows.ts';
+import { parseNativeModelText } from './model-rows.ts';
 
 export const agyModels = {
   hasOnlyOwnModels: true,
@@ -15,5 +15,5 @@ export const agyModels = {
     { id: 'gemini-3.5-flash-medium', label: 'Gemini 3.5 Flash (Medium)' },
     { id: 'gemini-3.1-pro-high', label: 'Gemini 3.1 Pro (High)' },
   ],
-  createQuery: () => ({ args: ['models'], parse: (output) => readModelLines(output, /^([\w./:-]+)\t(.+)$/) }),
+  createQuery: () => ({ args: ['models'], parse: (output) => parseNativeModelText(output, /^([\w./:-]+)\t(.+)$/) }),
 } satisfies AgentModels;

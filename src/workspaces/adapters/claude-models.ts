@@ -3,7 +3,7 @@ import * as z from 'zod';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
 import type { AgentModels } from '../launch/native-models.ts';
 import type { ForeignObject } from './agent-json.ts';
-import { effortsOf, readModels, type Reasoning } from './model-rows.ts';
+import { effortsOf, parseNativeModels, type Reasoning } from './model-rows.ts';
 
 export const claudeModels = {
   loginPreset: 'claude-oauth',
@@ -23,7 +23,7 @@ export const claudeModels = {
 const rowSchema = z.object({ value: z.string().min(1), displayName: z.string().optional() });
 
 export const readClaudeModels = (list: unknown): DiscoveredModel[] =>
-  readModels(list, (row: ForeignObject) => {
+  parseNativeModels(list, (row: ForeignObject) => {
     const { value: id, displayName } = rowSchema.parse(row);
     const efforts = effortsOf(row['supportedEffortLevels']) ?? (row['supportsEffort'] === false ? [] : undefined);
     const reasoning: Reasoning = {

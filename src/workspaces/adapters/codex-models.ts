@@ -3,7 +3,7 @@ import * as z from 'zod';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
 import { type FrameHandler } from '../launch/agent-query.ts';
 import type { AgentModels } from '../launch/native-models.ts';
-import { effortsOf, readModels, type Reasoning } from './model-rows.ts';
+import { effortsOf, parseNativeModels, type Reasoning } from './model-rows.ts';
 
 const PAGE_LIMIT = 20;
 
@@ -40,7 +40,7 @@ function pages(): FrameHandler<DiscoveredModel[]> {
 const rowSchema = z.object({ model: z.string().min(1), displayName: z.string().optional() });
 
 export const readCodexModels = (list: unknown): DiscoveredModel[] =>
-  readModels(list, (row) => {
+  parseNativeModels(list, (row) => {
     const { model: id, displayName } = rowSchema.parse(row);
     const levels = row['supportedReasoningEfforts'];
     const efforts = effortsOf(Array.isArray(levels) ? levels.map((level) => membersOf(level)['reasoningEffort']) : undefined);

@@ -43,7 +43,7 @@ export function writeAiConfig(cwd: string, { baseUrl, apiKey, model, reasoningEf
     const effortLine = reasoningEffort ? tomlString(reasoningEffort) : undefined;
 
     // The owner's configuration first: it may refuse the change, and then nothing may be gone yet.
-    if (legacyHome) await removeLegacyProvider(cwd);
+    if (legacyHome) await resetLegacyIsolatedHome(cwd);
     if (baseUrl || apiKey || (!model && !reasoningEffort)) {
       await resetOwnedTomlConfig(project);
     } else {
@@ -85,7 +85,7 @@ async function removeIsolatedHome(cwd: string): Promise<void> {
 }
 
 /** Takes out of the project's configuration the provider that older versions wrote there. */
-async function removeLegacyProvider(cwd: string): Promise<void> {
+async function resetLegacyIsolatedHome(cwd: string): Promise<void> {
   const text = await readWorkspaceFile(cwd, CODEX_CONFIG_PATH);
   if (text === undefined) return;
   let table: string | undefined;

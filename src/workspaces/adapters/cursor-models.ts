@@ -1,5 +1,5 @@
 import type { AgentModels } from '../launch/native-models.ts';
-import { readModelLines } from './model-rows.ts';
+import { parseNativeModelText } from './model-rows.ts';
 
 export const cursorModels = {
   hasOnlyOwnModels: true,
@@ -24,5 +24,5 @@ export const cursorModels = {
     { id: 'cursor-grok-4.5-low-fast', label: 'Cursor Grok 4.5 Low Fast' },
     { id: 'cursor-grok-4.5-low', label: 'Cursor Grok 4.5 Low' },
   ],
-  createQuery: () => ({ args: ['models'], parse: (output) => readModelLines(output, /^([\w./:[\]-]+) - (.+)$/) }),
+  createQuery: () => ({ args: ['models'], parse: (output) => parseNativeModelText(output, /^([\w./:[\]-]+) - (.+)$/) }),
 } satisfies AgentModels;

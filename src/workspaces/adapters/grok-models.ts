@@ -1,5 +1,5 @@
 import type { AgentModels } from '../launch/native-models.ts';
-import { readModelLines } from './model-rows.ts';
+import { parseNativeModelText } from './model-rows.ts';
 
 export const grokModels = {
   efforts: ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'],
@@ -19,5 +19,5 @@ export const grokModels = {
       semantics: { contextWindow: 500_000, reasoning: { mode: 'required', efforts: ['low', 'medium', 'high'], defaultEffort: 'high' } },
     },
   ],
-  createQuery: () => ({ args: ['models'], parse: (output) => readModelLines(output, /^[-*] ([\w./:-]+)(?:\s+\(default\))?$/) }),
+  createQuery: () => ({ args: ['models'], parse: (output) => parseNativeModelText(output, /^[-*] ([\w./:-]+)(?:\s+\(default\))?$/) }),
 } satisfies AgentModels;

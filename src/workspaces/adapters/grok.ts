@@ -19,7 +19,7 @@ const COMMAND = ['grok', '--sandbox', 'off', '--no-leader', '--always-approve'];
 
 export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdapter {
   const chosenHome = filledVariable(env, 'GROK_HOME');
-  const home = chosenHome === undefined ? join(userHome(env), '.grok') : expandHome(chosenHome, env);
+  const grokHomeDir = chosenHome === undefined ? join(userHome(env), '.grok') : expandHome(chosenHome, env);
   return {
     models: grokModels,
     id: 'grok',
@@ -39,7 +39,7 @@ export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdap
     sessionRuntime: {
       project: (_context, { binding, ai }) => {
         assertEffort('Grok Build', binding, grokModels.efforts);
-        if (ai?.apiKey) assertKeyGoesTo(home, withoutSlash(ai.baseUrl) || XAI_API, binding.model);
+        if (ai?.apiKey) assertKeyGoesTo(grokHomeDir, withoutSlash(ai.baseUrl) || XAI_API, binding.model);
         const childEnv = {
           // The program would send the user's login before the key, wherever the address is.
           ...(ai?.apiKey && { XAI_API_KEY: ai.apiKey, GROK_AUTH_PATH: NO_LOGIN }),
@@ -50,7 +50,7 @@ export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdap
         return onEverySurface(childEnv, modelArgs(binding));
       },
     },
-    readInteractiveSetupStatus: (cwd) => readGrokInteractiveSetupStatus(home, cwd),
+    readInteractiveSetupStatus: (cwd) => readGrokInteractiveSetupStatus(grokHomeDir, cwd),
 
     composeCommand: (_base, context) => [
       ...COMMAND,
@@ -80,8 +80,8 @@ export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdap
     extractHeadlessOutputEvents,
     keepHeadlessDiagnosticLine,
 
-    listOnDisk: (cwd) => listGrokOnDisk(home, cwd),
-    readSessionTitle: (cwd, agentSessionId) => readGrokSessionTitle(home, cwd, agentSessionId),
+    listOnDisk: (cwd) => listGrokOnDisk(grokHomeDir, cwd),
+    readSessionTitle: (cwd, agentSessionId) => readGrokSessionTitle(grokHomeDir, cwd, agentSessionId),
   };
 }
 

@@ -23,7 +23,7 @@ export function effortsOf(value: unknown): ModelReasoningEffort[] | undefined {
 
 const rowsSchema = z.array(z.record(z.string(), z.unknown()));
 
-export const readModels = (list: unknown, readRow: (row: ForeignObject) => DiscoveredModel): DiscoveredModel[] =>
+export const parseNativeModels = (list: unknown, readRow: (row: ForeignObject) => DiscoveredModel): DiscoveredModel[] =>
   z.array(discoveredModelSchema).parse(rowsSchema.parse(list).map(readRow));
 
 /** A model that its program knows by the provider's name before its own. */
@@ -59,7 +59,7 @@ function reasoningOf(supported: boolean | undefined, efforts: ModelReasoningEffo
 export const linesOf = (output: string): string[] => stripAnsi(output).split(/\r?\n/);
 
 /** Of programs that print a line for each model. The form, of a line without the blanks around it, gives its id and perhaps its label. */
-export function readModelLines(output: string, form: RegExp): DiscoveredModel[] {
+export function parseNativeModelText(output: string, form: RegExp): DiscoveredModel[] {
   const models = linesOf(output).flatMap((line) => {
     const [, id, label = id] = form.exec(line.trim()) ?? [];
     return id === undefined || label === undefined ? [] : [{ id, label: label.replace(/ \((?:current, )?default\)$/, '') }];

@@ -1,7 +1,7 @@
 import { asRecord } from '@corvask/base/is-record.ts';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
 import type { AgentModels } from '../launch/native-models.ts';
-import { effortsOf, providerModel, readModels } from './model-rows.ts';
+import { effortsOf, providerModel, parseNativeModels } from './model-rows.ts';
 
 export const ompModels = {
   efforts: ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'],
@@ -12,7 +12,7 @@ export const ompModels = {
 } satisfies AgentModels;
 
 export const readOmpModels = (list: unknown): DiscoveredModel[] =>
-  readModels(list, (row) => {
+  parseNativeModels(list, (row) => {
     const { provider, contextWindow, maxTokens: maxOutputTokens, reasoning, thinking } = row;
     return providerModel({ row, provider, contextWindow, maxOutputTokens, reasoning, efforts: effortsOf(thinking) });
   });

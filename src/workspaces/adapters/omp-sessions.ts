@@ -45,8 +45,9 @@ function encodeRelativeSessionDirName(workspace: string, root: string, prefix: s
 
 export async function listOmpOnDisk(cwd: string, env: NodeJS.ProcessEnv): Promise<NativeSessionFile[]> {
   const chosen = chosenSessionDir(env);
-  const root = join(ompAgentDir(env), 'sessions');
-  const directories = chosen === undefined ? ompSessionBucketNames(cwd, userHome(env)).map((name) => join(root, name)) : [chosen];
+  const ompSessionsRoot = join(ompAgentDir(env), 'sessions');
+  const directories =
+    chosen === undefined ? ompSessionBucketNames(cwd, userHome(env)).map((name) => join(ompSessionsRoot, name)) : [chosen];
   return listSessions(directories, async (directory, name) => {
     const agentSessionId = OMP_SESSION_FILE_RE.exec(name)?.[1];
     return agentSessionId === undefined ? undefined : nativeSessionFile(agentSessionId, join(directory, name));

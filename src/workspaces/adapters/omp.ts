@@ -40,14 +40,14 @@ export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter =
     'omp',
     '--auto-approve',
     ...(context.sessionRuntime?.interactiveArgs ?? []),
-    ...systemPromptArgs(context),
+    ...ompRoleArgs(context),
     ...resumeArgs(context, '--resume'),
     ...(context.resume === undefined && context.initialPrompt ? promptArgs(context.initialPrompt) : []),
   ],
   composeHeadlessCommand: (_base, context, prompt) => [
     'omp',
     ...(context.sessionRuntime?.headlessArgs ?? []),
-    ...systemPromptArgs(context),
+    ...ompRoleArgs(context),
     '-p',
     '--mode',
     'json',
@@ -58,7 +58,7 @@ export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter =
   composeWebCommand: (_base, context) => {
     if (context.resume === 'last') throw new Error('the Web surface requires a concrete omp session id or a fresh Session');
     const args = context.sessionRuntime?.webArgs ?? [];
-    return ['omp', ...args, ...systemPromptArgs(context), '--mode', 'rpc', '--auto-approve', ...resumeArgs(context, '--resume')];
+    return ['omp', ...args, ...ompRoleArgs(context), '--mode', 'rpc', '--auto-approve', ...resumeArgs(context, '--resume')];
   },
 
   extractHeadlessSessionId,
@@ -74,5 +74,5 @@ export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter =
 /** The program shows its help for these two words even behind "--". */
 const promptArgs = (prompt: string): string[] => ['--', /^(?:-h|--help)$/.test(prompt) ? ` ${prompt}` : prompt];
 
-const systemPromptArgs = ({ appendSystemPrompt }: AdapterLaunchContext): string[] =>
+const ompRoleArgs = ({ appendSystemPrompt }: AdapterLaunchContext): string[] =>
   appendSystemPrompt ? ['--append-system-prompt', appendSystemPrompt] : [];

@@ -1,14 +1,14 @@
 import { membersOf } from '@corvask/base/is-record.ts';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
 import type { AgentModels } from '../launch/native-models.ts';
-import { effortsOf, linesOf, providerModel, readModels } from './model-rows.ts';
+import { effortsOf, linesOf, providerModel, parseNativeModels } from './model-rows.ts';
 
 export const opencodeModels: AgentModels = {
   createQuery: () => ({ args: ['models', '--verbose'], parse: (output) => readOpencodeModels(readBlocks(linesOf(output))) }),
 };
 
 export const readOpencodeModels = (list: unknown): DiscoveredModel[] =>
-  readModels(list, (row) => {
+  parseNativeModels(list, (row) => {
     const { context: contextWindow, output: maxOutputTokens } = membersOf(row['limit']);
     const { reasoning } = membersOf(row['capabilities']);
     const efforts = row['variants'] === undefined ? undefined : effortsOf(Object.keys(membersOf(row['variants'])));

@@ -47,16 +47,16 @@ interface Injection<Saved> {
   replaced?: Saved | undefined;
 }
 
-const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+const sameValue = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 /** Whether a place still holds what the system put there. */
 export const isInjected = <Saved>({ injected, replaced }: Injection<Saved>, current: Saved): boolean =>
-  same(current, injected) || (replaced !== undefined && same(current, replaced));
+  sameValue(current, injected) || (replaced !== undefined && sameValue(current, replaced));
 
 export const recordInjection = <Saved>(earlier: Injection<Saved> | undefined, current: Saved, injected: Saved): Injection<Saved> => ({
   previous: earlier === undefined ? current : earlier.previous,
   injected,
-  ...(earlier && isInjected(earlier, current) && !same(current, injected) && { replaced: current }),
+  ...(earlier && isInjected(earlier, current) && !sameValue(current, injected) && { replaced: current }),
 });
 
 /** The parsed content of a state file, undefined when there is none. `form` names it in messages. */

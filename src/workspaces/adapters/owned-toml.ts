@@ -127,8 +127,10 @@ function sectionIndex(lines: readonly string[]): number {
 }
 
 function findTopLevelLine(lines: readonly string[], key: string): number {
-  const assignment = new RegExp(`^\\s*${key}\\s*=`);
-  const [index = -1, ...more] = lines.slice(0, sectionIndex(lines)).flatMap((line, position) => (assignment.test(line) ? [position] : []));
+  const assignmentPattern = new RegExp(`^\\s*${key}\\s*=`);
+  const [index = -1, ...more] = lines
+    .slice(0, sectionIndex(lines))
+    .flatMap((line, position) => (assignmentPattern.test(line) ? [position] : []));
   if (more.length > 0) throw new Error(`TOML config contains duplicate top-level ${key} assignments`);
   return index;
 }

@@ -117,7 +117,7 @@ export async function writeProjectBinding({ cwd, cred, shellPath }: ProjectBindi
   const state = await readBindingState(cwd);
   const original = state === undefined ? await readWorkspaceFile(cwd, PI_PROJECT_SETTINGS_PATH) : currentState(state)?.original;
   const previous = Object.fromEntries(SETTING_KEYS.map((key) => [key, state?.previous[key] ?? readSavedValue(settings, [key])]));
-  const injected = {
+  const injectedSettings = {
     defaultProvider: saved(providerId),
     defaultModel: saved(cred.model),
     shellPath: saved(shellPath),
@@ -126,11 +126,11 @@ export async function writeProjectBinding({ cwd, cred, shellPath }: ProjectBindi
   const ours = SETTING_KEYS.filter((key) => isInjectedByUs(settings, state, key));
   const replaced = Object.fromEntries(ours.map((key) => [key, readSavedValue(settings, [key])]));
   for (const key of SETTING_KEYS) {
-    if (injected[key].present || !OPTIONAL_KEYS.includes(key)) applySavedValue(settings, [key], injected[key]);
+    if (injectedSettings[key].present || !OPTIONAL_KEYS.includes(key)) applySavedValue(settings, [key], injectedSettings[key]);
     else restoreSetting(settings, state, key);
   }
   await ensureProviderExtension(cwd, currentState(state));
-  const next = { providerId, provider, previous, injected, original };
+  const next = { providerId, provider, previous, injected: injectedSettings, original };
   await writeBindingState(cwd, { ...next, replaced });
   await writeSettings(cwd, settings);
   if (ours.length > 0) await writeBindingState(cwd, next);
@@ -197,13 +197,18 @@ export async function localizePiWorkspaceProvider(cwd: string, agentDir: string)
   if (entry === undefined) return;
   const model = asText(settings['defaultModel']);
   const isListed = !model || modelEntries(entry['models']).some(({ id }) => id === model);
-  const provider = isListed ? entry : { ...entry, models: [{ id: model }] };
+  const providerForProjectSelection = isListed ? entry : { ...entry, models: [{ id: model }] };
   const selection = {
     defaultProvider: readSavedValue(settings, ['defaultProvider']),
     defaultModel: readSavedValue(settings, ['defaultModel']),
   };
   await ensureProviderExtension(cwd, undefined);
-  await writeBindingState(cwd, { providerId, provider, previous: state?.previous ?? {}, injected: state?.injected ?? selection });
+  await writeBindingState(cwd, {
+    providerId,
+    provider: providerForProjectSelection,
+    previous: state?.previous ?? {},
+    injected: state?.injected ?? selection,
+  });
   await removeGlobalProvider(agentDir, providerId);
 }
 

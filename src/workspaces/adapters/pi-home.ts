@@ -34,7 +34,7 @@ function parseRecord(text: string | undefined, label: string, path: string): For
   return value;
 }
 
-async function writePrivateJson(path: string, value: unknown): Promise<void> {
+async function writeJsonAtomic(path: string, value: unknown): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   await writeJson(path, value, { mode: 0o600 });
 }
@@ -63,16 +63,16 @@ export async function removeGlobalProvider(agentDir: string, id: string): Promis
     const { [id]: entry, ...providers } = providersObject(models, path);
     const name = asRecord(entry)?.['name'];
     if (typeof name !== 'string' || !name.startsWith(PI_PROVIDER_NAME_PREFIX)) return;
-    await writePrivateJson(path, { ...models, providers });
+    await writeJsonAtomic(path, { ...models, providers });
   }).catch(() => undefined);
 }
 
 /** Adds to a file of the user's what it lacks; what it has stays. */
-export async function addMissing(path: string, label: string, source: ForeignObject): Promise<void> {
+export async function mergeJsonMissing(path: string, label: string, source: ForeignObject): Promise<void> {
   await inFileQueue(path, async () => {
     const own = (await readJsonRecord(path, label)) ?? {};
     const merged = withMissing(own, source);
-    if (Object.keys(merged).length > Object.keys(own).length) await writePrivateJson(path, merged);
+    if (Object.keys(merged).length > Object.keys(own).length) await writeJsonAtomic(path, merged);
   });
 }
 
@@ -81,7 +81,7 @@ export async function addMissingProviders(agentDir: string, { providers, ...sour
   const path = modelsFile(agentDir);
   await inFileQueue(path, async () => {
     const own = (await readJsonRecord(path, 'Pi models.json')) ?? {};
-    await writePrivateJson(path, { ...withMissing(own, source), providers: withMissing(providersObject(own, path), providers) });
+    await writeJsonAtomic(path, { ...withMissing(own, source), providers: withMissing(providersObject(own, path), providers) });
   });
 }
 
@@ -103,7 +103,7 @@ export async function syncPiProjectTrust(cwd: string, agentDir: string): Promise
     if (decisions === undefined || !Object.values(decisions).every((value) => value === null || typeof value === 'boolean')) return;
     if (nearestPiTrustDecision(decisions, project) !== undefined) return;
     const entries = Object.entries({ ...decisions, [project]: true });
-    await writePrivateJson(path, Object.fromEntries(entries.toSorted(([a], [b]) => a.localeCompare(b))));
+    await writeJsonAtomic(path, Object.fromEntries(entries.toSorted(([a], [b]) => a.localeCompare(b))));
   });
 }
 

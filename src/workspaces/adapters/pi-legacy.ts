@@ -9,7 +9,7 @@ import { createGit } from '../git.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
 import { asText, type ForeignObject } from './agent-json.ts';
 import { writeProjectBinding } from './pi-binding.ts';
-import { addMissing, addMissingProviders, providersObject, readProjectRecord, resolvePiAgentDir } from './pi-home.ts';
+import { mergeJsonMissing, addMissingProviders, providersObject, readProjectRecord, resolvePiAgentDir } from './pi-home.ts';
 import { readPiProvider } from './pi-provider.ts';
 
 export const LEGACY_PI_AGENT_DIR = '.pi-agent';
@@ -25,15 +25,15 @@ export async function migrateLegacyPiAgentDir(cwd: string, env: NodeJS.ProcessEn
   const provider = await mergeLegacyModels(cwd, agentDir);
   const settings = (await readProjectRecord(cwd, join(LEGACY_PI_AGENT_DIR, 'settings.json'), 'Legacy Pi settings.json')) ?? {};
   const { defaultProvider: _provider, defaultModel: _model, defaultThinkingLevel: _level, shellPath, ...general } = settings;
-  await addMissing(join(agentDir, 'settings.json'), 'Pi settings.json', general);
+  await mergeJsonMissing(join(agentDir, 'settings.json'), 'Pi settings.json', general);
   for (const name of ['auth.json', 'trust.json']) {
     const source = await readProjectRecord(cwd, join(LEGACY_PI_AGENT_DIR, name), `Pi ${name}`);
-    if (source !== undefined) await addMissing(join(agentDir, name), `Pi ${name}`, source);
+    if (source !== undefined) await mergeJsonMissing(join(agentDir, name), `Pi ${name}`, source);
   }
   await mergeDirectoryMissing(legacy, agentDir, MERGED_FILES);
 
-  const cred = provider && readPiProvider(provider);
-  if (cred !== undefined) await writeProjectBinding({ cwd, cred, shellPath: asText(shellPath) });
+  const legacyProviderCred = provider && readPiProvider(provider);
+  if (legacyProviderCred !== undefined) await writeProjectBinding({ cwd, cred: legacyProviderCred, shellPath: asText(shellPath) });
   await rm(legacy, { recursive: true, force: true });
 }
 

@@ -2,7 +2,7 @@ import { asRecord, membersOf } from '@corvask/base/is-record.ts';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
 import type { AgentModels } from '../launch/native-models.ts';
 import type { ForeignObject } from './agent-json.ts';
-import { effortsOf, providerModel, readModels } from './model-rows.ts';
+import { effortsOf, providerModel, parseNativeModels } from './model-rows.ts';
 
 export const piModels: AgentModels = {
   createQuery: () => ({
@@ -17,7 +17,7 @@ export const piModels: AgentModels = {
 };
 
 export const readPiModels = (list: unknown): DiscoveredModel[] =>
-  readModels(list, (row) => {
+  parseNativeModels(list, (row) => {
     const { provider, contextWindow, maxTokens: maxOutputTokens, reasoning } = row;
     return providerModel({ row, provider, contextWindow, maxOutputTokens, reasoning, efforts: offeredLevels(row) });
   });

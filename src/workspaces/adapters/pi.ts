@@ -87,7 +87,7 @@ export function createPiAdapter({
     readsPrompt: true,
     composeHeadlessCommand: (_base, context) => [
       ...piCommandHead(context.env),
-      ...projectApproval(context.env),
+      ...piHeadlessApproveArgs(context.env),
       ...(context.sessionRuntime?.headlessArgs ?? []),
       ...resumeArgs(context, '--session-id'),
       '-p',
@@ -100,7 +100,7 @@ export function createPiAdapter({
       return [
         ...piCommandHead(childEnv),
         ...(sessionRuntime?.webArgs ?? []),
-        ...(approveProject ? ['--approve'] : projectApproval(childEnv)),
+        ...(approveProject ? ['--approve'] : piHeadlessApproveArgs(childEnv)),
         ...(appendSystemPrompt ? ['--append-system-prompt', appendSystemPrompt] : []),
         ...skills.flatMap((skill) => ['--skill', skill]),
         ...resumeArgs(context, '--session-id'),
@@ -153,7 +153,7 @@ function ownPiScript(env: NodeJS.ProcessEnv): string[] | undefined {
 const piCommandHead = (env: NodeJS.ProcessEnv): string[] => managedPiCommand(env) ?? ownPiScript(env) ?? ['pi'];
 
 /** A Pi of the user's own keeps to what the user decided about the project. */
-const projectApproval = (env: NodeJS.ProcessEnv): string[] =>
+const piHeadlessApproveArgs = (env: NodeJS.ProcessEnv): string[] =>
   managedPiCommand(env) !== undefined || runtimeProfileFromEnv(env).launcher === 'docker' ? ['--approve'] : [];
 
 /** Pi takes a prompt that begins with "-" for an option, one that begins with "@" for a file, and had no "--" for long. */

@@ -5,7 +5,7 @@ import { candidatesWithPrompt } from './candidates-with-prompt.ts';
 
 const POLL_INTERVAL_MS = 1500;
 /** How long a conversation that begins by itself is looked for. */
-const STARTUP_MS = 90_000;
+const POLL_MAX_MS = 90_000;
 /** How soon after a key press a conversation shows, if the key press has begun one. */
 const TYPING_MS = 10_000;
 /** Background runs and chats report the id of their conversation shortly after it begins. Until then it isn't given to a terminal. */
@@ -151,7 +151,7 @@ export class TranscriptWatcher {
     if ([...newConversations.values()].some((newConversation) => newConversation !== undefined)) return true;
     return watches.some(({ terminal, agentSessionId }) => {
       const mayChange = agentSessionId === undefined || adapter.readLiveSession !== undefined;
-      return now - terminal.startedAt < STARTUP_MS || (mayChange && isTypedInto(terminal, now));
+      return now - terminal.startedAt < POLL_MAX_MS || (mayChange && isTypedInto(terminal, now));
     });
   }
 

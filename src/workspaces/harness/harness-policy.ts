@@ -44,7 +44,7 @@ export const DEFAULT_NERITH_HARNESS_CONFIG: NerithHarnessConfig = { schemaVersio
 export type CliCommands = Readonly<Record<string, Readonly<Record<string, readonly string[]>>>>;
 
 /** Whether the agents may use a group of a program's commands. */
-export const isCliGroupEnabled = ({ cli }: NerithHarnessConfig, program: string, group: string): boolean =>
+export const cliGroupEnabled = ({ cli }: NerithHarnessConfig, program: string, group: string): boolean =>
   cli[program]?.enabled !== false && cli[program]?.groups?.[group] !== false;
 
 /** Throws for a policy that does not fit, or names commands that there are not. */

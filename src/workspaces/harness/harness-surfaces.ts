@@ -27,7 +27,7 @@ class HarnessSurfaceError extends CodedError<'workspace_not_found' | 'workspace_
   override name = 'HarnessSurfaceError';
 }
 
-interface Surface {
+interface HarnessSurfaceRuntime {
   workspaceId: string;
   capability: string;
   manifest: HarnessManifest;
@@ -47,11 +47,11 @@ interface Surface {
 }
 
 export interface HarnessSurfaceSnapshot extends Partial<
-  Pick<Surface, 'generation' | 'startedAt' | 'readyAt' | 'error'> & { manifestVersion: number; harnessVersion: string }
+  Pick<HarnessSurfaceRuntime, 'generation' | 'startedAt' | 'readyAt' | 'error'> & { manifestVersion: number; harnessVersion: string }
 > {
   workspaceId: string;
   capability: string;
-  phase: Surface['phase'];
+  phase: HarnessSurfaceRuntime['phase'];
   /** Only while it is ready. */
   routeHost?: string;
   logs: string;
@@ -80,7 +80,7 @@ export interface HarnessSurfaceOptions {
 export class HarnessSurfaceManager {
   readonly #options: HarnessSurfaceOptions;
   /** The last start of each. */
-  readonly #surfaces = new Map<string, Surface>();
+  readonly #surfaces = new Map<string, HarnessSurfaceRuntime>();
   #generation = 0;
   #disposed = false;
 
@@ -95,13 +95,13 @@ export class HarnessSurfaceManager {
 
   restart(workspaceId: string, capability: string): Promise<HarnessSurfaceSnapshot> {
     return this.#inTurn(workspaceId, capability, async () => {
-      await this.#stop(this.#surfaces.get(keyOf(workspaceId, capability)));
+      await this.#stopRuntime(this.#surfaces.get(keyOf(workspaceId, capability)));
       await this.#start(workspaceId, capability);
     });
   }
 
   stop(workspaceId: string, capability: string): Promise<HarnessSurfaceSnapshot> {
-    return this.#inTurn(workspaceId, capability, () => this.#stop(this.#surfaces.get(keyOf(workspaceId, capability))));
+    return this.#inTurn(workspaceId, capability, () => this.#stopRuntime(this.#surfaces.get(keyOf(workspaceId, capability))));
   }
 
   async stopWorkspace(id: string): Promise<void> {
@@ -111,7 +111,7 @@ export class HarnessSurfaceManager {
   /** Nothing starts any more. */
   async dispose(): Promise<void> {
     this.#disposed = true;
-    await Promise.all([...this.#surfaces.values()].map((surface) => this.#stop(surface)));
+    await Promise.all([...this.#surfaces.values()].map((surface) => this.#stopRuntime(surface)));
   }
 
   /** The names of the surfaces that a workspace brings along. */
@@ -159,7 +159,7 @@ export class HarnessSurfaceManager {
     return workspace;
   }
 
-  #surfacesOf(id: string): Surface[] {
+  #surfacesOf(id: string): HarnessSurfaceRuntime[] {
     return [...this.#surfaces.values()].filter(({ workspaceId }) => workspaceId === id);
   }
 
@@ -174,7 +174,7 @@ export class HarnessSurfaceManager {
     this.#refuseWhenDisposed();
     const earlier = this.#surfaces.get(keyOf(workspaceId, capability));
     if (earlier?.phase === 'starting' || earlier?.phase === 'ready') return;
-    await this.#stop(earlier);
+    await this.#stopRuntime(earlier);
     const { operationGuard } = this.#options;
     using lease = await operationGuard.acquireForStart(workspaceId, 'surface-start');
     if (lease === null) {
@@ -192,7 +192,7 @@ export class HarnessSurfaceManager {
     const ports = await freePorts(declared.ports);
     this.#refuseWhenDisposed();
     this.#generation += 1;
-    const surface: Surface = {
+    const surface: HarnessSurfaceRuntime = {
       workspaceId,
       capability,
       manifest,
@@ -212,14 +212,14 @@ export class HarnessSurfaceManager {
       this.#fail(surface, errorMessage(error));
       return;
     }
-    void this.#waitUntilReady(surface, declared.readinessPath);
+    void this.#waitForReady(surface, declared.readinessPath);
   }
 
   #refuseWhenDisposed(): void {
     if (this.#disposed) throw new Error('Harness surface manager is shutting down');
   }
 
-  #spawn(surface: Surface, { dir: cwd }: WorkspaceMeta, { command }: HarnessCapability, ports: Record<string, number>): void {
+  #spawn(surface: HarnessSurfaceRuntime, { dir: cwd }: WorkspaceMeta, { command }: HarnessCapability, ports: Record<string, number>): void {
     const { workspaceId, capability, generation, routeHost } = surface;
     const harnessVariables = {
       HARNESS_CAPABILITY: capability,
@@ -242,12 +242,12 @@ export class HarnessSurfaceManager {
       detached: process.platform !== 'win32', // so that its children are found after it has ended
     });
     if (child.pid !== undefined) surface.terminate = sessionProcessStop(child.pid, STOP_GRACE_MS);
-    const appendOutput = (text: string) => {
+    const appendLog = (text: string) => {
       surface.output = (surface.output + text).slice(-2 * LOG_CHARS);
     };
-    for (const stream of [child.stdout, child.stderr] as (Readable | undefined)[]) stream?.setEncoding('utf8').on('data', appendOutput);
+    for (const stream of [child.stdout, child.stderr] as (Readable | undefined)[]) stream?.setEncoding('utf8').on('data', appendLog);
     child.on('error', (error) => {
-      appendOutput(`${error.message}\n`);
+      appendLog(`${error.message}\n`);
       this.#fail(surface, `Could not start ${command[0]}`);
     });
     child.on('exit', (code, signal) => {
@@ -255,7 +255,7 @@ export class HarnessSurfaceManager {
     });
   }
 
-  async #waitUntilReady(surface: Surface, path: string): Promise<void> {
+  async #waitForReady(surface: HarnessSurfaceRuntime, path: string): Promise<void> {
     const { clock, log } = this.#options;
     const deadline = clock.elapsed() + READY_MS;
     const nextLimit = growingLimit(() => deadline - clock.elapsed());
@@ -280,29 +280,29 @@ export class HarnessSurfaceManager {
   }
 
   /** A function, since the phase may have changed during an `await`. */
-  #isStarting({ phase }: Surface): boolean {
+  #isStarting({ phase }: HarnessSurfaceRuntime): boolean {
     return phase === 'starting';
   }
 
   /** Also ends what the program has left running. A surface that is being stopped, or has ended, keeps its phase. */
-  #fail(surface: Surface, error: string): void {
+  #fail(surface: HarnessSurfaceRuntime, error: string): void {
     if (surface.phase !== 'starting' && surface.phase !== 'ready') return;
     surface.phase = 'failed';
     surface.error = error;
     this.#options.log.warn('harness_surface.failed', { ...logFields(surface), error });
-    void this.#endProcess(surface);
+    void this.#stopChildOnce(surface);
   }
 
-  async #stop(surface: Surface | undefined): Promise<void> {
+  async #stopRuntime(surface: HarnessSurfaceRuntime | undefined): Promise<void> {
     if (surface === undefined || surface.phase === 'stopped') return;
     surface.phase = 'stopping';
-    await this.#endProcess(surface);
+    await this.#stopChildOnce(surface);
     surface.phase = 'stopped';
     delete surface.error;
     this.#options.log.info('harness_surface.stopped', logFields(surface));
   }
 
-  async #endProcess(surface: Surface): Promise<void> {
+  async #stopChildOnce(surface: HarnessSurfaceRuntime): Promise<void> {
     await surface.terminate().catch((error: unknown) => {
       surface.output += `Brivora cleanup: ${errorMessage(error)}\n`;
     });
@@ -310,10 +310,10 @@ export class HarnessSurfaceManager {
 }
 
 const keyOf = (workspaceId: string, capability: string): string => `${workspaceId}/${capability}`;
-const logFields = ({ workspaceId, capability, generation }: Surface) => ({ workspaceId, capability, generation });
+const logFields = ({ workspaceId, capability, generation }: HarnessSurfaceRuntime) => ({ workspaceId, capability, generation });
 
 /** Whole lines, since a secret is recognised by the name before it; and without the ports, which only the route may know. */
-function redactedLogs({ output, ports }: Surface): string {
+function redactedLogs({ output, ports }: HarnessSurfaceRuntime): string {
   const text = output.length < 2 * LOG_CHARS ? output : output.slice(output.indexOf('\n') + 1);
   return redact(text)
     .replace(/(?<!\w)(?:127\.0\.0\.1|localhost):\d+(?!\w)|\[::1\]:\d+/gi, '[HARNESS_LOOPBACK]')

@@ -10,7 +10,7 @@ import { launchError } from './agent-launch.ts';
 import type { RunOutput } from './run-output.ts';
 import { supervise, type RunInterruption, type RunLimits } from './supervision.ts';
 
-const STOP_GRACE_MS = 5000;
+const KILL_GRACE_MS = 5000;
 /** How long the children of an agent that has ended may keep its output open. */
 const OUTPUT_GRACE_MS = 2000;
 
@@ -67,7 +67,7 @@ export async function runAgentProcess(
     cancelGrace = limits.clock.after(OUTPUT_GRACE_MS, () => setImmediate(closeOutput));
   });
   child.once('close', (exitCode, signal) => ended.resolve({ exitCode, signal }));
-  const stop = sessionProcessStop(pid, STOP_GRACE_MS);
+  const stop = sessionProcessStop(pid, KILL_GRACE_MS);
   try {
     return await supervise({ exited: exited.promise, ended: ended.promise, stop, announce: () => ready?.(pid) }, limits);
   } finally {

@@ -26,7 +26,7 @@ export interface RuntimeReadinessRow {
 }
 
 /** The row of an agent before its trial run. */
-export function untriedRow({ id, displayName }: CliAdapter, availability: AgentAvailability): RuntimeReadinessRow {
+export function initialRuntimeReadinessRow({ id, displayName }: CliAdapter, availability: AgentAvailability): RuntimeReadinessRow {
   const { installed, path, fingerprint = null } = availability;
   return {
     agent: id,
@@ -54,14 +54,14 @@ export function trialResult({ capabilities, displayName }: CliAdapter, run: Tria
   if (!killed && exitCode === 0 && assistantText?.trim()) {
     return { status: 'ready', ready: true, durationMs, message: `${displayName} replied to the readiness probe.` };
   }
-  const status = failureOf(run);
+  const status = classifyRuntimeReadinessFailure(run);
   const needsAccess = status === 'auth_required' || status === 'provider_required';
   const ownLogin = capabilities.aiProvider?.credentialSource === 'runtime-or-workspace';
   return {
     status,
     durationMs,
     repairTarget: !needsAccess ? 'retry' : ownLogin ? 'cli-login' : 'ai-provider',
-    message: [explainFailure(status, run), run.misfit?.advice].filter(Boolean).join(' '),
+    message: [summarizeRuntimeReadinessFailure(status, run), run.misfit?.advice].filter(Boolean).join(' '),
   };
 }
 
@@ -73,11 +73,11 @@ const providerErrors =
 export const tellsFailure = (words: string): boolean =>
   [loginErrors, providerErrors, /error|fatal|panic|\bsignal=sig/].some((failure) => failure.test(words.toLowerCase()));
 
-function failureOf(run: TrialRun): ReadinessFailure {
+function classifyRuntimeReadinessFailure(run: TrialRun): ReadinessFailure {
   if (run.killed) return 'timeout';
   // The words of a program that doesn't load, or that tells its options, are not about its login.
   if (run.misfit !== undefined) return run.misfit.problem === 'output' && run.exitCode === 0 ? 'output_unrecognized' : 'failed';
-  const error = lastError(run);
+  const error = latestStructuredRuntimeError(run);
   // Beside the error, a program's structured output names its settings, such as where its key comes from.
   const output = [error ?? run.stdoutTail, run.stderrTail].join('\n').toLowerCase();
   if (loginErrors.test(output)) return 'auth_required';
@@ -85,12 +85,12 @@ function failureOf(run: TrialRun): ReadinessFailure {
   return run.exitCode === 0 && error === undefined ? 'output_unrecognized' : 'failed';
 }
 
-function explainFailure(status: ReadinessFailure, run: TrialRun): string {
+function summarizeRuntimeReadinessFailure(status: ReadinessFailure, run: TrialRun): string {
   if (status === 'timeout') return 'The runtime did not finish the readiness probe before the timeout.';
   if (status === 'output_unrecognized') {
     return 'The runtime exited successfully, but Brivora could not read an assistant reply from its structured output.';
   }
-  const error = lastError(run);
+  const error = latestStructuredRuntimeError(run);
   const detail = redact(error ?? (run.stderrTail.trim() || run.stdoutTail))
     .trim()
     .replace(/\s+/g, ' ')
@@ -102,5 +102,5 @@ function explainFailure(status: ReadinessFailure, run: TrialRun): string {
   return `${sentence} ${detail}`.trim();
 }
 
-const lastError = ({ structured }: TrialRun): string | undefined =>
+const latestStructuredRuntimeError = ({ structured }: TrialRun): string | undefined =>
   structured.blocks.flatMap((block) => (block.type === 'error' ? block.message.trim() || [] : [])).at(-1);

@@ -57,20 +57,24 @@ function openReadiness(options: Partial<RuntimeReadinessOptions> = {}) {
     clock: manualClock(0),
     ...options,
   });
-  const status = (id = 'claude') => readiness.snapshot().agents[id]?.status;
+  const status = (id = 'claude') => readiness.snapshotRuntimeReadiness().agents[id]?.status;
   return { installed, trials, readiness, status };
 }
 
 test('agents are tried once for all who ask, and the outcome holds', async () => {
   const { readiness, trials, status } = openReadiness();
-  expect(readiness.snapshot()).toMatchObject({ agents: { claude: { status: 'unknown' } }, overallReady: false, checkedAt: null });
+  expect(readiness.snapshotRuntimeReadiness()).toMatchObject({
+    agents: { claude: { status: 'unknown' } },
+    overallReady: false,
+    checkedAt: null,
+  });
   const all = readiness.probe();
   const one = readiness.probe('claude');
   expect([all.agents, one.agents, readiness.probe('nobody').agents]).toEqual([['claude', 'pi'], ['claude'], []]);
   expect([status(), status('pi'), trials.length]).toEqual(['checking', 'not_installed', 1]);
   trials[0]?.resolve({ run, fromVault: true });
   await Promise.all([all.done, one.done]);
-  expect(readiness.snapshot()).toEqual({
+  expect(readiness.snapshotRuntimeReadiness()).toEqual({
     agents: {
       claude: {
         agent: 'claude',
@@ -103,7 +107,7 @@ test('what was installed anew is untried, whatever an old trial says', async () 
   expect(status()).toBe('checking');
   trials[1]?.reject(new Error('Process did not start'));
   await next.done;
-  expect(readiness.snapshot().agents['claude']).toMatchObject({
+  expect(readiness.snapshotRuntimeReadiness().agents['claude']).toMatchObject({
     status: 'failed',
     source: 'global-login',
     message: 'The runtime readiness probe failed. Process did not start',

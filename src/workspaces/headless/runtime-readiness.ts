@@ -2,7 +2,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { AgentAvailability } from '../launch/agent-detection.ts';
-import { untriedRow, trialResult, type RuntimeReadinessRow, type TrialRun } from './readiness-row.ts';
+import { initialRuntimeReadinessRow, trialResult, type RuntimeReadinessRow, type TrialRun } from './readiness-row.ts';
 import { parseHeadlessOutputText } from './structured-output.ts';
 
 /** A trial run asks this, and has so much time for its answer. */
@@ -45,7 +45,7 @@ export class RuntimeReadiness {
     this.#clock = options.clock ?? systemClock;
   }
 
-  snapshot(): RuntimeReadinessSnapshot {
+  snapshotRuntimeReadiness(): RuntimeReadinessSnapshot {
     const rows = this.#options.adapters().map((adapter) => this.#detect(adapter).row);
     const checked = rows.flatMap(({ checkedAt }) => checkedAt ?? []).toSorted();
     return {
@@ -58,27 +58,29 @@ export class RuntimeReadiness {
   /** Tries one agent or all. They count as being checked at once; `done` settles when all have been tried, and never rejects. */
   probe(agent?: string): { agents: string[]; done: Promise<void> } {
     const adapters = this.#options.adapters().filter(({ id }) => agent === undefined || id === agent);
-    const trials = adapters.map((adapter) => this.#tryOnce(adapter));
+    const trials = adapters.map((adapter) => this.#shareRuntimeReadinessProbe(adapter));
     return { agents: adapters.map(({ id }) => id), done: Promise.all(trials).then(() => undefined) };
   }
 
   #detect(adapter: CliAdapter): Installation {
-    const untried = untriedRow(adapter, this.#options.detect(adapter));
+    const untried = initialRuntimeReadinessRow(adapter, this.#options.detect(adapter));
     const latest = this.#installations.get(adapter.id);
-    if (latest !== undefined && installationOf(latest.untried) === installationOf(untried)) return latest;
+    if (latest !== undefined && runtimeReadinessProbeIdentity(latest.untried) === runtimeReadinessProbeIdentity(untried)) return latest;
     const installation = { untried, row: untried };
     this.#installations.set(adapter.id, installation);
     return installation;
   }
 
   /** Calls during a trial run share its result, unless the agent was installed anew meanwhile. */
-  #tryOnce(adapter: CliAdapter): Promise<void> {
+  #shareRuntimeReadinessProbe(adapter: CliAdapter): Promise<void> {
     const installation = this.#detect(adapter);
-    installation.trial ??= this.#runTrial(adapter, installation).finally(() => (installation.trial = undefined));
+    installation.trial ??= this.#executeSingleAgentRuntimeReadinessProbe(adapter, installation).finally(
+      () => (installation.trial = undefined),
+    );
     return installation.trial;
   }
 
-  async #runTrial(adapter: CliAdapter, installation: Installation): Promise<void> {
+  async #executeSingleAgentRuntimeReadinessProbe(adapter: CliAdapter, installation: Installation): Promise<void> {
     const { installed, binPath } = installation.untried;
     const publish = (changes: Partial<RuntimeReadinessRow>) => {
       installation.row = { ...installation.untried, ...changes };
@@ -101,7 +103,7 @@ export class RuntimeReadiness {
   }
 }
 
-const installationOf = ({ installed, binPath, fingerprint }: RuntimeReadinessRow): string =>
+const runtimeReadinessProbeIdentity = ({ installed, binPath, fingerprint }: RuntimeReadinessRow): string =>
   JSON.stringify([installed, binPath, fingerprint]);
 
 function sourceOf({ id, capabilities }: CliAdapter, path: string | null): RuntimeReadinessRow['source'] {

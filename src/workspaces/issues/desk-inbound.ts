@@ -71,7 +71,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
   /** Why no agent can get a connector's messages, and whether the owner was told so. */
   const refusals = new Map<string, { reason: string; isOwnerInformed: boolean }>();
 
-  const isBusy = (desk: LiveDesk): boolean => {
+  const deskGenerating = (desk: LiveDesk): boolean => {
     const issue = { workspaceId: desk.wsId, issueId: desk.issue.id };
     const [status, limit] = ['running', 1] as const;
     const running = [{ issue }, { inquiry: { kind: 'issue', ...issue } }] as const;
@@ -93,16 +93,16 @@ export function startDeskInbound(options: DeskInboundOptions) {
   }
 
   /** Writes new messages of a connector into the Issue of its desk. Tells which are dealt with, and which its agent is asked next. */
-  async function planOwnerMessages(connectorId: string, messages: readonly QueuedOwnerMessage[]): Promise<MessagePlan> {
+  async function ingestConnectorOwnerMessages(connectorId: string, messages: readonly QueuedOwnerMessage[]): Promise<MessagePlan> {
     if (!builtinConnectorHasCapability(connectorId, 'desk')) {
       log.warn('desk_inbound.dropped', { connectorId, reason: 'unsupported_connector', count: messages.length });
       return { done: messages };
     }
     const last = lastDesks.get(connectorId);
-    if (last !== undefined && isBusy(last) && (await isLive(last))) return { done: [] }; // without reading all the other desks
+    if (last !== undefined && deskGenerating(last) && (await isLive(last))) return { done: [] }; // without reading all the other desks
     const desk = await findLiveDesk(connectorId);
     if (desk === undefined) throw new Error((await connectorDeskTrouble(registry.list(), connectorId)) ?? NO_DESK);
-    if (isBusy(desk)) return { done: [] };
+    if (deskGenerating(desk)) return { done: [] };
     lastDesks.set(connectorId, desk);
 
     const thread = await readIssueComments(desk.dir, desk.issue.id);
@@ -242,7 +242,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
       const open = messages.filter(({ queueId }) => !questions.has(queueId));
       done.push(...idsOf(settled));
       if (open.length === 0) continue;
-      const plan = await planOwnerMessages(connectorId, open).then(
+      const plan = await ingestConnectorOwnerMessages(connectorId, open).then(
         (result) => {
           refusals.delete(connectorId);
           return result;

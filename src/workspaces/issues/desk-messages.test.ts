@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { manualAgents } from '#test/manual-agents.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
-import { deskCommentMessage, addDeskRunComment } from './desk-messages.ts';
+import { projectDeskComment, addDeskRunComment } from './desk-messages.ts';
 import { readIssueComments } from './issue-comments.ts';
 import type { IssueRecord } from './issue-document.ts';
 
@@ -19,7 +19,7 @@ const runOf = (issueId: string, status = 'running', kind = 'issue-run') =>
   }) as HeadlessTaskRecord;
 const own = { adapterId: 'feishu', conversationId: 'run-1', workspaceId: 'lab', source: 'automation' };
 
-test.for<[who: string, given: Partial<Parameters<typeof deskCommentMessage>[0]>, expected: object | undefined]>([
+test.for<[who: string, given: Partial<Parameters<typeof projectDeskComment>[0]>, expected: object | undefined]>([
   ['the owner', {}, { id: 'desk-c1', adapterId: 'telegram', conversationId: 'c1', phase: 'final', source: 'conversation', text: 'Hello.' }],
   ['an answer', { comment: { ...comment, replyTo: 'c0' } }, { conversationId: 'c0' }],
   ['the chat itself', { comment: { ...comment, via: 'telegram' } }, undefined],
@@ -33,7 +33,7 @@ test.for<[who: string, given: Partial<Parameters<typeof deskCommentMessage>[0]>,
   ],
   ['a run that answers somebody else', { run: runOf('chat', 'running', 'caller') }, { conversationId: 'c1', source: 'conversation' }],
 ])('the chat hears of a comment by %s', ([, given, expected]) => {
-  const message = deskCommentMessage({ workspaceId: 'desk', issue, comment, ...given });
+  const message = projectDeskComment({ workspaceId: 'desk', issue, comment, ...given });
   if (expected === undefined) expect(message).toBeUndefined();
   else expect(message).toMatchObject(expected);
 });

@@ -11,7 +11,7 @@ import { chatOf, type IssueRecord } from './issue-document.ts';
 import { readStoredIssue } from './issue-file.ts';
 
 /** The message that shows a comment in the chat; undefined where there is no chat, or where the comment came from it. */
-export function deskCommentMessage({
+export function projectDeskComment({
   workspaceId,
   issue,
   comment,

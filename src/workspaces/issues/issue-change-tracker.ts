@@ -88,7 +88,7 @@ export class IssueChangeTracker {
 
   /** Takes in the Issues of a workspace as they were just read; what changed since is recorded as the origin's. */
   async observeWorkspace(observation: WorkspaceObservation): Promise<void> {
-    const hasChanged = await this.#queue.run(() => this.#observe(observation));
+    const hasChanged = await this.#queue.run(() => this.#observeNow(observation));
     if (hasChanged) await this.#file.save(); // one write for all workspaces that are seen at once
   }
 
@@ -121,7 +121,7 @@ export class IssueChangeTracker {
   }
 
   /** Gives whether anything is to be written. */
-  async #observe(observation: WorkspaceObservation): Promise<boolean> {
+  async #observeNow(observation: WorkspaceObservation): Promise<boolean> {
     const { workspaceId, issues, invalid = [], origin } = observation;
     const at = this.#options.clock.now();
     const previousRows = this.#snapshots.get(workspaceId);
@@ -185,8 +185,11 @@ async function readRows(path: string, log: Pick<StructuredLogger, 'tellOwner'>):
   return new Map(
     Object.entries(workspaces)
       .filter(([, rows]) => isRecord(rows))
-      .map(([id, rows]) => [id, new Map(Object.entries(rows as object).flatMap(([issueId, row]) => (isRow(row) ? [[issueId, row]] : [])))]),
+      .map(([id, rows]) => [
+        id,
+        new Map(Object.entries(rows as object).flatMap(([issueId, row]) => (validSnapshot(row) ? [[issueId, row]] : []))),
+      ]),
   );
 }
 
-const isRow = (row: unknown): row is IssueAuditSnapshot => rowSchema.safeParse(row).success;
+const validSnapshot = (row: unknown): row is IssueAuditSnapshot => rowSchema.safeParse(row).success;

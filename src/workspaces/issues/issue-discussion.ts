@@ -11,7 +11,7 @@ import type { ConversationSource } from '../dispatch-communication.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { dispatchIssueCommentReply, type IssueCommentReplyDispatch } from './comment-reply.ts';
-import { deskCommentMessage } from './desk-messages.ts';
+import { projectDeskComment } from './desk-messages.ts';
 import { appendIssueComment, updateIssueCommentDelivery } from './issue-comments.ts';
 import type { IssueComment, IssueCommentDelivery } from './issue-thread.ts';
 import type { IssueRecord } from './issue-document.ts';
@@ -87,7 +87,7 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
   }
 
   async function showInChat({ workspace, run }: CommentPost, issue: IssueRecord, comment: IssueComment): Promise<void> {
-    const message = deskCommentMessage({ workspaceId: workspace.id, issue, comment, run });
+    const message = projectDeskComment({ workspaceId: workspace.id, issue, comment, run });
     if (message !== undefined) await connector.sendOwnerMessage(message);
   }
 

@@ -35,7 +35,7 @@ export interface AgentCredentialReadiness {
 export const readWorkspaceConfig = async (adapter: CliAdapter, directory: string): Promise<WorkspaceAiCred | undefined> =>
   adapter.readAiConfig?.(directory).catch(() => undefined);
 
-const isWholeAccess = (access: WorkspaceAiCred | undefined): access is WorkspaceAiCred =>
+const hasInjectableProviderBinding = (access: WorkspaceAiCred | undefined): access is WorkspaceAiCred =>
   Boolean(access?.apiKey?.trim() && access.model?.trim());
 
 /** The credentials that the system can start an agent with, and what each comes to for it. */
@@ -46,7 +46,7 @@ export const injectableCredentials = (
 ): [slug: string, credential: Credential, access: WorkspaceAiCred][] =>
   compatibleCredentials(credentials, adapter).flatMap(([slug, credential]) => {
     const access = credentialToWorkspaceAiCred(credential, adapter, { model: resolveInjectionModel(credential) }, { slug, home });
-    return isWholeAccess(access) ? [[slug, credential, access]] : [];
+    return hasInjectableProviderBinding(access) ? [[slug, credential, access]] : [];
   });
 
 export async function getAgentCredentialReadiness(inputs: {
@@ -84,7 +84,7 @@ export async function getAgentCredentialReadiness(inputs: {
     compatibleCredentialSlugs: compatibleCredentials(credentials, adapter).map(([slug]) => slug),
     injectableCredentialSlugs: injectable,
   };
-  if (!requiresCredential || isWholeAccess(config)) {
+  if (!requiresCredential || hasInjectableProviderBinding(config)) {
     return { ...details, ready: true, source: 'workspace-config', hasUsableWorkspaceConfig: true };
   }
   if (injectable.length > 0) return { ...details, ready: true, source: 'launcher-vault', hasUsableWorkspaceConfig: false };

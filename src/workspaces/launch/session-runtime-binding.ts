@@ -91,7 +91,7 @@ export async function createSessionRuntimeBinding({
       'Native runtime authentication cannot be combined with a vault credential',
     );
   }
-  const ai = await projectVaultCredential(adapter, home, credentialSlug, { model, reasoningEffort });
+  const ai = await resolveVault(adapter, home, credentialSlug, { model, reasoningEffort });
   return {
     binding: {
       version: 1,
@@ -123,7 +123,7 @@ export async function resolveSessionRuntimeBinding({
   if (credential.source === 'native') return withNativeLogin(binding);
   if (credential.source === 'vault') {
     const { credentialSlug, wireShape } = credential;
-    return { binding, ai: await projectVaultCredential(adapter, home, credentialSlug, { wireShape, model, reasoningEffort }) };
+    return { binding, ai: await resolveVault(adapter, home, credentialSlug, { wireShape, model, reasoningEffort }) };
   }
   const provider = await adapter.readAiConfig?.(cwd).catch(() => undefined);
   if (provider === undefined) {
@@ -186,7 +186,7 @@ function withNativeLogin(binding: SessionRuntimeBinding): ResolvedSessionRuntime
   return { binding, ai: model || reasoningEffort ? { model: model ?? null, reasoningEffort } : null };
 }
 
-async function projectVaultCredential(
+async function resolveVault(
   adapter: CliAdapter,
   home: string,
   slug: string,

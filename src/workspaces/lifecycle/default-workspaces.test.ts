@@ -79,12 +79,12 @@ test('a new owner gets all three, and what fails is tried again', async () => {
   await using its = await desks();
   its.refused.set('verdane-v2', { ok: false, code: 'bootstrap_failed', message: 'no network' });
   const told: unknown[] = [];
-  expect(await its.project.read()).toEqual({ schemaVersion: 1, pending: [], errors: {}, phase: 'idle' });
-  const first = its.project.prepare((...progress) => told.push(progress));
-  expect((await its.project.read()).phase).toBe('preparing');
+  expect(await its.project.readProjectWorkspaceSetup()).toEqual({ schemaVersion: 1, pending: [], errors: {}, phase: 'idle' });
+  const first = its.project.prepareProjectWorkspaces((...progress) => told.push(progress));
+  expect((await its.project.readProjectWorkspaceSetup()).phase).toBe('preparing');
   await first;
   expect(told).toEqual([['chat'], ['verdane'], ['verdane', 'no network'], ['auto-prediction']]);
-  expect(await its.project.read()).toEqual({
+  expect(await its.project.readProjectWorkspaceSetup()).toEqual({
     schemaVersion: 1,
     pending: ['verdane'],
     errors: { verdane: 'no network' },
@@ -93,8 +93,8 @@ test('a new owner gets all three, and what fails is tried again', async () => {
   expect((await stat(its.home.path('workspace-setup.json'))).mode & 0o777).toBe(0o600);
 
   its.refused.clear();
-  await Promise.all([its.project.prepare(), its.project.prepare()]);
-  expect(await its.project.read()).toEqual({ schemaVersion: 1, pending: [], errors: {}, phase: 'complete' });
+  await Promise.all([its.project.prepareProjectWorkspaces(), its.project.prepareProjectWorkspaces()]);
+  expect(await its.project.readProjectWorkspaceSetup()).toEqual({ schemaVersion: 1, pending: [], errors: {}, phase: 'complete' });
   expect(new Set(its.registry.list().map(({ template }) => template))).toEqual(new Set(['auto-prediction', 'chat', 'verdane-v2']));
   const { quickChat, verdane } = await readPreferences(its.preferences);
   expect([
@@ -109,8 +109,8 @@ test('a workspace that the owner has sent away stays away', async () => {
   await rememberVerdaneDefaultWorkspace('desk', its.preferences); // of another kind
   await its.catalog.markDeparted('desk');
   await writeFile(its.home.path('workspace-setup.json'), '{"schemaVersion":1,"pending":["chat"],"errors":{"chat":"x"}}');
-  await its.project.prepare();
-  expect(await its.project.read()).toMatchObject({ pending: [], errors: {} });
+  await its.project.prepareProjectWorkspaces();
+  expect(await its.project.readProjectWorkspaceSetup()).toMatchObject({ pending: [], errors: {} });
   expect(new Set(its.registry.list().map(({ template }) => template))).toEqual(new Set(['auto-prediction', 'verdane-v2']));
   expect((await readPreferences(its.preferences)).verdane.defaultWorkspaceId).toBe('old');
 });
@@ -118,8 +118,8 @@ test('a workspace that the owner has sent away stays away', async () => {
 test('a setup file that cannot be used is left alone', async () => {
   await using its = await desks();
   await writeFile(its.home.path('workspace-setup.json'), '{"schemaVersion":2}');
-  await expect(its.project.prepare()).rejects.toThrow('cannot be used');
-  await expect(its.project.read()).rejects.toThrow('cannot be used');
+  await expect(its.project.prepareProjectWorkspaces()).rejects.toThrow('cannot be used');
+  await expect(its.project.readProjectWorkspaceSetup()).rejects.toThrow('cannot be used');
   expect(await readFile(its.home.path('workspace-setup.json'), 'utf8')).toBe('{"schemaVersion":2}');
   expect(its.registry.list()).toEqual([]);
 });

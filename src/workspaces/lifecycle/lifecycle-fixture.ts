@@ -8,7 +8,7 @@ import { createGit } from '../git.ts';
 import { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { SessionRegistry } from '../session-registry.ts';
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
-import { dossierPlaces, SessionDossiers } from '../sessions/session-dossiers.ts';
+import { dossierPlaces, WorkspaceSessionRuntimeStore } from '../sessions/session-dossiers.ts';
 import { createWorkspaceAbsorb } from '../upgrades/workspace-absorb.ts';
 import { WorkspaceOperationGuard } from './operation-guard.ts';
 import { openWorkspaceLists } from './workspace-lists.ts';
@@ -22,7 +22,7 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
   const sessionRegistry = await SessionRegistry.load(join(launcherRoot, 'state'), log);
   const { registry, catalog } = await openWorkspaceLists({ launcherRoot, hasSessions: (id) => sessionRegistry.count(id) > 0, log });
   const headlessTasks = await HeadlessTaskRegistry.load(join(launcherRoot, 'state/headless-tasks.json'), log);
-  const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot, registry, catalog }));
+  const dossiers = new WorkspaceSessionRuntimeStore(dossierPlaces({ launcherRoot, registry, catalog }));
   const resumeRegistry = await ResumeRegistry.load({ path: join(launcherRoot, 'state/resume-identities.json'), dossiers, log });
   const git = createGit({ env: { PATH: process.env['PATH'], HOME: root } });
   const guard = new WorkspaceOperationGuard();

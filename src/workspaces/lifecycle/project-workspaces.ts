@@ -72,9 +72,9 @@ export function createProjectWorkspaces({ home, catalog, resolvers }: ProjectWor
   }
 
   return {
-    read: async (): Promise<ProjectWorkspaceSetup> => ({ ...(await readSetup()), phase }),
+    readProjectWorkspaceSetup: async (): Promise<ProjectWorkspaceSetup> => ({ ...(await readSetup()), phase }),
     /** Runs after an earlier call has ended. The failure of one kind is reported and stored; only an unusable setup file throws. */
-    async prepare(onProgress: (kind: DefaultWorkspaceKind, error?: string) => void = () => undefined): Promise<void> {
+    async prepareProjectWorkspaces(onProgress: (kind: DefaultWorkspaceKind, error?: string) => void = () => undefined): Promise<void> {
       phase = 'preparing';
       latest += 1;
       const ownRun = latest;

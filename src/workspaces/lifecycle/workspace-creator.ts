@@ -45,8 +45,8 @@ export interface WorkspaceCreatorOptions {
   appHome: string;
   env: NodeJS.ProcessEnv;
   /** Of the workspace service's configuration. */
-  bootstrap: { templateDir: string; launcherRepoRoot: string; bootstrapTimeoutMs: number };
-  templates: Pick<TemplateRegistry, 'get'>;
+  bootstrapEnv: { templateDir: string; launcherRepoRoot: string; bootstrapTimeoutMs: number };
+  templateRegistry: Pick<TemplateRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'get' | 'list'>;
   registry: Pick<WorkspaceRegistry, 'hasTag'>;
   catalog: Pick<WorkspaceCatalog, 'hasId' | 'recordCreated'>;
@@ -62,7 +62,7 @@ export type WorkspaceCreator = ReturnType<typeof createWorkspaceCreator>;
 
 /** Makes workspaces. One that cannot be finished leaves nothing behind but what the log says. */
 export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
-  const { templates, adapters, registry, catalog } = options;
+  const { templateRegistry, adapters, registry, catalog } = options;
   const root = workspacesRoot(options.launcherRoot);
   /** Includes the ids of workspaces that could not be finished: an agent may have noted their directory. */
   const usedIds = new Set<string>();
@@ -72,7 +72,7 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
   async function create({ tag, template: name, sourceVersion }: WorkspaceRequest): Promise<WorkspaceCreateResult> {
     if (!TAG_RE.test(tag)) return refusal('invalid_tag', `tag must match ${TAG_RE.source}`);
     if (registry.hasTag(tag)) return refusal('tag_in_use', `tag in use: ${tag}`);
-    const template = templates.get(name);
+    const template = templateRegistry.get(name);
     if (template === undefined) return refusal('unknown_template', `unknown template: ${name}`);
     const { source } = template;
     const version = sourceVersion ?? source?.defaultVersion;
@@ -118,7 +118,7 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
       if (!isWhole) await cleanupIncompleteWorkspace(dir, options.log.child({ id, dir }));
       // Its script may have outlived the process and write on: then the next start clears that away.
       const { mtimeMs } = await stat(join(marks, id));
-      if (isWhole || Date.now() - mtimeMs > options.bootstrap.bootstrapTimeoutMs) await rm(join(marks, id));
+      if (isWhole || Date.now() - mtimeMs > options.bootstrapEnv.bootstrapTimeoutMs) await rm(join(marks, id));
     }
   }
 
@@ -137,7 +137,7 @@ interface BuildOptions extends WorkspaceCreatorOptions {
 /** Makes the files of a workspace, and registers it once they are complete. */
 async function buildWorkspace({ id, tag, dir, template, agents, sourceEnv, log, ...options }: BuildOptions): Promise<WorkspaceMeta> {
   const { catalog, git, home, appHome, adapters, initializeStickers } = options;
-  const { templateDir, launcherRepoRoot, bootstrapTimeoutMs } = options.bootstrap;
+  const { templateDir, launcherRepoRoot, bootstrapTimeoutMs } = options.bootstrapEnv;
   const step = async (level: 'warn' | 'error', event: string, failure: string, work: Promise<unknown>) => {
     try {
       await work;

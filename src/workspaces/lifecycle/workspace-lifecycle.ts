@@ -107,7 +107,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
   }
 
   /** Why the first impossible pair of Sessions is refused. */
-  function successorProblem({ id, successors = {} }: OffboardRequest): string | undefined {
+  function validateSuccessors({ id, successors = {} }: OffboardRequest): string | undefined {
     for (const [retiring, successor] of Object.entries(successors)) {
       if (resumeRegistry.get(retiring)?.wsId !== id) return `retiring Session does not belong to this workspace: ${retiring}`;
       if (retiring === successor) return `a Session cannot succeed itself: ${retiring}`;
@@ -140,7 +140,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     if (registered === undefined) return refusal('not_found', 'workspace is not active');
     const assessment = await assess(registered);
     if (!assessment.canOffboard) return refusal('blocked', assessment.blockers.join('; '), assessment);
-    const problem = successorProblem(request);
+    const problem = validateSuccessors(request);
     if (problem !== undefined) return refusal('conflict', problem, assessment);
     const { active, departed } = workspacePlaces(launcherRoot, id);
     if (isPathTaken(departed)) return refusal('conflict', `departed directory already exists: ${departed}`, assessment);

@@ -59,8 +59,8 @@ export function changeOfficeDay(day: OfficeDay, command: OfficeDayCommand, chang
 
 /** Adds a shift of the proposed duties that no shift of the day has had. */
 function withNextShift(day: OfficeDay, proposed: string[], { revision, at }: Change): OfficeDay | 'no-change' {
-  const slots = proposed.filter((id) => !day.seenDutyIds.includes(id));
-  if (slots.length === 0) return 'no-change';
-  const shift = { id: revision, openedAt: at, slots, order: slots, cleared: false };
-  return { ...day, shift, seenDutyIds: [...day.seenDutyIds, ...slots], updatedAt: at };
+  const unseenDutyIds = proposed.filter((id) => !day.seenDutyIds.includes(id));
+  if (unseenDutyIds.length === 0) return 'no-change';
+  const shift = { id: revision, openedAt: at, slots: unseenDutyIds, order: unseenDutyIds, cleared: false };
+  return { ...day, shift, seenDutyIds: [...day.seenDutyIds, ...unseenDutyIds], updatedAt: at };
 }

@@ -3,9 +3,9 @@ import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { isValidScheduleTimezone } from '#src/core/schedule.ts';
 
-const SHIFT_LIMIT = 4;
-const RECEIPT_LIMIT = 256;
-const SEEN_DUTY_LIMIT = 1024;
+const OFFICE_DAY_SHIFT_LIMIT = 4;
+const OFFICE_DAY_RECEIPT_LIMIT = 256;
+const OFFICE_DAY_SEEN_DUTY_LIMIT = 1024;
 
 /** Epoch milliseconds. */
 const timestamp = z.int().min(0);
@@ -21,16 +21,17 @@ const dutyId = textWithoutOuterBlanks(65_536);
 const evidence = textWithoutOuterBlanks(8192);
 const dayKey = z.string().regex(/^\d{4}-\d\d-\d\d$/);
 const isUnique = (values: readonly string[]): boolean => new Set(values).size === values.length;
-const duties = (least = 0) => z.array(dutyId).min(least).max(SHIFT_LIMIT).refine(isUnique, 'duty ids must be unique');
+const uniqueDutyListSchema = (least = 0) =>
+  z.array(dutyId).min(least).max(OFFICE_DAY_SHIFT_LIMIT).refine(isUnique, 'duty ids must be unique');
 
-const shiftSchema = z
+const officeDayShiftSchema = z
   .strictObject({
     /** The revision that opened it. */
     id: shiftId,
     openedAt: timestamp,
-    slots: duties(),
+    slots: uniqueDutyListSchema(),
     /** Those of the slots that are pending, the next one first. */
-    order: duties(),
+    order: uniqueDutyListSchema(),
     cleared: z.boolean(),
   })
   .superRefine(({ slots, order }, context) => {
@@ -42,20 +43,20 @@ const shiftSchema = z
     'a cleared shift must have admitted slots and no pending order',
   );
 
-const receiptSchema = z.strictObject({ subjectKey: evidence, fingerprint: evidence, reviewedAt: timestamp });
+const officeDayEvidenceReceiptSchema = z.strictObject({ subjectKey: evidence, fingerprint: evidence, reviewedAt: timestamp });
 
-const daySchema = z
+const officeDayRecordSchema = z
   .strictObject({
     dayKey,
     timeZone: textWithoutOuterBlanks(256).refine(isValidScheduleTimezone, 'unknown time zone'),
     openedAt: timestamp,
     updatedAt: timestamp,
-    shift: shiftSchema,
+    shift: officeDayShiftSchema,
     /** Every duty that was in a shift of this day. None gets into a second one. */
-    seenDutyIds: z.array(dutyId).max(SEEN_DUTY_LIMIT).refine(isUnique, 'seen duty ids must be unique'),
+    seenDutyIds: z.array(dutyId).max(OFFICE_DAY_SEEN_DUTY_LIMIT).refine(isUnique, 'seen duty ids must be unique'),
     evidenceReceipts: z
-      .array(receiptSchema)
-      .max(RECEIPT_LIMIT)
+      .array(officeDayEvidenceReceiptSchema)
+      .max(OFFICE_DAY_RECEIPT_LIMIT)
       .refine(
         (receipts) => isUnique(receipts.map(({ subjectKey, fingerprint }) => JSON.stringify([subjectKey, fingerprint]))),
         'duplicate exact evidence receipt',
@@ -66,13 +67,13 @@ const daySchema = z
     ({ shift, seenDutyIds }) => shift.slots.every((id) => seenDutyIds.includes(id)),
     'active shift contains a duty absent from the day admission ledger',
   );
-export type OfficeDay = z.infer<typeof daySchema>;
+export type OfficeDay = z.infer<typeof officeDayRecordSchema>;
 
 export const officeDayFileSchema = z
-  .strictObject({ version: z.literal(1), revision, day: daySchema })
+  .strictObject({ version: z.literal(1), revision, day: officeDayRecordSchema })
   .refine((file) => file.revision >= file.day.shift.id, 'revision must not precede the active shift id');
 
-export const openOfficeDaySchema = z.strictObject({ dayKey, slots: duties() });
+export const openOfficeDayCommandSchema = z.strictObject({ dayKey, slots: uniqueDutyListSchema() });
 
 export const officeDayCommandSchema = z.discriminatedUnion('type', [
   z.strictObject({
@@ -80,16 +81,16 @@ export const officeDayCommandSchema = z.discriminatedUnion('type', [
     dayKey,
     shiftId,
     /** The duties of the shift that the page still shows. */
-    presentSlotIds: duties(),
+    presentSlotIds: uniqueDutyListSchema(),
     /** For a new shift, if this one is over. */
-    proposedSlots: duties(),
+    proposedSlots: uniqueDutyListSchema(),
     unresolvedCount: revision,
   }),
   z.strictObject({ type: z.literal('defer-duty'), dayKey, shiftId, dutyId }),
-  z.strictObject({ type: z.literal('start-next-shift'), dayKey, shiftId, slots: duties(1) }),
+  z.strictObject({ type: z.literal('start-next-shift'), dayKey, shiftId, slots: uniqueDutyListSchema(1) }),
   z
     .strictObject({ type: z.literal('review-evidence'), dayKey, shiftId, dutyId, subjectKey: evidence, fingerprint: evidence })
-    .refine(isDutyOfEvidence, 'review evidence identity does not match its exact cadence duty key'),
+    .refine(matchesCanonicalCadenceDuty, 'review evidence identity does not match its exact cadence duty key'),
   z.strictObject({ type: z.literal('forget-evidence'), dayKey, subjectKey: evidence }),
 ]);
 export type OfficeDayCommand = z.infer<typeof officeDayCommandSchema>;
@@ -103,7 +104,15 @@ const cadenceDutySchema = z.tuple([
 ]);
 
 /** The id of such a duty is the compact JSON text of what it is made of. */
-function isDutyOfEvidence({ dutyId: id, subjectKey, fingerprint }: { dutyId: string; subjectKey: string; fingerprint: string }): boolean {
+function matchesCanonicalCadenceDuty({
+  dutyId: id,
+  subjectKey,
+  fingerprint,
+}: {
+  dutyId: string;
+  subjectKey: string;
+  fingerprint: string;
+}): boolean {
   const { data } = cadenceDutySchema.safeParse(jsonValue(id));
   return data !== undefined && data[3] === subjectKey && data[4] === fingerprint && JSON.stringify(data) === id;
 }

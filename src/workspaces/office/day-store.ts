@@ -7,7 +7,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import { foreignChangeListener, readStored } from '#src/core/stored-file.ts';
 import { nextCronFire, resolveScheduleTimezone } from '#src/core/schedule.ts';
 import { changeOfficeDay, newOfficeDay, type OfficeDayRefusal } from './day-changes.ts';
-import { officeDayCommandSchema, officeDayFileSchema, openOfficeDaySchema, type OfficeDay } from './day-record.ts';
+import { officeDayCommandSchema, officeDayFileSchema, openOfficeDayCommandSchema, type OfficeDay } from './day-record.ts';
 
 export interface OfficeDayStoreOptions {
   home: string;
@@ -58,7 +58,7 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
 
     /** Begins today's day with its first shift. A malformed request, and a day that is full, throw a `ZodError`, here and below. */
     async open(request: unknown) {
-      const { dayKey, slots } = openOfficeDaySchema.parse(request);
+      const { dayKey, slots } = openOfficeDayCommandSchema.parse(request);
       return applyChange(dayKey, (day, calendar, revision) =>
         day === null ? newOfficeDay(calendar, slots, { revision, at: calendar.serverNow }) : 'no-change',
       );

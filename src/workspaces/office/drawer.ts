@@ -1,6 +1,6 @@
 import type { ArtifactRef, ProvenanceRecord } from '#src/core/provenance.ts';
 
-const DRAWER_LIMIT = 6;
+const OFFICE_DRAWER_LIMIT = 6;
 
 /** What a Session has lately made in or for the workspace, the newest first and each thing once. */
 export function projectOfficeDrawers(workspaceId: string, resumeId: string, records: readonly ProvenanceRecord[]) {
@@ -10,10 +10,10 @@ export function projectOfficeDrawers(workspaceId: string, resumeId: string, reco
     if (origin.kind !== 'session' || origin.resumeId !== resumeId) continue;
     const owner = 'workspaceId' in artifact ? artifact.workspaceId : origin.workspaceId;
     const item = itemOf(record);
-    const key = JSON.stringify([artifact.kind, item.label, item.reference, 'accountId' in artifact && artifact.accountId]);
-    if (owner === workspaceId && !items.has(key)) items.set(key, item);
+    const drawerArtifactKey = JSON.stringify([artifact.kind, item.label, item.reference, 'accountId' in artifact && artifact.accountId]);
+    if (owner === workspaceId && !items.has(drawerArtifactKey)) items.set(drawerArtifactKey, item);
   }
-  return [...items.values()].slice(0, DRAWER_LIMIT).map(({ reference, ...item }) => ({ ...item, ...reference }));
+  return [...items.values()].slice(0, OFFICE_DRAWER_LIMIT).map(({ reference, ...item }) => ({ ...item, ...reference }));
 }
 
 const itemOf = ({ id, artifact, action, at }: ProvenanceRecord) => ({

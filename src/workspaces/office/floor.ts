@@ -59,9 +59,9 @@ export function projectOfficeFloor(
     if (event.payload['workspaceId'] !== workspaceId || resumeId === undefined) continue;
     activities.set(resumeId, applyEvent(activities.get(resumeId) ?? NO_ACTIVITY, event, now));
   }
-  const employees = roster.filter(isOnFloor).map((entry) => {
+  const employees = roster.filter(isOnOfficeFloor).map((entry) => {
     const { resumeId, agent, name, title, displayName, sessionRecordId, active, atWork } = entry;
-    const { mood, bubble, surface, lastSeq, lastTs } = withoutStaleWork(activities.get(resumeId) ?? NO_ACTIVITY, now, atWork);
+    const { mood, bubble, surface, lastSeq, lastTs } = settleInteractiveActivity(activities.get(resumeId) ?? NO_ACTIVITY, now, atWork);
     return {
       resumeId,
       agent,
@@ -75,11 +75,11 @@ export function projectOfficeFloor(
     };
   });
   const lastInteractionAt = Math.max(0, ...employees.map((employee) => employee.lastInteractionAt));
-  const sleeping = lastInteractionAt === 0 || now - lastInteractionAt >= OFFICE_CONFIG.workspaceSleepAfterMs;
-  return { workspaceId, lastInteractionAt, sleeping, employees };
+  const isOfficeWorkspaceSleeping = lastInteractionAt === 0 || now - lastInteractionAt >= OFFICE_CONFIG.workspaceSleepAfterMs;
+  return { workspaceId, lastInteractionAt, sleeping: isOfficeWorkspaceSleeping, employees };
 }
 
-const isOnFloor = ({ lifecycle, presence }: OfficeRosterEntry): boolean => lifecycle !== 'retired' && presence === undefined;
+const isOnOfficeFloor = ({ lifecycle, presence }: OfficeRosterEntry): boolean => lifecycle !== 'retired' && presence === undefined;
 
 const applyEvent = (before: OfficeEmployeeState, event: ActivityEvent, now: number): OfficeEmployeeState => ({
   ...before,
@@ -119,7 +119,7 @@ function moodAndBubble({ type, ts, payload }: ActivityEvent, now: number): Pick<
 }
 
 /** Corrects the mood where events are missing: for turns in a chat, and for the end of turns in a terminal or with the runtime. */
-function withoutStaleWork(activity: OfficeEmployeeState, now: number, atWork: boolean | undefined): OfficeEmployeeState {
+function settleInteractiveActivity(activity: OfficeEmployeeState, now: number, atWork: boolean | undefined): OfficeEmployeeState {
   const { surface, mood, lastTs } = activity;
   const isBusy = mood === 'working' || mood === 'talking';
   if (atWork && !isBusy) return { ...activity, mood: 'working', bubble: null };

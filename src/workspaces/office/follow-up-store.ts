@@ -23,29 +23,29 @@ export const routineReportSchema = z.strictObject({
 });
 
 /** A report that the owner wants to come back to. */
-const followUpSchema = routineReportSchema.extend({ createdAt: timestamp });
-export type RoutineFollowUp = z.infer<typeof followUpSchema>;
+const routineFollowUpRecordSchema = routineReportSchema.extend({ createdAt: timestamp });
+export type RoutineFollowUp = z.infer<typeof routineFollowUpRecordSchema>;
 
-const note = z.string().trim().min(1).max(280);
+const decisionNoteInputSchema = z.string().trim().min(1).max(280);
 export const routineDecisionInputSchema = z.discriminatedUnion('outcome', [
   z.strictObject({ outcome: z.literal('maintain-plan') }),
-  z.strictObject({ outcome: z.literal('revise-plan'), note }),
+  z.strictObject({ outcome: z.literal('revise-plan'), note: decisionNoteInputSchema }),
   /** The report or its Issue is gone, so that the owner can no longer judge it. */
   z.strictObject({ outcome: z.literal('evidence-unavailable') }),
 ]);
 export type RoutineDecisionInput = z.infer<typeof routineDecisionInputSchema>;
 
-const decided = followUpSchema.extend({ decidedAt: timestamp });
-const decisionSchema = z.discriminatedUnion('outcome', [
+const decided = routineFollowUpRecordSchema.extend({ decidedAt: timestamp });
+const routineDecisionRecordSchema = z.discriminatedUnion('outcome', [
   decided.extend({ outcome: z.literal('maintain-plan') }),
-  decided.extend({ outcome: z.literal('revise-plan'), note }),
+  decided.extend({ outcome: z.literal('revise-plan'), note: decisionNoteInputSchema }),
   decided.extend({ outcome: z.literal('evidence-unavailable') }),
 ]);
 /** The owner's judgment, which is final. */
-export type RoutineDecision = z.infer<typeof decisionSchema>;
+export type RoutineDecision = z.infer<typeof routineDecisionRecordSchema>;
 
-const fileSchema = z
-  .strictObject({ version: z.literal(2), active: z.array(followUpSchema), decisions: z.array(decisionSchema) })
+const routineFollowUpFileSchema = z
+  .strictObject({ version: z.literal(2), active: z.array(routineFollowUpRecordSchema), decisions: z.array(routineDecisionRecordSchema) })
   .superRefine((file, context) => {
     const message = repetitionIn(file);
     if (message !== undefined) context.addIssue({ code: 'custom', message });
@@ -91,8 +91,8 @@ export async function openRoutineFollowUpStore({
   const path = join(home, 'data', 'inbox', 'routine-follow-ups.json');
   const writes = new WriteQueue();
   const revisions = new Map<string, number>();
-  const none: Pick<z.infer<typeof fileSchema>, 'active' | 'decisions'> = { active: [], decisions: [] };
-  let { active, decisions } = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? none;
+  const none: Pick<z.infer<typeof routineFollowUpFileSchema>, 'active' | 'decisions'> = { active: [], decisions: [] };
+  let { active, decisions } = (await readStored(path, (content) => routineFollowUpFileSchema.parse(content), log)) ?? none;
   const storedFile = new OwnFile(path, foreignChangeListener(log));
   decisions = orderDecisions(decisions); // other languages sort otherwise
 
@@ -101,7 +101,7 @@ export async function openRoutineFollowUpStore({
   const decisionOf = (id: string) => decisions.find(({ inboxEntryId }) => inboxEntryId === id);
 
   async function write(id: string, next: { active: RoutineFollowUp[]; decisions: RoutineDecision[] }): Promise<void> {
-    await storedFile.replace(jsonText(fileSchema.parse({ version: 2, ...next })), { mode: 0o600 });
+    await storedFile.replace(jsonText(routineFollowUpFileSchema.parse({ version: 2, ...next })), { mode: 0o600 });
     ({ active, decisions } = next);
     revisions.set(id, revisionOf(id) + 1);
   }
@@ -119,12 +119,12 @@ export async function openRoutineFollowUpStore({
       report: z.infer<typeof routineReportSchema>,
       { allowCreate, observedRevision }: { allowCreate: boolean; observedRevision: number },
     ): Promise<{ followUp: RoutineFollowUp; created: boolean }> {
-      const candidate = followUpSchema.parse({ ...report, createdAt: clock.now() });
+      const candidate = routineFollowUpRecordSchema.parse({ ...report, createdAt: clock.now() });
       const { inboxEntryId: id } = candidate;
       return writes.run(async () => {
         const existing = followUpOf(id);
         if (existing !== undefined) {
-          if (isSameReport(existing, candidate)) return { followUp: existing, created: false };
+          if (sameAuthority(existing, candidate)) return { followUp: existing, created: false };
           const message = `Routine follow-up already exists with different authority for Inbox entry ${id}`;
           throw new RoutineFollowUpError('routine_follow_up_conflict', message);
         }
@@ -157,7 +157,7 @@ export async function openRoutineFollowUpStore({
       return writes.run(async () => {
         const existing = decisionOf(id);
         if (existing !== undefined) {
-          if (isSameDecision(existing, input)) return { decision: existing, created: false };
+          if (sameDecision(existing, input)) return { decision: existing, created: false };
           const message = `Routine follow-up ${id} already has a different decision receipt.`;
           throw new RoutineFollowUpError('routine_follow_up_decision_conflict', message);
         }
@@ -170,7 +170,7 @@ export async function openRoutineFollowUpStore({
           const message = `Routine follow-up ${id} has neither an active carry nor a decision receipt.`;
           throw new RoutineFollowUpError('routine_follow_up_decision_missing', message);
         }
-        const decision = decisionSchema.parse({ ...followUp, decidedAt, ...input });
+        const decision = routineDecisionRecordSchema.parse({ ...followUp, decidedAt, ...input });
         await write(id, { active: active.filter((other) => other !== followUp), decisions: orderDecisions([...decisions, decision]) });
         return { decision, created: true };
       });
@@ -178,8 +178,8 @@ export async function openRoutineFollowUpStore({
   };
 }
 
-const isSameReport = (a: RoutineFollowUp, b: RoutineFollowUp): boolean =>
+const sameAuthority = (a: RoutineFollowUp, b: RoutineFollowUp): boolean =>
   a.reportTs === b.reportTs && a.issueWorkspaceId === b.issueWorkspaceId && a.issueId === b.issueId;
 
-const isSameDecision = (a: RoutineDecisionInput, b: RoutineDecisionInput): boolean =>
+const sameDecision = (a: RoutineDecisionInput, b: RoutineDecisionInput): boolean =>
   a.outcome === b.outcome && (a.outcome === 'revise-plan' && a.note) === (b.outcome === 'revise-plan' && b.note);

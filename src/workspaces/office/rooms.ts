@@ -64,7 +64,7 @@ export async function projectOffice(
     isLive: until === undefined,
     isBrief,
   };
-  const workspaces = only === undefined ? registry.list().toSorted(byRank) : [only];
+  const workspaces = only === undefined ? registry.list().toSorted(compareOfficeRooms) : [only];
   const rooms = await Promise.all(workspaces.map((workspace) => projectRoom(options, workspace, moment)));
   return {
     config: OFFICE_CONFIG,
@@ -76,7 +76,7 @@ export async function projectOffice(
 }
 
 const rankOf = ({ tag }: WorkspaceMeta): number => (FIRST_TAGS.includes(tag) ? FIRST_TAGS.indexOf(tag) : FIRST_TAGS.length);
-const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || a.id.localeCompare(b.id, 'en');
+const compareOfficeRooms = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || a.id.localeCompare(b.id, 'en');
 
 async function projectRoom(options: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive, isBrief }: Moment) {
   const directory = await options.presentSessions(id, isBrief ? BRIEF_SESSIONS : MAX_SESSIONS);

@@ -11,7 +11,7 @@ import { SessionAdmissionError } from '../sessions/launch-block.ts';
 import { HeadlessCapacityError } from '../service/headless-places.ts';
 import type { IssueRunRequest } from './issue-run.ts';
 import { ScheduleMarkerStore, type ScheduleMarkerOptions } from './schedule-markers.ts';
-import { ScheduleScanner, type ScheduleScannerOptions } from './schedule-scanner.ts';
+import { ScheduleScanner, type ScheduleScannerDeps } from './schedule-scanner.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -21,7 +21,7 @@ const every4h = 'when: { kind: every, every: 4h }';
 const daily = (more = '') => `when: { kind: cron, cron: 0 9 * * *, timezone: UTC${more} }`;
 
 /** Workspaces "a" and "b" with these Issues, and a service that starts whatever it is asked to. */
-async function scheduler(issues: Record<string, string>, options: Partial<ScheduleScannerOptions> = {}) {
+async function scheduler(issues: Record<string, string>, options: Partial<ScheduleScannerDeps> = {}) {
   const home = await tempHome({ 'a/x': '', 'b/x': '' });
   const file = (name: string) => home.path(name.replace('/', '/.nerith/issues/').concat('.md'));
   const write = async (name: string, settings: string) => {

@@ -36,7 +36,7 @@ export interface StartedRun {
   resumeId: string;
 }
 
-export interface ScheduleScannerOptions {
+export interface ScheduleScannerDeps {
   registry: Pick<WorkspaceRegistry, 'list' | 'get'>;
   markers: ScheduleMarkerStore;
   log: StructuredLogger;
@@ -117,12 +117,12 @@ const inFairOrder = (dueByWorkspace: readonly DueIssue[][]): DueIssue[] =>
 
 /** Starts each scheduled Issue when it is due, and the runs and answers that the owner or an agent asks for. */
 export class ScheduleScanner {
-  readonly #options: Omit<ScheduleScannerOptions, 'clock' | 'intervalMs'>;
+  readonly #options: Omit<ScheduleScannerDeps, 'clock' | 'intervalMs'>;
   readonly #clock: Clock;
   readonly #intervalMs: number;
   readonly #pump: Pump;
   /** The Issues of which a run is just being started, until it is recorded and has found its assignee. */
-  readonly #dispatching = new Set<string>();
+  readonly #dispatchingIssues = new Set<string>();
   /** The runs that scans are starting, by Issue; one that waits for its Session can take days. */
   readonly #pendingFires = new Map<string, Promise<void>>();
   /** What keeps a workspace or an Issue from running, as the log has it: each scan finds the same again. */
@@ -140,7 +140,7 @@ export class ScheduleScanner {
   #isKeptByLastScan: (key: string) => boolean = () => true;
   #stopped = false;
 
-  constructor({ clock = systemClock, intervalMs = DEFAULT_INTERVAL_MS, ...options }: ScheduleScannerOptions) {
+  constructor({ clock = systemClock, intervalMs = DEFAULT_INTERVAL_MS, ...options }: ScheduleScannerDeps) {
     this.#options = options;
     this.#clock = clock;
     this.#intervalMs = intervalMs;
@@ -306,7 +306,7 @@ export class ScheduleScanner {
     const key = markers.key(workspace.id, issue.id);
     const fields = { wsId: workspace.id, taskId: issue.id };
     try {
-      const { taskId: runId, resumeId } = await this.#dispatch(workspace, issue.id, {
+      const { taskId: runId, resumeId } = await this.#dispatchIssue(workspace, issue.id, {
         kind: 'schedule',
         scannedAt,
         when: issue.when,
@@ -366,7 +366,7 @@ export class ScheduleScanner {
   ): Promise<Pick<StartedRun, 'taskId'>> {
     const workspace = await this.findRunnable(workspaceId, issueId);
     const fire: IssueFire = retryOfTaskId === undefined ? { kind: 'manual', resumeId } : { kind: 'retry', taskId: retryOfTaskId, resumeId };
-    const { taskId } = await this.#dispatch(workspace, issueId, fire);
+    const { taskId } = await this.#dispatchIssue(workspace, issueId, fire);
     return { taskId };
   }
 
@@ -383,20 +383,20 @@ export class ScheduleScanner {
   }): Promise<StartedRun> {
     const workspace = this.#options.registry.get(workspaceId);
     if (workspace === undefined) throw new Error('Workspace not found.');
-    return this.#dispatch(workspace, issueId, { kind: 'comment', ...comment });
+    return this.#dispatchIssue(workspace, issueId, { kind: 'comment', ...comment });
   }
 
-  async #dispatch(issueWorkspace: WorkspaceMeta, issueId: string, fire: IssueFire): Promise<StartedRun> {
+  async #dispatchIssue(issueWorkspace: WorkspaceMeta, issueId: string, fire: IssueFire): Promise<StartedRun> {
     const wsId = issueWorkspace.id;
     const key = this.#options.markers.key(wsId, issueId);
     if (this.#options.runningTasks().some((task) => isRunOf(task, wsId, issueId))) {
       throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
     }
-    if (this.#dispatching.has(key)) {
+    if (this.#dispatchingIssues.has(key)) {
       throw new ScheduledIssueRunNowError('already_running', 'This Issue is already being dispatched.');
     }
-    this.#dispatching.add(key);
-    const done = () => this.#dispatching.delete(key);
+    this.#dispatchingIssues.add(key);
+    const done = () => this.#dispatchingIssues.delete(key);
     try {
       const { claim, ...run } = await this.#startRun(issueWorkspace, issueId, fire);
       void claim.finally(done); // until then, the Issue gets no other new Session

@@ -211,7 +211,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       subject: turn.subject,
       record: (...event) => options.activityJournal.record(...event),
     });
-    const progress = createProgressPublisher({ publish: (step) => publishProgress(task, step) });
+    const progressPublisher = createProgressPublisher({ publish: (step) => publishProgress(task, step) });
     const end: TurnEnd = await options.headlessRuns
       .runTurn({
         ...request,
@@ -220,7 +220,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         onProgress: (step) => {
           headlessTasks.setLiveOutput(taskId, step.output);
           journal.offer(step);
-          progress.offer(() => projectTurnProgress(step.output(), Date.now()));
+          progressPublisher.offer(() => projectTurnProgress(step.output(), Date.now()));
         },
         onSessionId: (id) => void recordAgentSessionId(task, id),
       })
@@ -228,7 +228,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         (result) => ({ result }),
         (error: unknown) => ({ error }),
       );
-    await Promise.all([journal.flush(), progress.flush()]);
+    await Promise.all([journal.flush(), progressPublisher.flush()]);
     await completion.record(turn, end);
     isOver();
     await completion.follow(turn, end);

@@ -90,7 +90,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     prepareAgentRuntimeWorkspace(adapter, { wsId: workspace.id, cwd: workspace.dir, launcherRepoRoot: config.launcherRepoRoot });
 
   /** The workspace is kept to this start until the agent runs, and not longer. A trial goes without. */
-  async function start(turn: HeadlessTurn, lease: WorkspaceOperationLease | 'trial'): Promise<HeadlessTaskResult> {
+  async function runHeadlessTaskMethod(turn: HeadlessTurn, lease: WorkspaceOperationLease | 'trial'): Promise<HeadlessTaskResult> {
     const { workspace, adapter, prompt, origin, timeoutMs, session, taskId, onSessionId, onProgress } = turn;
     const { resumeId, recordId, runtime, conversation: resume, isNew } = session;
     await prepare(turn);
@@ -181,7 +181,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     /** One turn of a recorded run. While something else is done to the workspace, it waits. */
     async runTurn(turn: HeadlessTurn): Promise<HeadlessTaskResult> {
       using lease = await guard.acquireWhenAvailable(turn.workspace.id, 'headless-run');
-      return await start(turn, lease);
+      return await runHeadlessTaskMethod(turn, lease);
     },
 
     runNewSession: async (run: HeadlessRun): Promise<HeadlessTaskResult> => {
@@ -195,12 +195,12 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
       using held = new DisposableStack();
       held.defer(() => claims.release(resumeId));
       const onSessionId = (id: string) => options.conversationIds.set({ wsId: workspace.id, resumeId }, id);
-      return await start({ ...run, session, onSessionId }, lease);
+      return await runHeadlessTaskMethod({ ...run, session, onSessionId }, lease);
     },
 
     runTrial: ({ runtime, ...run }: TrialTurn): Promise<HeadlessTaskResult> => {
       const id = newProbeId();
-      return start({ ...run, session: { resumeId: id, recordId: id, runtime, isNew: false } }, 'trial');
+      return runHeadlessTaskMethod({ ...run, session: { resumeId: id, recordId: id, runtime, isNew: false } }, 'trial');
     },
 
     /** Starts an agent as for its user, in a terminal, and tells what that gave. */

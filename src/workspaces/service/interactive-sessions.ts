@@ -193,7 +193,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     if (options.runtimeSelection !== undefined) await changeRuntime(workspace, record, adapter, options.runtimeSelection);
     const live = webHost.get(record.id);
     if (live?.pid) return live;
-    return await startWeb(workspace, record, adapter, origin, options, lease.release);
+    return await executeWebSession(workspace, record, adapter, origin, options, lease.release);
   }
 
   /** Waits until the conversation of a terminal is known, so that the chat can go on with it. Agents begin and list it with a delay. */
@@ -245,7 +245,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     return runtime;
   }
 
-  async function startWeb(
+  async function executeWebSession(
     workspace: WorkspaceMeta,
     record: SessionRecord,
     adapter: CliAdapter,

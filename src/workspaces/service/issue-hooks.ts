@@ -7,7 +7,7 @@ import { issueAssigneeClaimsFirstSession, sessionSignature } from '../issues/iss
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../issues/issue-changes.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
-import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerOptions } from '../schedule/schedule-scanner.ts';
+import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerDeps } from '../schedule/schedule-scanner.ts';
 import { isAvailable, resumeObstacle, type ResumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { HeadlessDispatch } from './dispatch.ts';
 import type { IssueObserver } from './issue-observer.ts';
@@ -26,7 +26,7 @@ export interface IssueHookOptions {
   log: StructuredLogger;
 }
 
-type IssueHooks = Omit<ScheduleScannerOptions, 'registry' | 'markers' | 'tellOwner' | 'log' | 'intervalMs' | 'clock'>;
+type IssueHooks = Omit<ScheduleScannerDeps, 'registry' | 'markers' | 'tellOwner' | 'log' | 'intervalMs' | 'clock'>;
 
 export function createIssueHooks(options: IssueHookOptions): IssueHooks {
   const { registry, adapters, resumeRegistry, headlessTasks, launch, dispatches, issueObserver, tracker, log } = options;
@@ -99,7 +99,7 @@ export function createIssueRuns({
   log: Pick<StructuredLogger, 'info'>;
 }) {
   /** Without a run, the latest one is meant. */
-  async function retry(workspaceId: string, issueId: string, by: { resumeId?: string | undefined }, runId?: string) {
+  async function retryIssue(workspaceId: string, issueId: string, by: { resumeId?: string | undefined }, runId?: string) {
     await scanner.findRunnable(workspaceId, issueId);
     const [latest] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });
     if (runId !== undefined && latest?.taskId !== runId) {
@@ -121,11 +121,11 @@ export function createIssueRuns({
   }
 
   return {
-    retry: (workspaceId: string, issueId: string) => retry(workspaceId, issueId, {}),
+    retry: (workspaceId: string, issueId: string) => retryIssue(workspaceId, issueId, {}),
     runNow: (workspaceId: string, issueId: string) => runNow(workspaceId, issueId, {}),
 
     /** For agents: a run, or the given one again. `resumeId` is the Session that asks, which an Issue of its own would keep waiting. */
     startIssueRun: (workspaceId: string, issueId: string, retryRunId?: string, resumeId?: string) =>
-      retryRunId === undefined ? runNow(workspaceId, issueId, { resumeId }) : retry(workspaceId, issueId, { resumeId }, retryRunId),
+      retryRunId === undefined ? runNow(workspaceId, issueId, { resumeId }) : retryIssue(workspaceId, issueId, { resumeId }, retryRunId),
   };
 }

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { openInboxStore } from '#src/core/inbox-store.ts';
+import { createInboxStore } from '#src/core/inbox-store.ts';
 import { headlessService } from '#test/headless-service.ts';
 import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import { ScheduleScanner } from '../schedule/schedule-scanner.ts';
@@ -18,7 +18,7 @@ async function openViews(files: Record<string, string>) {
   const { log, registry, adapters } = service;
   const markers = await ScheduleMarkerStore.load({ path: home.path('state/markers.json'), latestRun: () => undefined, log });
   const scanner = new ScheduleScanner({ registry, markers, log, tellOwner: () => undefined, ...createIssueHooks(service) });
-  const inboxStore = await openInboxStore({ home: home.root, log });
+  const inboxStore = await createInboxStore({ home: home.root, log });
   const detection = createAgentDetection({
     adapters,
     env: { BRIVORA_ONBOARDING_TEST: '1', BRIVORA_AGENT_RUNTIME_INSTALLS: 'only:claude' },

@@ -42,7 +42,7 @@ import { isScheduledIssue, snapshotScheduledIssue, type ScheduledIssue } from '.
 import type { SessionRegistry } from '../session-registry.ts';
 import { resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { SessionAdmission } from '../sessions/session-admission.ts';
-import { originOfInboxEntry } from '../tool-caller.ts';
+import { resolveInboxOrigin } from '../tool-caller.ts';
 import type { AgentDetection } from './agent-availability.ts';
 import type { IssueObserver } from './issue-observer.ts';
 import type { AgentLaunch } from './launch.ts';
@@ -184,7 +184,7 @@ export function createIssueViews(options: IssueViewOptions) {
   /** What the runs of the Issue have reported, the newest first. */
   async function inboxReportsForIssue(workspaceId: string, issueId: string, limit: number, before?: string): Promise<ListPage<InboxEntry>> {
     const page = await options.inboxStore.read({ issue: { workspaceId, issueId }, limit, before });
-    const items = page.entries.map((entry) => ({ ...entry, origin: originOfInboxEntry(entry, { headlessTasks, sessionRegistry }) }));
+    const items = page.entries.map((entry) => ({ ...entry, origin: resolveInboxOrigin(entry, { headlessTasks, sessionRegistry }) }));
     return { items, before: page.before };
   }
 

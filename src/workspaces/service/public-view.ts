@@ -47,7 +47,7 @@ export interface PublicViewOptions {
   log: Pick<StructuredLogger, 'warn'>;
 }
 
-export type PublicWorkspace = Awaited<ReturnType<ReturnType<typeof createPublicView>>>;
+export type WorkspacePublicView = Awaited<ReturnType<ReturnType<typeof createPublicView>>>;
 
 /** A workspace as the interface shows it. What a workspace's own files get wrong is told in the view. */
 export function createPublicView(options: PublicViewOptions) {

@@ -29,7 +29,7 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
   const { home, adapters, detection, headlessRuns, resolveOrCreateChatWorkspace, log } = options;
   let resolving: Promise<WorkspaceMeta> | undefined;
 
-  async function resolveWorkspace(): Promise<WorkspaceMeta> {
+  async function resolveRuntimeReadinessWorkspace(): Promise<WorkspaceMeta> {
     const preferences = preferencesPath(home);
     const { recentChatWorkspaceId } = await readQuickChatPreferences(preferences);
     const resolved = await resolveOrCreateChatWorkspace(recentChatWorkspaceId);
@@ -43,8 +43,8 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
     return workspace;
   }
 
-  async function attempt(adapter: CliAdapter): Promise<{ run: TrialRun; fromVault: boolean }> {
-    resolving ??= resolveWorkspace().finally(() => (resolving = undefined)); // one for all that are tried at once
+  async function runRuntimeReadinessProbeAttempt(adapter: CliAdapter): Promise<{ run: TrialRun; fromVault: boolean }> {
+    resolving ??= resolveRuntimeReadinessWorkspace().finally(() => (resolving = undefined)); // one for all that are tried at once
     const workspace = await resolving;
     const runtime = await workspaceRuntime({ home, workspace, adapter, mode: 'interactive' });
     const run = await headlessRuns.runTrial({
@@ -62,21 +62,21 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
   const readiness = new RuntimeReadiness({
     adapters: () => adapters.list().filter(isAgentRuntime),
     detect: (adapter) => detection.detectAgent(adapter),
-    attempt,
+    attempt: runRuntimeReadinessProbeAttempt,
   });
 
   return {
-    getAgentRuntimeReadiness: () => readiness.snapshot(),
+    getAgentRuntimeReadiness: () => readiness.snapshotRuntimeReadiness(),
 
     /** Starts a trial of one agent or all, without waiting for the results. */
     beginAgentRuntimeReadinessProbe(agent?: string) {
       const { agents } = readiness.probe(agent);
-      return { agents, snapshot: readiness.snapshot() };
+      return { agents, snapshot: readiness.snapshotRuntimeReadiness() };
     },
 
     async probeAgentRuntimeReadiness(agent?: string) {
       await readiness.probe(agent).done;
-      return readiness.snapshot();
+      return readiness.snapshotRuntimeReadiness();
     },
   };
 }

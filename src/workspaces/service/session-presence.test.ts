@@ -5,7 +5,7 @@ import { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { SessionRegistry } from '../session-registry.ts';
 import type { SessionExecutionRecord } from '../sessions/execution.ts';
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
-import { SessionDossiers } from '../sessions/session-dossiers.ts';
+import { WorkspaceSessionRuntimeStore } from '../sessions/session-dossiers.ts';
 import { ResumeClaims } from '../sessions/resume-claims.ts';
 import { createSessionPresence } from './session-presence.ts';
 
@@ -20,7 +20,7 @@ async function openPresence(files: Record<string, string> = {}) {
   const workspaces = ['desk', 'lab'].map((id) => ({ id, tag: id, dir: home.path(id), createdAt: '' }));
   const registry = { get: (id: string) => workspaces.find((one) => one.id === id), list: () => workspaces };
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
-  const dossiers = new SessionDossiers(() => [{ root: home.path('desk'), directory: '.nerith/sessions' }]);
+  const dossiers = new WorkspaceSessionRuntimeStore(() => [{ root: home.path('desk'), directory: '.nerith/sessions' }]);
   const resumeRegistry = await ResumeRegistry.load({ path: home.path('state/resume.json'), dossiers, log });
   for (const resumeId of ['resume-one', 'resume-two', 'resume-three'])
     await resumeRegistry.ensure({ resumeId, wsId: 'desk', agent: 'claude' });

@@ -5,7 +5,7 @@ import { isConnectorDeskIssue } from '../issues/issue-document.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
-import { ResumeIdentityError, type ResumeIdentityRecord, type ResumeRegistry, type SessionPresence } from '../sessions/resume-registry.ts';
+import { ResumePresenceError, type ResumeIdentityRecord, type ResumeRegistry, type SessionPresence } from '../sessions/resume-registry.ts';
 import { buildWorkspaceSessionDirectory, issueRosterAttachments, type SessionDirectory } from '../sessions/session-directory.ts';
 import { HeadlessResumeError, type ResumeClaims } from '../sessions/resume-claims.ts';
 
@@ -33,8 +33,8 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
 
   function ownedIdentity({ wsId, resumeId }: OwnedSession): ResumeIdentityRecord {
     const identity = resumeRegistry.get(resumeId);
-    if (identity === undefined) throw new ResumeIdentityError('not_found', 'resume conversation not found');
-    if (identity.wsId !== wsId) throw new ResumeIdentityError('wrong_workspace', 'resume conversation belongs to another workspace');
+    if (identity === undefined) throw new ResumePresenceError('not_found', 'resume conversation not found');
+    if (identity.wsId !== wsId) throw new ResumePresenceError('wrong_workspace', 'resume conversation belongs to another workspace');
     return identity;
   }
 
@@ -61,7 +61,7 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
 
   /** Also while the Session works. */
   const setSessionDisplayName = async (change: OwnedSession & { displayName: string | undefined }): Promise<ResumeIdentityRecord> => {
-    if (ownedIdentity(change).presence === 'deleted') throw new ResumeIdentityError('deleted', 'This Session is no longer available');
+    if (ownedIdentity(change).presence === 'deleted') throw new ResumePresenceError('deleted', 'This Session is no longer available');
     return resumeRegistry.setDisplayName(change, change.displayName);
   };
 

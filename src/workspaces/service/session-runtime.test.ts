@@ -5,14 +5,14 @@ import type { CliAdapter } from '../cli-adapter.ts';
 import { createConversationIds } from '../conversations/conversation-ids.ts';
 import { SessionRegistry } from '../session-registry.ts';
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
-import { SessionDossiers } from '../sessions/session-dossiers.ts';
+import { WorkspaceSessionRuntimeStore } from '../sessions/session-dossiers.ts';
 import type { SpawnInputs } from './launch.ts';
 import { createRuntimeReplacement } from './session-runtime.ts';
 
 test('a conversation that is bound to its access goes along to another one, or nothing changes', async () => {
   await using home = await tempHome();
   const { logger: log } = recordedLogger();
-  const dossiers = new SessionDossiers(() => [{ root: home.root, directory: 'dossiers' }]);
+  const dossiers = new WorkspaceSessionRuntimeStore(() => [{ root: home.root, directory: 'dossiers' }]);
   const resumeRegistry = await ResumeRegistry.load({ path: home.path('identities.json'), dossiers, log });
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const session = { wsId: 'w', resumeId: 'resume-ada', agent: 'codex' };

@@ -42,7 +42,7 @@ import type { TerminalSpawnContext } from '../terminal/session-pool.ts';
 import { MANAGER_WORKSPACE_ID } from '../workspace-manager.ts';
 import type { AgentLaunch } from './launch.ts';
 
-export interface SessionStartRequest {
+export interface InteractiveSessionRequest {
   origin: ExecutionOrigin;
   surface?: 'terminal' | 'webpi' | undefined;
   agentId?: string | undefined;
@@ -89,7 +89,7 @@ export function createSessionStart(needs: SessionStartNeeds) {
   const { resolveDefaultAgentId, interactive, recordAgentRuntime, scrollbackStore, log } = needs;
 
   /** Gives what the owner gets to see of the Session. Throws a `SessionStartError` when it can't be had. */
-  async function startSession(workspace: WorkspaceMeta, request: SessionStartRequest) {
+  async function spawnInteractiveSession(workspace: WorkspaceMeta, request: InteractiveSessionRequest) {
     const { surface = 'terminal', resumeId } = request;
     using held = new DisposableStack();
     const identity = resumeId === undefined ? undefined : claimIdentity(resumeId, workspace, held);
@@ -212,7 +212,7 @@ export function createSessionStart(needs: SessionStartNeeds) {
   async function ensureSession(
     { id: wsId }: WorkspaceMeta,
     { id: agent, namePrefix }: CliAdapter,
-    { surface = 'terminal', initialPrompt, title, createdBy, sourceRunId }: SessionStartRequest,
+    { surface = 'terminal', initialPrompt, title, createdBy, sourceRunId }: InteractiveSessionRequest,
     identity: ResumeIdentityRecord | undefined,
     runtime: ResolvedSessionRuntime | undefined,
   ): Promise<SessionRecord> {
@@ -237,7 +237,7 @@ export function createSessionStart(needs: SessionStartNeeds) {
     return session;
   }
 
-  async function openChat(workspace: WorkspaceMeta, session: SessionRecord, { origin, initialPrompt }: SessionStartRequest) {
+  async function openChat(workspace: WorkspaceMeta, session: SessionRecord, { origin, initialPrompt }: InteractiveSessionRequest) {
     const { pid, startedAt } = await interactive.openWebSession(workspace, session, origin);
     if (initialPrompt !== undefined) await interactive.prompt(session.id, initialPrompt);
     return { pid: pid ?? 0, startedAt };
@@ -246,7 +246,7 @@ export function createSessionStart(needs: SessionStartNeeds) {
   async function beginInTerminal(
     workspace: WorkspaceMeta,
     session: SessionRecord,
-    { origin, initialPrompt }: SessionStartRequest,
+    { origin, initialPrompt }: InteractiveSessionRequest,
     runtime: ResolvedSessionRuntime | undefined,
   ) {
     const started = await openTerminal(session, origin, { initialPrompt, resume: undefined, sessionRuntime: runtime });
@@ -313,7 +313,7 @@ export function createSessionStart(needs: SessionStartNeeds) {
     return new SessionStartError(code, error);
   }
 
-  return { startSession, resumeSession };
+  return { spawnInteractiveSession, resumeSession };
 }
 
 /** What the owner gets to see of a Session that was started. */
@@ -333,7 +333,7 @@ export const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecor
 /** Refuses what the agent can't do, and a choice of AI access for a Session that has one. */
 function assertStartable(
   adapter: CliAdapter,
-  { surface, selection = {} }: SessionStartRequest,
+  { surface, selection = {} }: InteractiveSessionRequest,
   identity: ResumeIdentityRecord | undefined,
 ): void {
   if (surface === 'webpi' && !(adapter.capabilities.web?.freshSession && adapter.composeWebCommand)) {

@@ -359,7 +359,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     };
     await Promise.all([
       stopStep('chat', () => deskInbound.stop()), // first: what is refused from now on is no answer
-      stopStep('updates', () => upkeep.workspaceUpdates.stop()),
+      stopStep('updates', () => upkeep.workspaceAutoUpdates.stop()),
       stopStep('deliveries', () => deliveries.stop()),
       stopStep('upkeep', () => hourlyUpkeep.stop()),
       stopStep('trouble reports', () => troubleReports.stop()),

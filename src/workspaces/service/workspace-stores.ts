@@ -16,7 +16,7 @@ import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import { SessionRegistry } from '../session-registry.ts';
 import { AgentConversationLog } from '../sessions/conversation-log.ts';
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
-import { dossierPlaces, SessionDossiers } from '../sessions/session-dossiers.ts';
+import { dossierPlaces, WorkspaceSessionRuntimeStore } from '../sessions/session-dossiers.ts';
 import { ScrollbackStore } from '../terminal/scrollback-store.ts';
 
 export interface WorkspaceStoreOptions {
@@ -46,7 +46,7 @@ export async function openWorkspaceStores({ home, launcherRoot, adapters, logOf,
   });
   const resumeRegistry = await ResumeRegistry.load({
     path: state('resume-identities.json'),
-    dossiers: new SessionDossiers(dossierPlaces({ launcherRoot, registry, catalog })),
+    dossiers: new WorkspaceSessionRuntimeStore(dossierPlaces({ launcherRoot, registry, catalog })),
     log: logOf('resume-registry'),
     onProgress: onStep('Reading who the Sessions are'),
   });

@@ -56,8 +56,8 @@ export async function openWorkspaceUpkeep(options: WorkspaceUpkeepOptions) {
     launcherRoot,
     appHome,
     env,
-    bootstrap: config,
-    templates,
+    bootstrapEnv: config,
+    templateRegistry: templates,
     git,
     initializeStickers: (workspace) => stickerProjections.initialize(workspace),
     log: logOf('creator'),
@@ -90,7 +90,7 @@ export async function openWorkspaceUpkeep(options: WorkspaceUpkeepOptions) {
   const harnessOptions = { ...upgrading, log: logOf('nerith-harness-upgrade') };
   const harnessUpgrades = createHarnessUpgrades(harnessOptions);
   const sourceUpgrades = createSourceUpgrades({ ...upgrading, log: logOf('harness-source-upgrade') });
-  const workspaceUpdates = createWorkspaceUpdates({ home, registry, sourceUpgrades });
+  const workspaceAutoUpdates = createWorkspaceUpdates({ home, registry, sourceUpgrades });
   const workspaceAbsorbs = createWorkspaceAbsorb({ ...upgrading, catalog, lifecycle, log: logOf('workspace-absorb') });
   // Moving a large workspace may take long. Nothing else can use that workspace meanwhile, while all others can be worked in.
   const moved = lifecycle.recover();
@@ -109,7 +109,7 @@ export async function openWorkspaceUpkeep(options: WorkspaceUpkeepOptions) {
     templateUpgrades,
     nerithHarnessUpgrades: { ...harnessUpgrades, ...createHarnessViews(harnessUpgrades, harnessOptions) },
     sourceUpgrades,
-    workspaceUpdates,
+    workspaceAutoUpdates,
     workspaceAbsorbs,
     stickerPacks,
     stickerProjections,

@@ -5,8 +5,8 @@ import type { ConversationIds } from '../conversations/conversation-ids.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { normalizeSessionTitle, type SessionRegistry } from '../session-registry.ts';
 
-const UNTITLED_PAUSE_MS = 30_000;
-const TITLED_PAUSE_MS = 300_000;
+const DEFAULT_RETRY_MS = 30_000;
+const RESOLVED_REFRESH_MS = 300_000;
 /** What views show first: a Session gets its title while it is new. */
 const NEWEST_SESSIONS = 100;
 /** Each reads a file, and the system allows a process only so many open ones. */
@@ -51,8 +51,8 @@ export class NativeSessionTitleResolver {
     const lastRead = this.#readAt.get(key) ?? 0;
     const reading = this.#reading.get(key);
     if (reading !== undefined) return reading;
-    const pause = record.title?.trim() ? TITLED_PAUSE_MS : UNTITLED_PAUSE_MS;
-    const isOver = record.state === 'paused' && Date.parse(record.lastActiveAt) + TITLED_PAUSE_MS < lastRead;
+    const pause = record.title?.trim() ? RESOLVED_REFRESH_MS : DEFAULT_RETRY_MS;
+    const isOver = record.state === 'paused' && Date.parse(record.lastActiveAt) + RESOLVED_REFRESH_MS < lastRead;
     if (Math.abs(now - lastRead) < pause || isOver) return Promise.resolve();
     const refresh = this.#refresh(workspace, record, () => this.#readAt.set(key, now)).finally(() => this.#reading.delete(key));
     this.#reading.set(key, refresh);

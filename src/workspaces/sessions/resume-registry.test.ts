@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 import { ResumeRegistry, sessionPresence, type SessionPresence } from './resume-registry.ts';
-import { SessionDossiers } from './session-dossiers.ts';
+import { WorkspaceSessionRuntimeStore } from './session-dossiers.ts';
 
 const native: SessionRuntimeBinding = { version: 1, credential: { source: 'native' } };
 const vault: SessionRuntimeBinding = { version: 1, credential: { source: 'vault', credentialSlug: 'work' } };
@@ -27,7 +27,7 @@ async function openHome({ records, ...files }: Record<string, unknown> = {}) {
   const path = home.path('state/resume-identities.json');
   const clock = manualClock(0);
   const { logger: log, taken } = recordedLogger();
-  const dossiers = new SessionDossiers((wsId) => [{ root: home.path(wsId), directory: 'sessions' }]);
+  const dossiers = new WorkspaceSessionRuntimeStore((wsId) => [{ root: home.path(wsId), directory: 'sessions' }]);
   const load = () => ResumeRegistry.load({ path, dossiers, log, clock });
   const file = () => readFile(`${path}l`, 'utf8');
   return { home, path, clock, taken, dossiers, load, file, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
@@ -71,11 +71,11 @@ test('a Session belongs to one agent in one workspace, with one access', async (
   await expectRefusal({ runtimeBinding: native }, 'binding_conflict');
   expect(await at.file()).toBe(before);
   expect(await registry.ensure({ ...session, resumeId: 'b', runtimeBinding: native })).toMatchObject({ runtimeBinding: native });
-  expect(at.dossiers.read({ ...session, resumeId: 'b' })).toMatchObject({ ai: native });
+  expect(at.dossiers.readDossier({ ...session, resumeId: 'b' })).toMatchObject({ ai: native });
 
   const owner = { ...session, resumeId: 'a' };
   expect(await registry.replaceRuntimeBinding(owner, native)).toMatchObject({ runtimeBinding: native });
-  expect(at.dossiers.read(owner)).toMatchObject({ ai: native });
+  expect(at.dossiers.readDossier(owner)).toMatchObject({ ai: native });
   await expect(registry.replaceRuntimeBinding({ ...owner, agent: 'pi' }, native)).rejects.toMatchObject({ code: 'wrong_owner' });
   await expect(registry.replaceRuntimeBinding({ ...owner, resumeId: 'c' }, native)).rejects.toMatchObject({ code: 'not_found' });
 });

@@ -7,7 +7,7 @@ import { RecordLog } from '#src/core/record-log.ts';
 import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 import { generateResumeId } from './petname.ts';
 import { sessionMetadataSchema, type SessionMetadata } from './session-birth.ts';
-import { sameBinding, type DossierOwner, type SessionDossiers } from './session-dossiers.ts';
+import { sameBinding, type DossierOwner, type WorkspaceSessionRuntimeStore } from './session-dossiers.ts';
 
 const optionalText = z.string().optional().catch(undefined);
 
@@ -81,14 +81,14 @@ export type ResumeIdentityErrorCode =
   | 'invalid_transition'
   | 'binding_conflict';
 
-export class ResumeIdentityError extends CodedError<ResumeIdentityErrorCode> {
-  override name = 'ResumeIdentityError';
+export class ResumePresenceError extends CodedError<ResumeIdentityErrorCode> {
+  override name = 'ResumePresenceError';
 }
 
 export interface ResumeRegistryOptions {
   /** Where older releases had all identities in one file. */
   path: string;
-  dossiers: Pick<SessionDossiers, 'read' | 'ensure' | 'replace' | 'setDisplayName'>;
+  dossiers: Pick<WorkspaceSessionRuntimeStore, 'readDossier' | 'ensure' | 'replace' | 'setDisplayName'>;
   log: Pick<StructuredLogger, 'warn' | 'info' | 'tellOwner'>;
   onProgress?: ((done: number) => void) | undefined;
   clock?: Pick<Clock, 'now'>;
@@ -210,9 +210,9 @@ export class ResumeRegistry {
     const existing = this.get(resumeId);
     if (existing !== undefined) {
       checkOwner(existing, request);
-      if (sessionPresence(existing) === 'deleted') throw new ResumeIdentityError('deleted', `resume identity ${resumeId} is deleted`);
+      if (sessionPresence(existing) === 'deleted') throw new ResumePresenceError('deleted', `resume identity ${resumeId} is deleted`);
       if (runtimeBinding && existing.runtimeBinding && !sameBinding(existing.runtimeBinding, runtimeBinding)) {
-        throw new ResumeIdentityError('binding_conflict', `resume identity ${resumeId} already owns a different runtime binding`);
+        throw new ResumePresenceError('binding_conflict', `resume identity ${resumeId} already owns a different runtime binding`);
       }
     }
     if (runtimeBinding && !existing?.runtimeBinding) await this.#dossiers.ensure({ wsId, resumeId, agent }, runtimeBinding);
@@ -245,7 +245,7 @@ export class ResumeRegistry {
     const record = this.#ownedIdentity(resumeId, { wsId });
     const current = sessionPresence(record);
     if (!transitions[current].includes(presence)) {
-      throw new ResumeIdentityError('invalid_transition', `cannot move resume identity ${resumeId} from ${current} to ${presence}`);
+      throw new ResumePresenceError('invalid_transition', `cannot move resume identity ${resumeId} from ${current} to ${presence}`);
     }
     return this.#change(record, { presence: presence === 'active' ? undefined : presence });
   }
@@ -311,7 +311,7 @@ export class ResumeRegistry {
     if (cached !== undefined && now - cached.at < DOSSIER_CACHE_MS) return cached;
     const next: CachedDossier = { at: now, ai: cached?.ai, displayName: undefined, isUnusable: false };
     try {
-      const dossier = this.#dossiers.read(owner);
+      const dossier = this.#dossiers.readDossier(owner);
       next.displayName = dossier?.displayName;
       next.ai = dossier?.ai ?? next.ai;
     } catch (err) {
@@ -335,7 +335,7 @@ export class ResumeRegistry {
 
   #ownedIdentity(resumeId: string, owner: { wsId: string; agent?: string }): ResumeIdentityRecord {
     const record = this.get(resumeId);
-    if (record === undefined) throw new ResumeIdentityError('not_found', `resume identity ${resumeId} was not found`);
+    if (record === undefined) throw new ResumePresenceError('not_found', `resume identity ${resumeId} was not found`);
     checkOwner(record, owner);
     return record;
   }
@@ -367,8 +367,8 @@ const listNames = {
 
 function checkOwner({ resumeId, wsId, agent, lifecycle }: ResumeIdentityRecord, expected: { wsId: string; agent?: string }): void {
   if (expected.agent !== undefined && (expected.agent !== agent || expected.wsId !== wsId)) {
-    throw new ResumeIdentityError('wrong_owner', `resume identity ${resumeId} belongs to ${wsId}/${agent}`);
+    throw new ResumePresenceError('wrong_owner', `resume identity ${resumeId} belongs to ${wsId}/${agent}`);
   }
-  if (expected.wsId !== wsId) throw new ResumeIdentityError('wrong_workspace', `resume identity ${resumeId} belongs to ${wsId}`);
-  if (lifecycle === 'retired') throw new ResumeIdentityError('retired', `resume identity ${resumeId} is retired`);
+  if (expected.wsId !== wsId) throw new ResumePresenceError('wrong_workspace', `resume identity ${resumeId} belongs to ${wsId}`);
+  if (lifecycle === 'retired') throw new ResumePresenceError('retired', `resume identity ${resumeId} is retired`);
 }

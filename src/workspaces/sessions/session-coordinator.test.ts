@@ -7,7 +7,7 @@ import { recordedLogger } from '#test/recorded-logger.ts';
 import { SessionRegistry } from '../session-registry.ts';
 import { ResumeRegistry, type ResumeIdentityRecord } from './resume-registry.ts';
 import { ProductSessionCoordinator } from './session-coordinator.ts';
-import { SessionDossiers } from './session-dossiers.ts';
+import { WorkspaceSessionRuntimeStore } from './session-dossiers.ts';
 
 const born = Date.UTC(2030, 0, 1);
 const at = (ms: number) => new Date(born + ms).toISOString();
@@ -20,7 +20,7 @@ async function coordinated(known: object[] = []) {
   const home = await tempHome({ 'state/resume-identities.json': { version: 1, records } });
   const { logger: log, taken } = recordedLogger();
   const clock = manualClock(born);
-  const dossiers = new SessionDossiers(() => [{ root: home.root, directory: 'dossiers' }]);
+  const dossiers = new WorkspaceSessionRuntimeStore(() => [{ root: home.root, directory: 'dossiers' }]);
   const resumeRegistry = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log, clock });
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log, clock });
@@ -70,7 +70,7 @@ test('Sessions whose rows wait for room on the disk get no second ones', async (
     },
   });
   const { logger: log } = recordedLogger();
-  const dossiers = new SessionDossiers(() => [{ root: home.root, directory: 'dossiers' }]);
+  const dossiers = new WorkspaceSessionRuntimeStore(() => [{ root: home.root, directory: 'dossiers' }]);
   const start = async () => {
     const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
     const resumeRegistry = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log });
@@ -164,7 +164,7 @@ test.for<[file: string, start: number, length?: number]>([
 ])('no Session loses its conversation, or gets a second row, by zeros in %s from %i', async ([file, ...place]) => {
   await using home = await tempHome();
   const { logger: log } = recordedLogger();
-  const dossiers = new SessionDossiers(() => [{ root: home.root, directory: 'dossiers' }]);
+  const dossiers = new WorkspaceSessionRuntimeStore(() => [{ root: home.root, directory: 'dossiers' }]);
   const start = async () => {
     const resumeRegistry = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log });
     const sessionRegistry = await SessionRegistry.load(home.path('state'), log);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
-import { dossierPlaces, SessionDossiers } from './session-dossiers.ts';
+import { dossierPlaces, WorkspaceSessionRuntimeStore } from './session-dossiers.ts';
 
 const owner = { wsId: 'w1', resumeId: 'resume-a', agent: 'claude' };
 const native: SessionRuntimeBinding = { version: 1, credential: { source: 'native' } };
@@ -13,7 +13,7 @@ const dossier = (more: object) => ({ version: 1, resumeId: 'resume-a', agent: 'c
 async function openDossiers(files: Record<string, unknown> = {}) {
   const home = await tempHome({ 'w1/x': '', ...files });
   const file = home.path('w1/.nerith/sessions/resume-a.json');
-  const dossiers = new SessionDossiers(() => [{ root: home.path('w1'), directory: '.nerith/sessions' }]);
+  const dossiers = new WorkspaceSessionRuntimeStore(() => [{ root: home.path('w1'), directory: '.nerith/sessions' }]);
   return { home, dossiers, file, text: () => readFile(file, 'utf8'), [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
@@ -21,7 +21,7 @@ test('a Session keeps the access that it began with until somebody changes it', 
   await using at = await openDossiers();
   const { dossiers, text, file } = at;
   expect(await dossiers.setDisplayName(owner, ' ')).toBeUndefined();
-  expect(dossiers.read(owner)).toBeUndefined();
+  expect(dossiers.readDossier(owner)).toBeUndefined();
   await dossiers.ensure(owner, vault);
   const first = await stat(file);
   expect(first.mode & 0o777).toBe(0o600);
@@ -32,7 +32,7 @@ test('a Session keeps the access that it began with until somebody changes it', 
   expect(await text()).toBe(`${JSON.stringify(dossier({ ai: native, displayName: 'Bob' }), null, 2)}\n`);
   await expect(dossiers.setDisplayName(owner, 'x'.repeat(121))).rejects.toMatchObject({ code: 'too_long' });
   await dossiers.setDisplayName(owner, undefined);
-  expect(dossiers.read(owner)).toEqual(dossier({ ai: native }));
+  expect(dossiers.readDossier(owner)).toEqual(dossier({ ai: native }));
 });
 
 test.for<[string, unknown, string]>([
@@ -47,7 +47,7 @@ test.for<[string, unknown, string]>([
   await using at = await openDossiers({ 'w1/.nerith/sessions/resume-a.json': content });
   const { dossiers, text } = at;
   const before = await text();
-  expect(() => dossiers.read(owner)).toThrow(message);
+  expect(() => dossiers.readDossier(owner)).toThrow(message);
   const attempts = [dossiers.ensure(owner, native), dossiers.setDisplayName(owner, 'B')];
   for (const attempt of await Promise.allSettled(attempts)) {
     expect(attempt).toMatchObject({ status: 'rejected', reason: { message: expect.stringContaining(message) } });
@@ -55,24 +55,24 @@ test.for<[string, unknown, string]>([
   expect(await text()).toBe(before);
   if (message === 'too large') return; // what has grown there is no damage
   await dossiers.replace(owner, native);
-  expect(dossiers.read(owner)).toEqual(dossier({ ai: native }));
+  expect(dossiers.readDossier(owner)).toEqual(dossier({ ai: native }));
 });
 
 test('what others wrote is taken as far as it makes sense', async () => {
   await using at = await openDossiers({
     'w1/.nerith/sessions/resume-a.json': dossier({ displayName: 'x'.repeat(150), ai: { ...vault, model: '' }, more: 1 }),
   });
-  const { displayName, ai } = at.dossiers.read(owner) ?? {};
+  const { displayName, ai } = at.dossiers.readDossier(owner) ?? {};
   expect([displayName?.length, ai?.model]).toEqual([120, undefined]);
   await writeFile(at.file, JSON.stringify(dossier({ displayName: 5 })));
-  expect(at.dossiers.read(owner)).toEqual(dossier({}));
+  expect(at.dossiers.readDossier(owner)).toEqual(dossier({}));
 });
 
 test('no id and no link leads out of the workspace', async () => {
   await using at = await openDossiers({ 'elsewhere/sessions/x': '' });
   const { home, dossiers } = at;
   for (const resumeId of ['', '..', 'a/b', 'a\\b', 'a\0']) {
-    expect(() => dossiers.read({ ...owner, resumeId })).toThrow('invalid Session resumeId');
+    expect(() => dossiers.readDossier({ ...owner, resumeId })).toThrow('invalid Session resumeId');
   }
   await rm(home.path('w1/.nerith'), { recursive: true, force: true });
   await symlink(home.path('elsewhere'), home.path('w1/.nerith'));
@@ -95,7 +95,7 @@ test('dossiers are found where a workspace is, was and will be', async () => {
   expect(directories('departed')).toEqual([home.path('departed/.nerith/sessions'), home.path('gone/.nerith/sessions')]);
   expect(directories('workspace-manager')).toEqual([home.path('state/workspace-manager-sessions')]);
 
-  const dossiers = new SessionDossiers(placesOf);
+  const dossiers = new WorkspaceSessionRuntimeStore(placesOf);
   await expect(dossiers.ensure({ ...owner, wsId: 'unknown' }, native)).rejects.toMatchObject({ code: 'workspace_unavailable' });
   const departed = { ...owner, wsId: 'departed' };
   await mkdir(home.path('departed'));
@@ -106,5 +106,5 @@ test('dossiers are found where a workspace is, was and will be', async () => {
     dossier({ ai: vault, displayName: 'Bob' }),
   );
   await dossiers.ensure({ ...owner, wsId: 'workspace-manager' }, native);
-  expect(dossiers.read({ ...owner, wsId: 'workspace-manager' })).toEqual(dossier({ ai: native }));
+  expect(dossiers.readDossier({ ...owner, wsId: 'workspace-manager' })).toEqual(dossier({ ai: native }));
 });

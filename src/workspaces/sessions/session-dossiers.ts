@@ -61,7 +61,7 @@ export const dossierPlaces =
 export const sameBinding = (a: SessionRuntimeBinding | undefined, b: SessionRuntimeBinding | undefined): boolean =>
   JSON.stringify(a) === JSON.stringify(b);
 
-export class SessionDossiers {
+export class WorkspaceSessionRuntimeStore {
   readonly #placesOf: (wsId: string) => readonly DossierPlace[];
   readonly #writes = new WriteQueue();
   /** The directories whose git ignores dossiers. */
@@ -72,7 +72,7 @@ export class SessionDossiers {
   }
 
   /** Undefined when there is none. A damaged dossier throws and is left as it is, for the owner to repair. */
-  read(owner: DossierOwner): SessionDossier | undefined {
+  readDossier(owner: DossierOwner): SessionDossier | undefined {
     const name = fileName(owner.resumeId);
     for (const { root, directory } of this.#placesOf(owner.wsId)) {
       const text = readWorkspaceBytesNow(root, join(directory, name), { maxBytes: MAX_BYTES });
@@ -84,7 +84,7 @@ export class SessionDossiers {
   /** To be called at every launch. A Session that already has an AI access keeps it, whatever the launch asks for. */
   ensure(owner: DossierOwner, ai: SessionRuntimeBinding): Promise<void> {
     return this.#writes.run(async () => {
-      const dossier = this.read(owner);
+      const dossier = this.readDossier(owner);
       if (dossier?.ai === undefined) await this.#write(owner, { ...dossier, ai });
       else if (!sameBinding(dossier.ai, ai)) {
         throw new SessionDossierError('binding_conflict', `Session ${owner.resumeId} already owns a different runtime binding`);
@@ -99,7 +99,7 @@ export class SessionDossiers {
 
   #readUsable(owner: DossierOwner): SessionDossier | undefined {
     try {
-      return this.read(owner);
+      return this.readDossier(owner);
     } catch (error) {
       if (errorCode(error) === 'unusable') return undefined;
       throw error;
@@ -113,7 +113,7 @@ export class SessionDossiers {
       throw new SessionDossierError('too_long', `displayName must be at most ${MAX_SESSION_DISPLAY_NAME} characters`);
     }
     return this.#writes.run(async () => {
-      const dossier = this.read(owner);
+      const dossier = this.readDossier(owner);
       if (dossier !== undefined || displayName !== undefined) await this.#write(owner, { ...dossier, displayName });
       return displayName;
     });

@@ -7,10 +7,15 @@ type ColourName = 'foreground' | 'background' | 'cursor';
 const names: readonly ColourName[] = ['foreground', 'background', 'cursor'];
 
 /** What a program is told when the page changes between a dark and a light look. */
-export const colourSchemeReport = (mode: TerminalViewAttributes['colorSchemeMode']): string => `\x1b[?997;${mode === 'dark' ? 1 : 2}n`;
+export const terminalColorSchemeUpdateSequence = (mode: TerminalViewAttributes['colorSchemeMode']): string =>
+  `\x1b[?997;${mode === 'dark' ? 1 : 2}n`;
 
 /** Answers colour queries on a terminal's parser, in place of the emulator. Gives the way to forget the colours that the program set. */
-export function answerColours(parser: IParser, attributes: () => TerminalViewAttributes | undefined, reply: (text: string) => void) {
+export function installTerminalViewAttributeResponder(
+  parser: IParser,
+  attributes: () => TerminalViewAttributes | undefined,
+  reply: (text: string) => void,
+) {
   const changedColours = new Map<ColourName | number, Rgb>();
   const colourOf = (slot: ColourName | number): Rgb | undefined => {
     const base = attributes();
@@ -51,10 +56,11 @@ export function answerColours(parser: IParser, attributes: () => TerminalViewAtt
   parser.registerCsiHandler({ prefix: '?', final: 'n' }, ([what]) => {
     if (what !== 996) return false;
     const [foreground, background] = [colourOf('foreground'), colourOf('background')];
-    if (foreground && background) reply(colourSchemeReport(luminance(background) < luminance(foreground) ? 'dark' : 'light'));
+    if (foreground && background)
+      reply(terminalColorSchemeUpdateSequence(luminance(background) < luminance(foreground) ? 'dark' : 'light'));
     return true;
   });
-  return { forget: () => changedColours.clear() };
+  return { clearColorOverrides: () => changedColours.clear() };
 }
 
 const twice = (channel: number): string => channel.toString(16).padStart(2, '0').repeat(2);

@@ -10,7 +10,7 @@ import {
   type MirrorOpening,
   type MirrorReport,
 } from './mirror-protocol.ts';
-import { Screen } from './screen.ts';
+import { HeadlessTerminalSnapshot } from './screen.ts';
 
 /** At most so many characters of answers are collected for a program that asks without reading them. */
 const MAX_ANSWERS_CHARS = 64 << 10;
@@ -20,7 +20,7 @@ const READ_BYTES = 32 << 10;
 class Mirror {
   readonly #buffer: Uint8Array;
   readonly #sharedState: Int32Array;
-  readonly #screen: Screen;
+  readonly #screen: HeadlessTerminalSnapshot;
   readonly #report: (report: MirrorReport['report']) => void;
   readonly #commands: { at: number; command: MirrorCommand }[] = [];
   #position: number;
@@ -34,7 +34,7 @@ class Mirror {
     this.#sharedState = new Int32Array(sharedState);
     this.#position = this.#tail = at;
     this.#report = report;
-    this.#screen = new Screen({ cols, rows, attributes, reply: (text) => this.#addAnswer(text) });
+    this.#screen = new HeadlessTerminalSnapshot({ cols, rows, attributes, onQueryReply: (text) => this.#addAnswer(text) });
     if (restored !== undefined) this.#screen.write(restored);
     this.#answering = true;
   }

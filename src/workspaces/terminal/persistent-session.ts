@@ -37,7 +37,7 @@ export interface PersistentSessionOptions extends TerminalLaunch {
   clock: Clock;
   initialTerminalViewAttributes: TerminalViewAttributes | undefined;
   onTerminalViewAttributes: (attributes: TerminalViewAttributes) => void;
-  onEnded: () => void;
+  onDisposed: () => void;
 }
 
 export type AttachResult = { ok: true } | { ok: false; reason: 'locked'; owner: TerminalOwner };
@@ -306,6 +306,6 @@ export class PersistentSession {
     this.#mirror.close();
     this.#log.info('session.disposed', { reason });
     this.#complete(outcome);
-    this.#options.onEnded();
+    this.#options.onDisposed();
   }
 }

@@ -1,6 +1,6 @@
 import emulator from '@xterm/headless';
 import { expect, test } from 'vitest';
-import { Screen } from './screen.ts';
+import { HeadlessTerminalSnapshot } from './screen.ts';
 import type { Rgb, TerminalViewAttributes } from './view-attributes.ts';
 
 const look: TerminalViewAttributes = {
@@ -16,7 +16,7 @@ const light: TerminalViewAttributes = { ...look, foreground: [0, 0, 0], backgrou
 
 function openScreen(attributes?: TerminalViewAttributes) {
   const replies: string[] = [];
-  const screen = new Screen({ cols: 20, rows: 5, attributes, reply: (text) => replies.push(text) });
+  const screen = new HeadlessTerminalSnapshot({ cols: 20, rows: 5, attributes, onQueryReply: (text) => replies.push(text) });
   const ask = (output: string) => {
     screen.write(Buffer.from(output));
     return replies.splice(0).join('').replaceAll('\x1b', '^');

@@ -2,7 +2,7 @@
 import { limitRepetition } from '@corvask/base/terminal-repetition.ts';
 import serializer from '@xterm/addon-serialize/lib/addon-serialize.js';
 import emulator, { type IBufferCell, type Terminal } from '@xterm/headless';
-import { answerColours, colourSchemeReport } from './colour-answers.ts';
+import { installTerminalViewAttributeResponder, terminalColorSchemeUpdateSequence } from './colour-answers.ts';
 import type { TerminalViewAttributes } from './view-attributes.ts';
 
 const SCROLLBACK_ROWS = 10_000;
@@ -12,7 +12,7 @@ export interface ScreenOptions {
   rows: number;
   attributes?: TerminalViewAttributes | undefined;
   /** Takes what a terminal answers to a program's questions. */
-  reply: (text: string) => void;
+  onQueryReply: (text: string) => void;
 }
 
 /** What the emulator keeps to itself: its parser without a queue, and modes that its serializer leaves out. */
@@ -26,16 +26,16 @@ interface EmulatorCore {
   buffer: { scrollTop: number; scrollBottom: number };
 }
 
-export class Screen {
+export class HeadlessTerminalSnapshot {
   readonly #terminal: Terminal;
   readonly #core: EmulatorCore;
   readonly #serializer = new serializer.SerializeAddon();
-  readonly #colours: { forget: () => void };
+  readonly #colours: { clearColorOverrides: () => void };
   readonly #reply: (text: string) => void;
   #attributes: TerminalViewAttributes | undefined;
 
-  constructor({ cols, rows, attributes, reply }: ScreenOptions) {
-    this.#reply = reply;
+  constructor({ cols, rows, attributes, onQueryReply }: ScreenOptions) {
+    this.#reply = onQueryReply;
     this.#terminal = new emulator.Terminal({
       cols,
       rows,
@@ -46,8 +46,8 @@ export class Screen {
     });
     this.#core = (this.#terminal as unknown as { _core: EmulatorCore })['_core'];
     this.#terminal.loadAddon(this.#serializer);
-    this.#terminal.onData(reply);
-    this.#colours = answerColours(this.#terminal.parser, () => this.#attributes, reply);
+    this.#terminal.onData(onQueryReply);
+    this.#colours = installTerminalViewAttributeResponder(this.#terminal.parser, () => this.#attributes, onQueryReply);
     limitRepetition(this.#terminal);
     if (attributes !== undefined) this.setViewAttributes(attributes);
   }
@@ -65,9 +65,9 @@ export class Screen {
     this.#attributes = attributes;
     this.#terminal.options.cursorStyle = attributes.cursorStyle;
     this.#terminal.options.cursorBlink = attributes.cursorBlink;
-    this.#colours.forget();
+    this.#colours.clearColorOverrides();
     const changed = before !== undefined && before.colorSchemeMode !== attributes.colorSchemeMode;
-    if (changed && this.colorSchemeUpdatesSubscribed) this.#reply(colourSchemeReport(attributes.colorSchemeMode));
+    if (changed && this.colorSchemeUpdatesSubscribed) this.#reply(terminalColorSchemeUpdateSequence(attributes.colorSchemeMode));
   }
 
   get kittyKeyboardFlags(): number {

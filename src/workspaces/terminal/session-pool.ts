@@ -43,7 +43,7 @@ export class SessionPool {
   readonly #options: PoolOptions;
   readonly #mirrors: TerminalMirrors;
   readonly #live = new Map<string, PersistentSession>();
-  #viewAttributes: TerminalViewAttributes | undefined;
+  #terminalViewAttributes: TerminalViewAttributes | undefined;
 
   constructor(options: PoolOptions) {
     this.#options = options;
@@ -72,9 +72,9 @@ export class SessionPool {
       clock,
       mirrors: this.#mirrors,
       isShell: adapter.kind === 'utility',
-      initialTerminalViewAttributes: this.#viewAttributes,
+      initialTerminalViewAttributes: this.#terminalViewAttributes,
       onTerminalViewAttributes: (attributes) => this.setTerminalViewAttributes(attributes),
-      onEnded: () => {
+      onDisposed: () => {
         this.#live.delete(recordId);
         watcher?.unregister(session);
         log.info('pool.session_removed', { wsId, recordId, agent: adapter.id, remaining: this.size });
@@ -101,8 +101,8 @@ export class SessionPool {
 
   /** Applies to every terminal, also to later ones. Tells whether anything changed. */
   setTerminalViewAttributes(attributes: TerminalViewAttributes): boolean {
-    if (isDeepStrictEqual(attributes, this.#viewAttributes)) return false;
-    this.#viewAttributes = attributes;
+    if (isDeepStrictEqual(attributes, this.#terminalViewAttributes)) return false;
+    this.#terminalViewAttributes = attributes;
     for (const session of this.#live.values()) session.setTerminalViewAttributes(attributes);
     return true;
   }

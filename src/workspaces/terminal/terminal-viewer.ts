@@ -52,7 +52,7 @@ export class TerminalViewer {
   readonly #events: ViewerEvents;
   #seq = 0;
   /** The position that the client was last told. */
-  #reportedSeq = 0;
+  #lastCursorSeq = 0;
   #hasProgressed = false;
   #sentBytes = 0;
   /** Undefined while the client does not tell. */
@@ -76,14 +76,14 @@ export class TerminalViewer {
   begin(replay: Uint8Array, message: ServerControlMessage & { type: 'attached' }): void {
     if (replay.length > 0) this.#sendBytes(replay);
     this.#control(message);
-    this.#seq = this.#reportedSeq = message.seq;
+    this.#seq = this.#lastCursorSeq = message.seq;
     this.#scheduleCursor();
   }
 
   send(bytes: Uint8Array): void {
     this.#seq += bytes.length;
     this.#sendBytes(bytes);
-    if (this.#seq - this.#reportedSeq >= CURSOR_BYTES) this.#cursor();
+    if (this.#seq - this.#lastCursorSeq >= CURSOR_BYTES) this.#cursor();
   }
 
   /** The client has drawn so much more. */
@@ -143,13 +143,13 @@ export class TerminalViewer {
 
   #scheduleCursor(): void {
     this.#endCursor = this.#options.clock.after(CURSOR_MS, () => {
-      if (this.#seq !== this.#reportedSeq) this.#cursor();
+      if (this.#seq !== this.#lastCursorSeq) this.#cursor();
       this.#scheduleCursor();
     });
   }
 
   #cursor(): void {
-    this.#reportedSeq = this.#seq;
+    this.#lastCursorSeq = this.#seq;
     this.#control({ type: 'cursor', seq: this.#seq });
   }
 

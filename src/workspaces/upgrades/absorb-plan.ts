@@ -63,7 +63,7 @@ export class WorkspaceAbsorbError extends PlanError<WorkspaceAbsorbErrorCode, Wo
 export const ABSORB_GIT_LIMITS = { timeoutMs: 20_000, maxOutputBytes: 32 * 1024 * 1024 };
 /** Each is read to its end and committed. */
 const MAX_FILE_BYTES = 1e9;
-const PREVIEW_CHARS = 8000;
+const PREVIEW_LIMIT = 8000;
 /** The limit for all previews of new files together, and likewise of duplicates and of conflicts: they must fit an answer. */
 const ALL_PREVIEWS_CHARS = 8_000_000;
 
@@ -88,7 +88,7 @@ export interface AbsorbEntry {
 }
 
 /** A file of any size as it is now; undefined when there is nothing, "other" for anything that is no plain file in plain directories. */
-export async function readAbsorbEntry(workspace: string, path: string, signal?: AbortSignal): Promise<AbsorbEntry | 'other' | undefined> {
+export async function readAnyPath(workspace: string, path: string, signal?: AbortSignal): Promise<AbsorbEntry | 'other' | undefined> {
   if (parentPathIssue(workspace, path) !== undefined) return 'other';
   const file = join(workspace, path);
   const stats = entryAt(file);
@@ -105,7 +105,7 @@ export async function readAbsorbEntry(workspace: string, path: string, signal?: 
     if (text === null) return;
     try {
       const more = decoder.decode(chunk, { stream: chunk !== undefined });
-      text = /[\0\uFFFD]/.test(more) ? null : text.length > PREVIEW_CHARS ? text : text + more;
+      text = /[\0\uFFFD]/.test(more) ? null : text.length > PREVIEW_LIMIT ? text : text + more;
     } catch {
       text = null;
     }
@@ -122,8 +122,8 @@ export async function readAbsorbEntry(workspace: string, path: string, signal?: 
   return {
     fingerprint: hash.digest('hex'),
     size,
-    preview: preview?.slice(0, PREVIEW_CHARS) ?? null,
-    truncated: (preview?.length ?? 0) > PREVIEW_CHARS,
+    preview: preview?.slice(0, PREVIEW_LIMIT) ?? null,
+    truncated: (preview?.length ?? 0) > PREVIEW_LIMIT,
     mode: stats.mode & 0o777,
   };
 }
@@ -175,9 +175,9 @@ export async function planAbsorb(options: {
   const compared: ComparedEntry[] = [];
   const room = { ready: ALL_PREVIEWS_CHARS, duplicate: ALL_PREVIEWS_CHARS, conflict: ALL_PREVIEWS_CHARS };
   for (const path of paths.filter(isTransferablePath)) {
-    const sourceEntry = await readAbsorbEntry(source.dir, path, signal);
+    const sourceEntry = await readAnyPath(source.dir, path, signal);
     if (sourceEntry === undefined || sourceEntry === 'other') continue;
-    const targetEntry = await readAbsorbEntry(target.dir, path, signal);
+    const targetEntry = await readAnyPath(target.dir, path, signal);
     const ownFile = targetEntry === 'other' ? undefined : targetEntry;
     const status = targetEntry === undefined ? 'ready' : ownFile?.fingerprint === sourceEntry.fingerprint ? 'duplicate' : 'conflict';
     for (const entry of [sourceEntry, ownFile]) {

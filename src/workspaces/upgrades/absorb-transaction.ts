@@ -15,12 +15,12 @@ import {
   writeWorkspaceFile,
   type WorkspaceWriteOptions,
 } from '../workspace-files.ts';
-import { readAbsorbEntry, type AbsorbEntry } from './absorb-plan.ts';
-import { removeEmptyParents } from './managed-files.ts';
+import { readAnyPath, type AbsorbEntry } from './absorb-plan.ts';
+import { pruneManagedParents } from './managed-files.ts';
 
 const ROOT = '.nerith/workspace-absorb';
 const TRANSACTION_ROOT = `${ROOT}/transaction`;
-const JOURNAL = `${TRANSACTION_ROOT}/journal.json`;
+const JOURNAL_REL = `${TRANSACTION_ROOT}/journal.json`;
 const backupOf = (path: string): string => `${TRANSACTION_ROOT}/before/${path}`;
 
 const journalSchema = z.object({
@@ -47,7 +47,7 @@ export type WorkspaceAbsorbJournal = z.infer<typeof journalSchema>;
 const MAX_JOURNAL_VALUES = 500_000;
 
 export async function readAbsorbJournal(workspace: string): Promise<WorkspaceAbsorbJournal | undefined> {
-  const text = await readWorkspaceFile(workspace, JOURNAL, { maxBytes: MAX_WORKSPACE_FILE_BYTES });
+  const text = await readWorkspaceFile(workspace, JOURNAL_REL, { maxBytes: MAX_WORKSPACE_FILE_BYTES });
   if (text === undefined) return undefined;
   try {
     return journalSchema.parse(parseForeignJson(text, MAX_JOURNAL_VALUES));
@@ -63,7 +63,7 @@ export const copyInto = (
   { from, ...options }: { from: string } & Pick<WorkspaceWriteOptions, 'mode' | 'sync' | 'onlyIf'>,
 ): Promise<boolean> => writeWorkspaceFile(workspace, path, foreignFileChunks(from), options);
 
-export async function openAbsorbTransaction(
+export async function prepareTransaction(
   workspace: string,
   journal: Omit<WorkspaceAbsorbJournal, 'version' | 'preparedAt'>,
   before: ReadonlyMap<string, AbsorbEntry>,
@@ -72,7 +72,7 @@ export async function openAbsorbTransaction(
   try {
     for (const [path, { mode }] of before) await copyInto(workspace, backupOf(path), { from: join(workspace, path), mode });
     const stored: WorkspaceAbsorbJournal = { version: 1, ...journal, preparedAt: new Date().toISOString() };
-    await writeWorkspaceFile(workspace, JOURNAL, JSON.stringify(stored, null, 2));
+    await writeWorkspaceFile(workspace, JOURNAL_REL, JSON.stringify(stored, null, 2));
   } catch (error) {
     await closeAbsorbTransaction(workspace); // the disk may be full
     throw error;
@@ -81,7 +81,7 @@ export async function openAbsorbTransaction(
 
 /** The journal goes first: without it the rest means nothing. */
 export async function closeAbsorbTransaction(workspace: string): Promise<void> {
-  await removeWorkspaceFile(workspace, JOURNAL);
+  await removeWorkspaceFile(workspace, JOURNAL_REL);
   const directory = await followInside(workspace, TRANSACTION_ROOT).catch(() => undefined);
   if (directory !== undefined) await rm(directory, { recursive: true, force: true });
 }
@@ -94,9 +94,9 @@ export async function undoAbsorb(workspace: string, { touchedPaths, planDigest }
   const edited: string[] = [];
   for (const { path, existed, written } of touchedPaths) {
     await removeUnfinishedWrites(workspace, path);
-    const former = existed ? await readAbsorbEntry(workspace, backupOf(path)) : undefined;
+    const former = existed ? await readAnyPath(workspace, backupOf(path)) : undefined;
     if (former === 'other' || (existed && former === undefined)) throw new Error(`the copy of ${path} is missing`);
-    const current = await readAbsorbEntry(workspace, path);
+    const current = await readAnyPath(workspace, path);
     const print = current === 'other' ? current : current?.fingerprint;
     if (print === former?.fingerprint) continue;
     const isOurs = print === undefined || print === written;
@@ -106,7 +106,7 @@ export async function undoAbsorb(workspace: string, { touchedPaths, planDigest }
       await copyInto(workspace, place, { from: join(workspace, backupOf(path)), mode: former.mode });
     } else if (isOurs) {
       await removeWorkspaceFile(workspace, path);
-      await removeEmptyParents(workspace, path, (parent) => parent !== '.');
+      await pruneManagedParents(workspace, path, (parent) => parent !== '.');
     }
   }
   return edited;

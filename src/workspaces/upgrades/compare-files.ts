@@ -3,7 +3,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Git } from '../git.ts';
-import { GIT_LIMITS, managedFile, sameFile, type ManagedFile } from './managed-files.ts';
+import { GIT_LIMITS, managedFile, sameFile, type ManagedFileSnapshot } from './managed-files.ts';
 
 const MAX_PREVIEW_CHARS = 24_000;
 
@@ -31,38 +31,38 @@ export interface TemplateUpgradeFile {
 
 export interface ComparedFile {
   file: TemplateUpgradeFile;
-  local: ManagedFile;
-  incoming: ManagedFile;
+  local: ManagedFileSnapshot;
+  incoming: ManagedFileSnapshot;
   /** What to write in place of the incoming version. */
-  merged?: ManagedFile;
+  merged?: ManagedFileSnapshot;
 }
 
 /** The text to show of an entry, cut where it gets too long. */
-export function previewOf(file: ManagedFile | undefined): { text: string | null; truncated: boolean } {
+export function previewOf(file: ManagedFileSnapshot | undefined): { text: string | null; truncated: boolean } {
   if (file === undefined || file.kind === 'missing') return { text: null, truncated: false };
   if (file.kind === 'other') return { text: `[${file.detail}]`, truncated: false };
   if (file.encoding !== undefined) return { text: '[binary file]', truncated: false };
   return { text: file.content.slice(0, MAX_PREVIEW_CHARS), truncated: file.content.length > MAX_PREVIEW_CHARS };
 }
 
-export const operationFor = (local: ManagedFile, incoming: ManagedFile): 'add' | 'update' | 'remove' =>
+export const operationFor = (local: ManagedFileSnapshot, incoming: ManagedFileSnapshot): 'add' | 'update' | 'remove' =>
   incoming.kind === 'missing' ? 'remove' : local.kind === 'missing' ? 'add' : 'update';
 
-export const areFilesOrMissing = (local: ManagedFile, incoming: ManagedFile): boolean =>
+export const areFilesOrMissing = (local: ManagedFileSnapshot, incoming: ManagedFileSnapshot): boolean =>
   local.kind !== 'other' && incoming.kind !== 'other';
 
-export async function compareFile(
+export async function classifyFile(
   git: Git,
   path: string,
-  base: ManagedFile,
-  local: ManagedFile,
-  incoming: ManagedFile,
+  base: ManagedFileSnapshot,
+  local: ManagedFileSnapshot,
+  incoming: ManagedFileSnapshot,
 ): Promise<ComparedFile> {
   const current = previewOf(local);
   const template = previewOf(incoming);
   const comparison = (
     verdict: Pick<TemplateUpgradeFile, 'status' | 'operation'> & Partial<TemplateUpgradeFile>,
-    more: { shownBase?: ManagedFile; merged?: ManagedFile } = {},
+    more: { shownBase?: ManagedFileSnapshot; merged?: ManagedFileSnapshot } = {},
   ): ComparedFile => {
     const shownBase = previewOf(more.shownBase);
     const shownMerged = previewOf(more.merged);
@@ -107,8 +107,8 @@ export async function compareFile(
 /** The file with the changes of both sides, undefined when they touch the same lines or when there is no text to merge. */
 async function mergeText(
   git: Git,
-  ...versions: [base: ManagedFile, local: ManagedFile, incoming: ManagedFile]
-): Promise<ManagedFile | undefined> {
+  ...versions: [base: ManagedFileSnapshot, local: ManagedFileSnapshot, incoming: ManagedFileSnapshot]
+): Promise<ManagedFileSnapshot | undefined> {
   const texts = versions.flatMap((version) => (version.kind === 'file' && version.encoding === undefined ? [version.content] : []));
   if (texts.length < 3 || texts.some((text) => text.includes('\0'))) return undefined;
   const directory = await mkdtemp(join(tmpdir(), 'brivora-merge-'));

@@ -12,11 +12,11 @@ import { harnessSkillFiles, nerithHarnessSourceVersion } from '../harness/shippe
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { operationFor, areFilesOrMissing, type ComparedFile } from './compare-files.ts';
-import { managedFile, readManagedFile } from './managed-files.ts';
+import { managedFile, readLocalFile } from './managed-files.ts';
 import { snapshotOf } from './template-upgrades.ts';
 import { createUpgradeEngine, type UpgradeOptions } from './upgrade-engine.ts';
 import { TemplateUpgradeError, type SkillProjectionRequest } from './upgrade-plan.ts';
-import { HARNESS_NAME, HARNESS_PATHS, isSkillPath } from './upgrade-files.ts';
+import { HARNESS_NAME, HARNESS_PATHS, isProjectionPath } from './upgrade-files.ts';
 
 export interface HarnessUpgradeOptions extends UpgradeOptions {
   templates: Pick<TemplateRegistry, 'get'>;
@@ -42,26 +42,26 @@ export function createHarnessUpgrades(options: HarnessUpgradeOptions) {
     {
       paths: HARNESS_PATHS,
       owns: (path, projection) =>
-        path === NERITH_HARNESS_CONFIG_PATH || (projection ? isSkillPath(projection.skill, path) : isNerithHarnessSkillPath(path)),
+        path === NERITH_HARNESS_CONFIG_PATH || (projection ? isProjectionPath(projection.skill, path) : isNerithHarnessSkillPath(path)),
       templateName: () => HARNESS_NAME,
       versionWithoutState: () => undefined,
       unknownVersionText: 'unversioned',
-      async target(workspace, projection) {
+      async resolveTemplate(workspace, projection) {
         const isSupported =
           projection === undefined || (NERITH_HARNESS_SKILLS.includes(projection.skill) && SKILL_ACTIONS.includes(projection.action));
         if (!isSupported) throw new TemplateUpgradeError('unsupported', 'Unknown Project Skill operation');
         templateOf(workspace);
         return { template: HARNESS_NAME, version: await nerithHarnessSourceVersion(appHome) };
       },
-      async incoming(workspace, baseline, projection) {
+      async materializeTemplate(workspace, baseline, projection) {
         const config = await readNerithHarnessConfig(workspace.dir, commands);
         const newConfig = projection ? withSkill(config, projection) : config;
         const fresh = snapshotOf(await harnessSkillFiles(appHome, templateOf(workspace).injectTools, newConfig));
-        const stored = await readManagedFile(workspace.dir, NERITH_HARNESS_CONFIG_PATH);
+        const stored = await readLocalFile(workspace.dir, NERITH_HARNESS_CONFIG_PATH);
         // An upgrade of everything never changes the owner's choices.
         const keepsConfig = stored.kind === 'other' || (stored.kind === 'file' && projection === undefined);
-        const files = new Map(projection ? [...baseline].filter(([path]) => !isSkillPath(projection.skill, path)) : fresh);
-        if (projection) for (const [path, file] of fresh) if (isSkillPath(projection.skill, path)) files.set(path, file);
+        const files = new Map(projection ? [...baseline].filter(([path]) => !isProjectionPath(projection.skill, path)) : fresh);
+        if (projection) for (const [path, file] of fresh) if (isProjectionPath(projection.skill, path)) files.set(path, file);
         files.set(NERITH_HARNESS_CONFIG_PATH, keepsConfig ? stored : managedFile(Buffer.from(jsonText(newConfig))));
         return { files, inputs: config, review: reviewFor(config, projection) };
       },
@@ -105,7 +105,7 @@ function reviewFor(
       } as const;
       return { file: { ...file, ...verdict, mergedPreview: null, mergedTruncated: false }, local, incoming };
     }
-    if (status === 'preserved' && excluded.some((skill) => isSkillPath(skill, path))) {
+    if (status === 'preserved' && excluded.some((skill) => isProjectionPath(skill, path))) {
       const note = 'This Skill is excluded, but contains local files. Review before removing.';
       return { file: { ...file, status: 'conflict', operation: 'remove', canUseTemplate, note }, local, incoming };
     }

@@ -23,11 +23,11 @@ import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
 import { previewOf } from './compare-files.ts';
 import type { HarnessUpgradeOptions, HarnessUpgrades } from './harness-upgrades.ts';
-import { fingerprintsOf, listManagedFiles, MISSING_FILE, readManagedFile, sameFile, type ManagedSnapshot } from './managed-files.ts';
+import { fingerprintsOf, listManagedFiles, MISSING_FILE, readLocalFile, sameFile, type ManagedSnapshot } from './managed-files.ts';
 import { digestPlan } from './reviewed-plan.ts';
 import { snapshotOf } from './template-upgrades.ts';
 import { TemplateUpgradeError, type TemplateUpgradePlan } from './upgrade-plan.ts';
-import { isSkillPath } from './upgrade-files.ts';
+import { isProjectionPath } from './upgrade-files.ts';
 
 /** One skill as it is in a workspace, beside the one that ships now. */
 export interface HarnessSkillProjection {
@@ -104,17 +104,17 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
     const { dir } = workspace;
     const state = await upgrades.readState(workspace);
     const { files: baseline } = await upgrades.readBaseline(workspace);
-    const skillPaths = (await listManagedFiles(dir)).filter((path) => skills.some((name) => isSkillPath(name, path)));
-    const local = new Map(await Promise.all(skillPaths.map(async (path) => [path, await readManagedFile(dir, path)] as const)));
+    const skillPaths = (await listManagedFiles(dir)).filter((path) => skills.some((name) => isProjectionPath(name, path)));
+    const local = new Map(await Promise.all(skillPaths.map(async (path) => [path, await readLocalFile(dir, path)] as const)));
     const config = await readNerithHarnessConfig(dir, commands);
     return Promise.all(
       skills.map(async (name) => {
         const shipped = snapshotOf(await skillFiles(appHome, [name]));
-        const paths = new Set([...[...local.keys()].filter((path) => isSkillPath(name, path)), ...shipped.keys()]);
+        const paths = new Set([...[...local.keys()].filter((path) => isProjectionPath(name, path)), ...shipped.keys()]);
         const inspected = await Promise.all(
           [...paths]
             .toSorted()
-            .map(async (path) => ({ path, current: await readManagedFile(dir, path), source: shipped.get(path) ?? MISSING_FILE })),
+            .map(async (path) => ({ path, current: await readLocalFile(dir, path), source: shipped.get(path) ?? MISSING_FILE })),
         );
         const canonical = filesBelow(local, `.agents/skills/${name}/`);
         const recorded = state?.skillVersions?.[name];

@@ -2,7 +2,7 @@ import { DEFAULT_NERITH_HARNESS_CONFIG } from '../harness/harness-policy.ts';
 import { harnessSkillFiles, nerithHarnessSourceVersion } from '../harness/shipped-skills.ts';
 import type { TemplateMeta } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import { snapshotOf, templateSnapshot } from './template-upgrades.ts';
+import { snapshotOf, materializeTemplateSnapshot } from './template-upgrades.ts';
 import { HARNESS_NAME, HARNESS_PATHS, TEMPLATE_PATHS, persistAppliedState } from './upgrade-files.ts';
 
 /**
@@ -21,6 +21,6 @@ export async function initializeWorkspaceTemplateState({ dir }: WorkspaceMeta, t
     template: template.name,
     appliedVersion: template.version,
     source: 'creation',
-    baseline: await templateSnapshot(template, appHome),
+    baseline: await materializeTemplateSnapshot(template, appHome),
   });
 }

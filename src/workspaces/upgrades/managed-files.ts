@@ -12,7 +12,7 @@ import type { Git } from '../git.ts';
 import { NERITH_HARNESS_CONFIG_PATH } from '../harness/harness-policy.ts';
 import { MAX_WORKSPACE_FILE_BYTES, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 
-export type ManagedFile =
+export type ManagedFileSnapshot =
   | {
       kind: 'file';
       content: string;
@@ -27,11 +27,11 @@ export type ManagedFile =
   | { kind: 'other'; detail: string; fingerprint: string };
 
 /** By path, relative to the workspace. */
-export type ManagedSnapshot = ReadonlyMap<string, ManagedFile>;
+export type ManagedSnapshot = ReadonlyMap<string, ManagedFileSnapshot>;
 
-export const MISSING_FILE: ManagedFile = { kind: 'missing', fingerprint: 'missing' };
+export const MISSING_FILE: ManagedFileSnapshot = { kind: 'missing', fingerprint: 'missing' };
 
-export function managedFile(bytes: Uint8Array, mode?: number): ManagedFile {
+export function managedFile(bytes: Uint8Array, mode?: number): ManagedFileSnapshot {
   const text = isUtf8(bytes);
   return {
     kind: 'file',
@@ -42,12 +42,12 @@ export function managedFile(bytes: Uint8Array, mode?: number): ManagedFile {
   };
 }
 
-const unfitFile = (detail: string): ManagedFile => ({ kind: 'other', detail, fingerprint: `other:${hash('sha256', detail)}` });
+const unfitFile = (detail: string): ManagedFileSnapshot => ({ kind: 'other', detail, fingerprint: `other:${hash('sha256', detail)}` });
 
-export const sameFile = (a: ManagedFile, b: ManagedFile): boolean => a.kind === b.kind && a.fingerprint === b.fingerprint;
+export const sameFile = (a: ManagedFileSnapshot, b: ManagedFileSnapshot): boolean => a.kind === b.kind && a.fingerprint === b.fingerprint;
 
 const MANAGED_ROOT_FILES = ['README.md', 'AGENTS.md', 'CLAUDE.md'];
-export const SKILL_TREES = ['.agents/skills', '.claude/skills', '.pi/skills'];
+export const MANAGED_TREE_ROOTS = ['.agents/skills', '.claude/skills', '.pi/skills'];
 
 export function isManagedTemplatePath(path: string): boolean {
   const segments = path.replaceAll('\\', '/').split('/');
@@ -55,7 +55,7 @@ export function isManagedTemplatePath(path: string): boolean {
   const normal = segments.join('/');
   if (normal === NERITH_HARNESS_CONFIG_PATH || MANAGED_ROOT_FILES.includes(normal)) return true;
   // The sticker packs manage their skill themselves.
-  return SKILL_TREES.some((tree) => normal.startsWith(`${tree}/`) && !normal.startsWith(`${tree}/nerith-stickers/`));
+  return MANAGED_TREE_ROOTS.some((tree) => normal.startsWith(`${tree}/`) && !normal.startsWith(`${tree}/nerith-stickers/`));
 }
 
 /** Synchronous, since handing so small a call to another thread takes longer than the call. */
@@ -75,7 +75,7 @@ export function parentPathIssue(workspace: string, path: string): string | undef
   return `${parent} is ${entryAt(join(workspace, parent))?.isSymbolicLink() ? 'a symlink' : 'not a directory'}`;
 }
 
-export async function readManagedFile(workspace: string, path: string): Promise<ManagedFile> {
+export async function readLocalFile(workspace: string, path: string): Promise<ManagedFileSnapshot> {
   const target = resolveInside(workspace, path);
   const issue = parentPathIssue(workspace, path);
   if (issue !== undefined) return unfitFile(issue);
@@ -111,7 +111,7 @@ export async function listManagedFiles(workspace: string): Promise<string[]> {
     return paths;
   };
   const paths = MANAGED_ROOT_FILES.filter((path) => entryAt(join(workspace, path)) !== undefined);
-  for (const tree of SKILL_TREES) {
+  for (const tree of MANAGED_TREE_ROOTS) {
     if (parentPathIssue(workspace, tree) !== undefined) continue;
     for (const { path, isDirectory } of await list(tree)) paths.push(...(isDirectory ? await below(path, MAX_SKILL_FILES) : [path]));
   }
@@ -127,7 +127,7 @@ export async function readLegacyRootBaseline(git: Git, workspace: string): Promi
   const [root] = (await git.run(['rev-list', '--max-parents=0', 'HEAD'], workspace, GIT_LIMITS)).split('\n');
   if (!root) throw new Error('Workspace has no root commit for legacy template baseline');
   const listed = await git.run(['ls-tree', '-r', '-z', root], workspace, GIT_LIMITS);
-  const snapshot = new Map<string, ManagedFile>();
+  const snapshot = new Map<string, ManagedFileSnapshot>();
   for (const line of listed.split('\0')) {
     const [, mode = '', blob = '', path = ''] = /^(\d+) \w+ (\w+)\t(.*)$/s.exec(line) ?? [];
     if (!isManagedTemplatePath(path)) continue;
@@ -142,7 +142,8 @@ export async function readLegacyRootBaseline(git: Git, workspace: string): Promi
 /** How long and how much any git command of an upgrade may take. */
 export const GIT_LIMITS = { timeoutMs: 15_000, maxOutputBytes: 16 * 1024 * 1024 };
 
-export const contentOf = (file: Extract<ManagedFile, { kind: 'file' }>): Buffer => Buffer.from(file.content, file.encoding ?? 'utf8');
+export const contentOf = (file: Extract<ManagedFileSnapshot, { kind: 'file' }>): Buffer =>
+  Buffer.from(file.content, file.encoding ?? 'utf8');
 
 /** Gives a function that tells, without reading the file, whether it is still the same one, unchanged. */
 export function untouchedCheck(path: string): () => boolean {
@@ -158,23 +159,28 @@ export function untouchedCheck(path: string): () => boolean {
  * Writes a file of a snapshot in place of the expected one. A file that the snapshot doesn't have is removed, with the
  * directories of skills that it leaves empty. Gives false, and changes nothing, when something else has come there meanwhile.
  */
-export async function writeManagedFile(workspace: string, path: string, file: ManagedFile, expected: ManagedFile): Promise<boolean> {
+export async function writeManagedFile(
+  workspace: string,
+  path: string,
+  file: ManagedFileSnapshot,
+  expected: ManagedFileSnapshot,
+): Promise<boolean> {
   if (!isManagedTemplatePath(path)) throw new Error(`refusing unmanaged template path: ${path}`);
   const issue = parentPathIssue(workspace, path);
   if (issue !== undefined) throw new Error(`refusing unsafe template path ${path}: ${issue}`);
   if (file.kind === 'other') throw new Error(`cannot restore non-file entry: ${path}`);
   const onlyIf = untouchedCheck(join(workspace, path));
-  if (!sameFile(await readManagedFile(workspace, path), expected)) return false;
+  if (!sameFile(await readLocalFile(workspace, path), expected)) return false;
   if (file.kind === 'file') {
     return writeWorkspaceFile(workspace, path, contentOf(file), { onlyIf, ...(file.mode !== undefined && { mode: file.mode }) });
   }
   await removeWorkspaceFile(workspace, path);
-  await removeEmptyParents(workspace, path, (parent) => SKILL_TREES.some((tree) => parent.startsWith(`${tree}/`)));
+  await pruneManagedParents(workspace, path, (parent) => MANAGED_TREE_ROOTS.some((tree) => parent.startsWith(`${tree}/`)));
   return true;
 }
 
 /** Removes the directories that a removed file has left empty, up to the first one that must stay. */
-export async function removeEmptyParents(workspace: string, path: string, mayGo: (parent: string) => boolean): Promise<void> {
+export async function pruneManagedParents(workspace: string, path: string, mayGo: (parent: string) => boolean): Promise<void> {
   for (let parent = dirname(path); mayGo(parent); parent = dirname(parent)) {
     const isGone = await succeeds(rmdir(join(workspace, parent)));
     if (!isGone) return;

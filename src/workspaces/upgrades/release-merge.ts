@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { committerEnv, type Git, type GitOptions } from '../git.ts';
 import { hiddenPaths } from '../git-commit.ts';
 import { readWorkspaceBytes, removeWorkspaceFile } from '../workspace-files.ts';
-import { blockedParent, entryAt, GIT_LIMITS, removeEmptyParents } from './managed-files.ts';
+import { blockedParent, entryAt, GIT_LIMITS, pruneManagedParents } from './managed-files.ts';
 
 export interface ReleaseMerge {
   /** The workspace's files afterwards, as a tree of git. */
@@ -110,7 +110,7 @@ export function createReleaseMerges(git: Git) {
       // First of all what makes room: the disk may be full.
       for (const { path } of merged.filter(({ isNew }) => isNew)) {
         await removeWorkspaceFile(dir, path);
-        await removeEmptyParents(dir, path, (parent) => parent !== '.');
+        await pruneManagedParents(dir, path, (parent) => parent !== '.');
       }
       await run(dir, ['reset', '--quiet']); // ends the merge, and touches no file
       const former = merged.flatMap(({ path, isNew }) => (isNew ? [] : path)).join('\0');

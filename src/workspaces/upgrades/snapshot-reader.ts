@@ -3,7 +3,7 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { readWorkspaceBytesNow } from '../workspace-files.ts';
-import type { ManagedFile, ManagedSnapshot } from './managed-files.ts';
+import type { ManagedFileSnapshot, ManagedSnapshot } from './managed-files.ts';
 
 /** Of all files together. The skills and templates of the system have a hundredth of it. */
 export const MAX_SNAPSHOT_BYTES = 32 << 20;
@@ -23,14 +23,14 @@ export function readSnapshot({ workspace, path }: { workspace: string; path: str
   const stored = parseForeignJson(text);
   if (!isRecord(stored) || stored['schemaVersion'] !== 1 || !isRecord(stored['files'])) return undefined;
   const files = Object.entries(stored['files']);
-  const areFiles = files.length <= MAX_FILES && files.every((entry): entry is [string, ManagedFile] => isManagedFile(entry[1]));
+  const areFiles = files.length <= MAX_FILES && files.every((entry): entry is [string, ManagedFileSnapshot] => isManagedFile(entry[1]));
   return areFiles ? new Map(files) : undefined;
 }
 
-const kinds: readonly unknown[] = ['file', 'missing', 'other'] satisfies ManagedFile['kind'][];
+const kinds: readonly unknown[] = ['file', 'missing', 'other'] satisfies ManagedFileSnapshot['kind'][];
 
 /** Its values are plain ones, so that the whole is no larger than it looks. */
-const isManagedFile = (value: unknown): value is ManagedFile =>
+const isManagedFile = (value: unknown): value is ManagedFileSnapshot =>
   isRecord(value) &&
   kinds.includes(value['kind']) &&
   typeof value['fingerprint'] === 'string' &&

@@ -32,7 +32,7 @@ export function createSourceReleases({ templates, git, log }: SourceReleaseOptio
   const discovered = new Map<string, { releases: HarnessRelease[]; until: number }>();
 
   /** Callers share one request, and its answer for a while. */
-  function discover(template: TemplateMeta, repository: string): Promise<HarnessRelease[]> {
+  function discoverStableReleases(template: TemplateMeta, repository: string): Promise<HarnessRelease[]> {
     const place = repositoryPlace(template, repository);
     const recent = lookups.get(place);
     if (recent !== undefined && performance.now() < recent.until) return recent.releases;
@@ -51,7 +51,7 @@ export function createSourceReleases({ templates, git, log }: SourceReleaseOptio
     if (performance.now() >= known.until) {
       known.until = performance.now() + KEPT_MS;
       discovered.set(repository, known);
-      discover(template, repository).then(
+      discoverStableReleases(template, repository).then(
         (latest) => (known.releases = latest),
         (err: unknown) => log.warn('harness_source_upgrade.discovery_failed', { template: template.name, err }),
       );
@@ -64,7 +64,7 @@ export function createSourceReleases({ templates, git, log }: SourceReleaseOptio
     const template = templates.get(templateName);
     return template?.source === undefined
       ? []
-      : withVerified(template.source, includeUnverified ? await discover(template, template.source.repository) : []);
+      : withVerified(template.source, includeUnverified ? await discoverStableReleases(template, template.source.repository) : []);
   }
 
   return {

@@ -100,7 +100,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
   const merges = createReleaseMerges(git);
   const journaled = createJournaledChanges(git);
   const fetches = new Map<string, Promise<string | undefined>>();
-  const run = (args: readonly string[], { dir }: Pick<WorkspaceMeta, 'dir'>) => git.run(args, dir, GIT_LIMITS);
+  const runGit = (args: readonly string[], { dir }: Pick<WorkspaceMeta, 'dir'>) => git.run(args, dir, GIT_LIMITS);
 
   function requireWorkspace(id: string): WorkspaceMeta {
     const workspace = registry.get(id);
@@ -157,7 +157,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
   }
 
   const manifestVersionOf = (workspace: WorkspaceMeta, commit: string): Promise<number | null> =>
-    run(['show', `${commit}:harness.json`], workspace)
+    runGit(['show', `${commit}:harness.json`], workspace)
       .then((text) => parseHarnessManifest(text).manifestVersion)
       .catch(() => null);
 
@@ -173,7 +173,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
       merges.changedPaths(dir, receipt.commit, target.commit),
       merges.merge(dir, receipt.commit, target.commit),
       manifestVersionOf(workspace, target.commit),
-      run(['rev-parse', 'HEAD'], workspace),
+      runGit(['rev-parse', 'HEAD'], workspace),
     ]);
     const uncommittedPaths = await merges.uncommittedPaths(dir, tree, [HARNESS_SOURCE_PATH]);
     const running = activity(workspaceId);
@@ -237,7 +237,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     // editor may have just now.
     await writeWorkspaceFile(dir, HARNESS_SOURCE_PATH, committed.exitCode === 0 ? committed.stdout : jsonText(fromReceipt));
     await removeWorkspaceFile(dir, JOURNAL);
-    return isDone ? (await run(['rev-parse', 'HEAD'], workspace)).trim() : undefined;
+    return isDone ? (await runGit(['rev-parse', 'HEAD'], workspace)).trim() : undefined;
   }
 
   async function merge(
@@ -262,7 +262,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
       await writeWorkspaceFile(dir, JOURNAL, jsonText(journal));
       await removeWorkspaceFile(dir, HARNESS_SOURCE_PATH); // git would not overwrite one that no commit has
       // Refused when another commit, or an edit in one of the files, has come since the plan was made.
-      await run(['merge', '--quiet', '--ff-only', '--no-autostash', '--no-overwrite-ignore', upgrade], workspace);
+      await runGit(['merge', '--quiet', '--ff-only', '--no-autostash', '--no-overwrite-ignore', upgrade], workspace);
       return upgrade;
     };
     return journaled.run(dir, change, () => settle(workspace));

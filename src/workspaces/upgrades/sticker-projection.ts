@@ -7,7 +7,7 @@ import * as z from 'zod';
 import { foreignWork } from '#src/core/foreign-work.ts';
 import { excludeFromGit } from '../git-exclude.ts';
 import { removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { contentOf, entryAt, readManagedFile } from './managed-files.ts';
+import { contentOf, entryAt, readLocalFile } from './managed-files.ts';
 import { JOURNAL_PATH } from './sticker-journal.ts';
 import { sha256, STICKER_FILE, stickerPackIdSchema, stickerSkillText, type StickerPack, type StickerPacks } from './sticker-packs.ts';
 
@@ -46,7 +46,7 @@ export interface StickerProjectionPlan {
 }
 
 async function read(workspace: string, path: string): Promise<Buffer | null> {
-  const file = await readManagedFile(workspace, path);
+  const file = await readLocalFile(workspace, path);
   if (file.kind === 'other') throw new Error('Sticker paths must be regular files without symlinks');
   return file.kind === 'missing' ? null : contentOf(file);
 }

@@ -18,7 +18,7 @@ export const snapshotOf = (files: readonly ShippedFile[]): ManagedSnapshot =>
   );
 
 /** The managed files as the template gives them now. */
-export async function templateSnapshot(template: TemplateMeta, appHome: string): Promise<ManagedSnapshot> {
+export async function materializeTemplateSnapshot(template: TemplateMeta, appHome: string): Promise<ManagedSnapshot> {
   const readme = template.readmePath === undefined ? [] : [{ path: 'README.md', bytes: await readFile(template.readmePath) }];
   return snapshotOf([...readme, ...(await templateContextFiles(template, appHome))]);
 }
@@ -46,12 +46,14 @@ export function createTemplateUpgrades({ templates, appHome, ...options }: Templ
       templateName: ({ template }) => template,
       versionWithoutState: ({ spawnedFromVersion }) => spawnedFromVersion,
       unknownVersionText: 'unknown',
-      async target(workspace, projection) {
+      async resolveTemplate(workspace, projection) {
         if (projection !== undefined) throw new TemplateUpgradeError('unsupported', 'Unknown Project Skill operation');
         const { name, version } = resolveUpgradeableTemplate(workspace);
         return { template: name, version };
       },
-      incoming: async (workspace) => ({ files: await templateSnapshot(resolveUpgradeableTemplate(workspace), appHome) }),
+      materializeTemplate: async (workspace) => ({
+        files: await materializeTemplateSnapshot(resolveUpgradeableTemplate(workspace), appHome),
+      }),
       needsSessionsAtRest: true,
       upgradesWithinVersion: false,
     },

@@ -7,7 +7,7 @@ import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessme
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { removeUnfinishedWrites, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { compareFile, type ComparedFile, type TemplateUpgradeFile } from './compare-files.ts';
+import { classifyFile, type ComparedFile, type TemplateUpgradeFile } from './compare-files.ts';
 import {
   contentOf,
   GIT_LIMITS,
@@ -16,10 +16,10 @@ import {
   listManagedFiles,
   MISSING_FILE,
   readLegacyRootBaseline,
-  readManagedFile,
+  readLocalFile,
   sameFile,
   writeManagedFile,
-  type ManagedFile,
+  type ManagedFileSnapshot,
   type ManagedSnapshot,
 } from './managed-files.ts';
 import { digestPlan } from './reviewed-plan.ts';
@@ -38,11 +38,11 @@ import {
   ensureStateExcluded,
   incomingPath,
   journalPath,
-  readSnapshotFile,
+  readCompressedJson,
   readUpgradeJournal,
   readUpgradeState,
   persistAppliedState,
-  writeSnapshotFile,
+  writeCompressedJson,
   writeUpgradeJournal,
   type TemplateUpgradeJournal,
   type UpgradePaths,
@@ -68,9 +68,13 @@ export interface UpgradeSubject {
   versionWithoutState(workspace: WorkspaceMeta): string | undefined;
   unknownVersionText: string;
   /** The version to upgrade to; throws "unsupported" when there is none. */
-  target(workspace: WorkspaceMeta, projection: SkillProjectionRequest | undefined): Promise<{ template: string; version: string }>;
+  resolveTemplate(workspace: WorkspaceMeta, projection: SkillProjectionRequest | undefined): Promise<{ template: string; version: string }>;
   /** `baseline` is what the workspace was given last. */
-  incoming(workspace: WorkspaceMeta, baseline: ManagedSnapshot, projection: SkillProjectionRequest | undefined): Promise<IncomingFiles>;
+  materializeTemplate(
+    workspace: WorkspaceMeta,
+    baseline: ManagedSnapshot,
+    projection: SkillProjectionRequest | undefined,
+  ): Promise<IncomingFiles>;
   /** Whether Sessions must rest meanwhile. */
   needsSessionsAtRest: boolean;
   /** Whether there can be something to do without a new version. */
@@ -122,7 +126,7 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
   /** What the workspace was given last: as recorded, else as its first commit has it. */
   async function readBaseline(workspace: WorkspaceMeta): Promise<{ recorded: boolean; files: ManagedSnapshot }> {
     const state = await readState(workspace);
-    const recorded = state && (await readSnapshotFile(workspace.dir, baselinePath(paths)));
+    const recorded = state && (await readCompressedJson(workspace.dir, baselinePath(paths)));
     return { recorded: recorded !== undefined, files: recorded ?? (await readLegacyRootBaseline(git, workspace.dir)) };
   }
 
@@ -130,15 +134,15 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     const workspace = requireWorkspace(id);
     const { dir } = workspace;
     await recoverWorkspace(workspace);
-    const target = await subject.target(workspace, projection);
+    const target = await subject.resolveTemplate(workspace, projection);
     const baseline = await readBaseline(workspace);
-    const incoming = await subject.incoming(workspace, baseline.files, projection);
+    const incoming = await subject.materializeTemplate(workspace, baseline.files, projection);
     const allPaths = [...baseline.files.keys(), ...(await listManagedFiles(dir)), ...incoming.files.keys()];
     const candidates = [...new Set(allPaths)].filter((path) => isManagedTemplatePath(path) && subject.owns(path, projection)).toSorted();
     const compared = await Promise.all(
       candidates.map(async (path) => {
-        const local = await readManagedFile(dir, path);
-        const result = await compareFile(
+        const local = await readLocalFile(dir, path);
+        const result = await classifyFile(
           git,
           path,
           baseline.files.get(path) ?? MISSING_FILE,
@@ -209,8 +213,8 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     const replaced = changes.filter(({ local }) => local.kind === 'file').map(({ path }) => path);
     const change = async () => {
       await ensureStateExcluded(dir, paths);
-      await writeSnapshotFile(dir, beforePath(paths), new Map(changes.map(({ path, local }) => [path, local])));
-      await writeSnapshotFile(dir, incomingPath(paths), incoming);
+      await writeCompressedJson(dir, beforePath(paths), new Map(changes.map(({ path, local }) => [path, local])));
+      await writeCompressedJson(dir, incomingPath(paths), incoming);
       await writeUpgradeJournal(dir, paths, journal);
       await commitUnsaved(git, dir, replaced, { message: 'workspace: keep edits before an upgrade', ...GIT_LIMITS });
       for (const { path, local, next } of changes) {
@@ -250,14 +254,14 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     await journaled.clearStaleLocks(dir);
     const range = journal.head && `${journal.head}..HEAD`;
     const commit = upgrade?.commit ?? (await findCommit(git, dir, TRAILER + journal.planDigest, GIT_LIMITS, range));
-    const baseline = upgrade?.incoming ?? (await readSnapshotFile(dir, incomingPath(paths)));
+    const baseline = upgrade?.incoming ?? (await readCompressedJson(dir, incomingPath(paths)));
     if (commit !== undefined && baseline !== undefined) {
       const { template, toVersion: appliedVersion, projection } = journal;
       await persistAppliedState(dir, paths, { template, appliedVersion, source: 'upgrade', commit, baseline, projection });
       await closeTransaction(dir);
       return commit;
     }
-    const before = await readSnapshotFile(dir, beforePath(paths));
+    const before = await readCompressedJson(dir, beforePath(paths));
     if (before === undefined) throw new Error('template upgrade recovery snapshot is missing');
     const edited: string[] = [];
     for (const path of journal.touchedPaths) {
@@ -300,9 +304,9 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
  * Puts a file back as it was before the upgrade. A file that was edited since stays, with the former one beside it;
  * then it gives false.
  */
-async function restoreFile(workspace: string, path: string, former: ManagedFile, written: string | undefined): Promise<boolean> {
+async function restoreFile(workspace: string, path: string, former: ManagedFileSnapshot, written: string | undefined): Promise<boolean> {
   await removeUnfinishedWrites(workspace, path);
-  const current = await readManagedFile(workspace, path);
+  const current = await readLocalFile(workspace, path);
   if (sameFile(current, former)) return true;
   if (current.fingerprint === written && (await writeManagedFile(workspace, path, former, current))) return true;
   if (former.kind === 'file') await writeWorkspaceFile(workspace, `${path}.before-upgrade-${Date.now()}`, contentOf(former));

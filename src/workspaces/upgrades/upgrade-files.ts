@@ -10,7 +10,7 @@ import { foreignWork, TooCostlyError } from '#src/core/foreign-work.ts';
 import { excludeFromGit } from '../git-exclude.ts';
 import { NERITH_HARNESS_SKILLS, type NerithHarnessSkill } from '../harness/harness-policy.ts';
 import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { SKILL_TREES, type ManagedSnapshot } from './managed-files.ts';
+import { MANAGED_TREE_ROOTS, type ManagedSnapshot } from './managed-files.ts';
 import { MAX_SNAPSHOT_BYTES } from './snapshot-reader.ts';
 
 export interface UpgradePaths {
@@ -87,7 +87,7 @@ export async function writeUpgradeJournal(workspace: string, paths: UpgradePaths
 }
 
 /** Undefined when there is none that can be used. */
-export async function readSnapshotFile(workspace: string, path: string): Promise<ManagedSnapshot | undefined> {
+export async function readCompressedJson(workspace: string, path: string): Promise<ManagedSnapshot | undefined> {
   try {
     return await foreignWork('readSnapshot', { workspace, path });
   } catch (error) {
@@ -96,7 +96,7 @@ export async function readSnapshotFile(workspace: string, path: string): Promise
   }
 }
 
-export async function writeSnapshotFile(workspace: string, path: string, snapshot: ManagedSnapshot): Promise<void> {
+export async function writeCompressedJson(workspace: string, path: string, snapshot: ManagedSnapshot): Promise<void> {
   const text = JSON.stringify({ schemaVersion: 1, files: Object.fromEntries(snapshot) });
   if (Buffer.byteLength(text) > MAX_SNAPSHOT_BYTES) throw new Error('The managed files are too large to be kept for an upgrade');
   await writeWorkspaceFile(workspace, path, await promisify(gzip)(text));
@@ -106,7 +106,8 @@ export async function writeSnapshotFile(workspace: string, path: string, snapsho
 export const ensureStateExcluded = (workspace: string, { directory, state }: UpgradePaths): Promise<unknown> =>
   excludeFromGit(workspace, [`/${directory}/`, ...(state.startsWith(`${directory}/`) ? [] : [`/${state}`])]);
 
-export const isSkillPath = (skill: string, path: string): boolean => SKILL_TREES.some((tree) => path.startsWith(`${tree}/${skill}/`));
+export const isProjectionPath = (skill: string, path: string): boolean =>
+  MANAGED_TREE_ROOTS.some((tree) => path.startsWith(`${tree}/${skill}/`));
 
 /** Records what was given to a workspace; the next upgrade is measured against it. */
 export async function persistAppliedState(
@@ -123,7 +124,7 @@ export async function persistAppliedState(
   const changed = projection ? [projection.skill] : NERITH_HARNESS_SKILLS;
   const skillVersions = { ...former };
   for (const skill of changed) {
-    const present = [...baseline.keys()].some((path) => isSkillPath(skill, path));
+    const present = [...baseline.keys()].some((path) => isProjectionPath(skill, path));
     if (present) skillVersions[skill] = { version: projection?.version ?? appliedVersion, appliedAt };
     else delete skillVersions[skill];
   }
@@ -137,6 +138,6 @@ export async function persistAppliedState(
     commit,
   };
   await ensureStateExcluded(workspace, paths);
-  await writeSnapshotFile(workspace, baselinePath(paths), baseline);
+  await writeCompressedJson(workspace, baselinePath(paths), baseline);
   await writeWorkspaceFile(workspace, paths.state, jsonText(state));
 }

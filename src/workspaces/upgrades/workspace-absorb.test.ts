@@ -8,8 +8,8 @@ import { commitPaths } from '../git-commit.ts';
 import { openLifecycle } from '../lifecycle/lifecycle-fixture.ts';
 import type { WorkspaceLifecycleOptions } from '../lifecycle/workspace-lifecycle.ts';
 import { assertActive } from '../service/headless-runs.ts';
-import { readAbsorbEntry, type AbsorbResolution } from './absorb-plan.ts';
-import { openAbsorbTransaction } from './absorb-transaction.ts';
+import { readAnyPath, type AbsorbResolution } from './absorb-plan.ts';
+import { prepareTransaction } from './absorb-transaction.ts';
 
 type Desk = Awaited<ReturnType<typeof openLifecycle>>;
 
@@ -270,7 +270,7 @@ test('a cut-off absorb is undone before the next one, and keeps what somebody ha
   await using its = await desk();
   const into = its.active('into');
   const entry = async (id: string, path: string) => {
-    const found = await readAbsorbEntry(its.active(id), path);
+    const found = await readAnyPath(its.active(id), path);
     if (found === undefined || found === 'other') throw new Error(`no file: ${path}`);
     return found;
   };
@@ -285,7 +285,7 @@ test('a cut-off absorb is undone before the next one, and keeps what somebody ha
   const targetHead = (await its.git.run(['rev-parse', 'HEAD'], into)).trim();
   const before = new Map(await Promise.all(replaced.map(async (path) => [path, await entry('into', path)] as const)));
   const journal = { sourceWorkspaceId: 'from-source', targetWorkspaceId: 'into', targetHead, planDigest: 'digest-of-plan', touchedPaths };
-  await openAbsorbTransaction(into, journal, before);
+  await prepareTransaction(into, journal, before);
   const notes = 'User files were reviewed and copied by Workspace Absorb plan digest-of-plan.';
   await its.lifecycle.offboard({ id: 'from-source', notes });
   for (const { path } of touchedPaths) await its.write('into', path, SOURCE[path as keyof typeof SOURCE]);
@@ -314,7 +314,7 @@ test('a journal that an agent has written brings no other workspace back, and ha
   await its.add('other');
   const written = its.home.path('written');
   const journal = { sourceWorkspaceId: 'from-source', targetWorkspaceId: 'into', planDigest: 'none', touchedPaths: [] };
-  await openAbsorbTransaction(its.active('into'), { ...journal, targetHead: `--output=${written}` }, new Map());
+  await prepareTransaction(its.active('into'), { ...journal, targetHead: `--output=${written}` }, new Map());
   await its.absorb.plan('into', 'other');
   expect([its.registry.hasId('from-source'), existsSync(`${written}..HEAD`)]).toEqual([false, false]);
 });

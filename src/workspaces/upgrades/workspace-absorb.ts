@@ -8,7 +8,7 @@ import {
   ABSORB_GIT_LIMITS,
   destinationOf,
   planAbsorb,
-  readAbsorbEntry,
+  readAnyPath,
   refuseUnlessReviewed,
   WorkspaceAbsorbError,
   type AbsorbEntry,
@@ -18,7 +18,7 @@ import {
 import {
   closeAbsorbTransaction,
   copyInto,
-  openAbsorbTransaction,
+  prepareTransaction,
   readAbsorbJournal,
   undoAbsorb,
   type WorkspaceAbsorbJournal,
@@ -99,7 +99,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     const touchedPaths = changedPaths.map((path) => ({ path, existed: replaced.has(path), written: copies.get(path)?.file.fingerprint }));
     let departedDir = '';
     const absorb = async () => {
-      await openAbsorbTransaction(dir, { sourceWorkspaceId, targetWorkspaceId, targetHead, planDigest, touchedPaths }, replaced);
+      await prepareTransaction(dir, { sourceWorkspaceId, targetWorkspaceId, targetHead, planDigest, touchedPaths }, replaced);
       await commitUnsaved(git, dir, [...replaced.keys()], { message: 'workspace: keep edits before an absorb', ...limits });
       const offboarded = await lifecycle.offboardWithinOperation({
         id: sourceWorkspaceId,
@@ -153,7 +153,10 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     if (commit !== undefined) {
       if (hasLeft && source.lifecycle === 'departed') await catalog.markAbsorbed({ id: sourceWorkspaceId, targetWorkspaceId, commit });
     } else {
-      const [undone, back] = await Promise.allSettled([undoTarget(dir, journal), hasLeft ? restoreSource(journal, leasedIds) : undefined]);
+      const [undone, back] = await Promise.allSettled([
+        restoreTargetTransaction(dir, journal),
+        hasLeft ? restoreSource(journal, leasedIds) : undefined,
+      ]);
       if (undone.status === 'rejected') throw undone.reason;
       if (back.status === 'rejected') throw back.reason;
       log.warn('workspace_absorb.rolled_back', { sourceWorkspaceId, targetWorkspaceId, edited: undone.value });
@@ -162,7 +165,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     return commit;
   }
 
-  async function undoTarget(dir: string, journal: WorkspaceAbsorbJournal): Promise<string[]> {
+  async function restoreTargetTransaction(dir: string, journal: WorkspaceAbsorbJournal): Promise<string[]> {
     const edited = await undoAbsorb(dir, journal);
     const paths = journal.touchedPaths.map(({ path }) => path);
     await unstagePaths(git, dir, paths, ABSORB_GIT_LIMITS);
@@ -184,7 +187,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
   return {
     /** What the target would take over, unless `signal` calls it off. Waits until no other operation holds one of the two. */
     async plan(targetWorkspaceId: string, sourceWorkspaceId: string, signal?: AbortSignal): Promise<WorkspaceAbsorbPlan> {
-      refuseSameWorkspace(targetWorkspaceId, sourceWorkspaceId);
+      assertDirection(targetWorkspaceId, sourceWorkspaceId);
       using _ = await guard.acquireManyWhenAvailable([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb-preview');
       return (await buildPlan(targetWorkspaceId, sourceWorkspaceId, signal)).plan;
     },
@@ -192,7 +195,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     /** Does what was reviewed, and nothing else. */
     async apply(request: WorkspaceAbsorbRequest): Promise<WorkspaceAbsorbResult> {
       const { targetWorkspaceId, sourceWorkspaceId } = request;
-      refuseSameWorkspace(targetWorkspaceId, sourceWorkspaceId);
+      assertDirection(targetWorkspaceId, sourceWorkspaceId);
       using lease = guard.acquireMany([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb');
       if (lease === null) {
         throw new WorkspaceAbsorbError('busy', 'One of these Workspaces is busy with another directory operation.');
@@ -225,11 +228,11 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
 const commitTimeout = (files: readonly AbsorbEntry[]): number =>
   ABSORB_GIT_LIMITS.timeoutMs + files.reduce((total, { size }) => total + 20 + size / 1000, 0);
 
-function refuseSameWorkspace(targetId: string, sourceId: string): void {
+function assertDirection(targetId: string, sourceId: string): void {
   if (targetId === sourceId) throw new WorkspaceAbsorbError('same_workspace', 'A Workspace cannot absorb itself.');
 }
 
 async function isUnchanged(workspace: string, path: string, expected: AbsorbEntry | undefined): Promise<boolean> {
-  const entry = await readAbsorbEntry(workspace, path);
+  const entry = await readAnyPath(workspace, path);
   return entry !== 'other' && entry?.fingerprint === expected?.fingerprint;
 }

@@ -37,7 +37,7 @@ export class CodexAppServerTransport implements WebSessionTransport {
   /** The turn that runs. Its id is known once Codex has told it. */
   #turn: Turn | null = null;
   /** Items whose text came bit by bit. */
-  readonly #streamedItems = new Set<string>();
+  readonly #deltaItems = new Set<string>();
   /** The part of an item that wrote last, to tell where another one begins. */
   #lastItemId: string | null = null;
   /** A fault that Codex tries to get over by itself. */
@@ -150,7 +150,7 @@ export class CodexAppServerTransport implements WebSessionTransport {
 
   #closeTurn({ status }: Members): void {
     this.#builder.endTurn();
-    this.#streamedItems.clear();
+    this.#deltaItems.clear();
     this.#lastItemId = null;
     if (status === 'interrupted') this.#builder.notice('Turn interrupted.');
   }
@@ -228,14 +228,14 @@ export class CodexAppServerTransport implements WebSessionTransport {
     else if (type === 'contextCompaction') {
       this.#builder.notice('Codex compacted the conversation context.');
       if (this.#turn !== null) this.#context.state.setPhase('working');
-    } else if (this.#streamedItems.has(id)) return;
+    } else if (this.#deltaItems.has(id)) return;
     else if (type === 'agentMessage') this.#write('text', id, textOr(item['text'], ''));
     else if (type === 'reasoning') this.#write('thinking', id, reasoningText(item));
   }
 
   #stream(kind: 'text' | 'thinking', itemId: unknown, delta: unknown): void {
     if (typeof itemId !== 'string' || typeof delta !== 'string') return;
-    this.#streamedItems.add(itemId);
+    this.#deltaItems.add(itemId);
     this.#write(kind, itemId, delta);
   }
 

@@ -7,7 +7,7 @@ import type { WebSessionInput, WebSessionProcess } from './web-transport.ts';
 const STOP_GRACE_MS = 2000;
 
 /** Starts the agent of a Web conversation. That there is no such program shows as an "error" event of the process. */
-export function spawnWebAgent({ command, cwd, env }: Pick<WebSessionInput, 'command' | 'cwd' | 'env'>): WebSessionProcess {
+export function defaultSpawnProcess({ command, cwd, env }: Pick<WebSessionInput, 'command' | 'cwd' | 'env'>): WebSessionProcess {
   const launch = resolveLaunchCommand(command, { env, cwd });
   const [program, ...args] = launch.argv;
   if (!program) throw new Error('Web session command is empty');

@@ -2,7 +2,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { LiveWebSession } from './live-web-session.ts';
-import { spawnWebAgent } from './spawn-web-agent.ts';
+import { defaultSpawnProcess } from './spawn-web-agent.ts';
 import type { WebSessionRequest } from './web-message.ts';
 import type { WebSessionInput, WebSessionProcess, WebSessionSnapshot } from './web-transport.ts';
 import { WEB_TRANSPORTS } from './web-transports.ts';
@@ -68,7 +68,7 @@ export class WebSessionHost {
 
   /** Settles once the conversation is open. `launched` gets the process as soon as there is one, since that may take minutes. */
   async start(input: WebSessionInput, launched?: (process: LaunchedWebSession) => void): Promise<WebSessionSnapshot> {
-    const { log, spawn = spawnWebAgent, transports = WEB_TRANSPORTS, onNativeSessionId } = this.#options;
+    const { log, spawn = defaultSpawnProcess, transports = WEB_TRANSPORTS, onNativeSessionId } = this.#options;
     const { recordId, wsId, wire } = input;
     if (this.#live.has(recordId)) throw new Error('Session already owns a Web process');
     const createTransport = transports[wire];

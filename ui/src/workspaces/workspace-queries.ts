@@ -1,9 +1,9 @@
 import { useQuery } from '@tanstack/preact-query';
-import type { PublicWorkspace } from '../../../src/workspaces/service/public-view.ts';
+import type { WorkspacePublicView } from '../../../src/workspaces/service/public-view.ts';
 import type { WorkspaceMetadata } from '../../../src/workspaces/workspace-metadata.ts';
 import { get, queryClient } from '../api.ts';
 
-export type Workspace = PublicWorkspace & WorkspaceMetadata & { metadataError?: string };
+export type Workspace = WorkspacePublicView & WorkspaceMetadata & { metadataError?: string };
 
 const workspacesQuery = { queryKey: ['workspaces'], queryFn: () => get<{ workspaces: Workspace[] }>('/workspaces') };
 

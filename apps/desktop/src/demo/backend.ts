@@ -9,7 +9,7 @@ import { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
 import { readingWith } from '@corvask/uta-protocol/reading.ts';
 import { Hono } from 'hono';
 import { errorHandler, readBody } from '#src/core/http-error.ts';
-import { openInboxStore } from '#src/core/inbox-store.ts';
+import { createInboxStore } from '#src/core/inbox-store.ts';
 import {
   changeInterfacePreferences,
   interfaceChangeSchema,
@@ -46,7 +46,7 @@ await writeJson(join(launcherRoot, 'workspaces.json'), {
   workspaces: workspaces.map(({ id, tag, dir }) => ({ id, tag, dir })),
 });
 await writeFileAtomic(join(home, 'data/inbox/entries.jsonl'), INBOX.map((entry) => `${JSON.stringify(entry)}\n`).join(''));
-const inbox = await openInboxStore({ home, log: { warn: console.warn, tellOwner: console.warn } });
+const inbox = await createInboxStore({ home, log: { warn: console.warn, tellOwner: console.warn } });
 
 const UNPREPARED_PAGES: ActivityPageId[] = ['verdane', 'prediction', 'office', 'connectors', 'tracked', 'market', 'automation', 'dev'];
 const preferencesPath = interfacePreferencesPath(home);

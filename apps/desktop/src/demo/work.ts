@@ -2,7 +2,7 @@
 import type { InboxEntry } from '#src/core/inbox-store.ts';
 import type { IssueBoardSnapshot } from '#src/workspaces/issues/issue-board.ts';
 import type { IssueDetail } from '#src/workspaces/issues/issue-detail.ts';
-import type { PublicWorkspace } from '#src/workspaces/service/public-view.ts';
+import type { WorkspacePublicView } from '#src/workspaces/service/public-view.ts';
 import type { PublicSession } from '#src/workspaces/sessions/public-session.ts';
 import type { WebSessionMessage } from '#src/workspaces/web-session/web-message.ts';
 import type { WebSessionSnapshot } from '#src/workspaces/web-session/web-transport.ts';
@@ -47,7 +47,7 @@ export const WORKSPACES = [
   workspace('chat', 'Chat', 'Questions of every day', [
     session('chat', 'rates-question', 'What do rising rates do to my bonds?', 30 * HOUR),
   ]),
-] satisfies Omit<PublicWorkspace, 'dir'>[];
+] satisfies Omit<WorkspacePublicView, 'dir'>[];
 
 export const AGENTS = [{ id: 'pi', displayName: 'Pi', kind: 'agent', capabilities: {}, installed: true }];
 

@@ -43,7 +43,8 @@ interface SlackCommand {
 
 class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
   protected override openChat = ({ id }: OwnerAccount, { web }: SlackLink): Promise<string> => openChat(web, id);
-  protected override writeText = ({ chat, link: { web } }: SlackDestination, markdown: string): Promise<void> => post(web, chat, markdown);
+  protected override writeText = ({ chat, link: { web } }: SlackDestination, markdown: string): Promise<void> =>
+    replyInChannel(web, chat, markdown);
 
   protected override async writeFile({ chat, link: { web } }: SlackDestination, { filename, content }: DecodedAttachment): Promise<void> {
     await web.filesUploadV2({ channel_id: chat, file: content, filename });
@@ -103,7 +104,7 @@ class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
       });
       // The app can write nowhere but in its own chat with the sender of the command.
       const own = await this.reconnectIfUnanswered(() => openChat(web, userId));
-      const reply = (text: string) => post(web, own, text);
+      const reply = (text: string) => replyInChannel(web, own, text);
       if (chatId === own) await this.runCommand({ command, argument, userId, chatId, reply });
       else await reply('Run this command in a direct message with the Brivora app.').catch(() => undefined);
     };
@@ -126,7 +127,7 @@ async function openChat(web: WebClient, users: string): Promise<string> {
 }
 
 /** Slack takes Markdown here, and in angle brackets links that look like something else: those become words. */
-async function post(web: WebClient, channel: string, text: string): Promise<void> {
+async function replyInChannel(web: WebClient, channel: string, text: string): Promise<void> {
   const markdown_text = truncate(escapeSigns(text, '<'), textMax);
   await web.apiCall('chat.postMessage', { channel, markdown_text });
 }

@@ -48,7 +48,7 @@ export class TelegramChat {
   }
 
   /** Shows a page in a new message. */
-  async open(chatId: string, { text, actions }: TelegramForm): Promise<TelegramPage> {
+  async presentForm(chatId: string, { text, actions }: TelegramForm): Promise<TelegramPage> {
     const { message_id: messageId } = await this.#callNow((api) =>
       api.sendMessage(chatId, text, { ...withoutLinkPreview, ...toInlineKeyboard(actions) }),
     );
@@ -56,17 +56,17 @@ export class TelegramChat {
   }
 
   /** Changes a page. Of several changes the last one holds, also when Telegram makes the bot wait with those before. */
-  async edit(page: TelegramPage, form: TelegramForm): Promise<void> {
-    const key = `${page.chatId}:${page.messageId}`;
-    const before = this.#edits.get(key);
+  async editForm(page: TelegramPage, form: TelegramForm): Promise<void> {
+    const sessionKey = `${page.chatId}:${page.messageId}`;
+    const before = this.#edits.get(sessionKey);
     const abort = new AbortController();
     const done = this.#edit(page, form, abort.signal, before);
     const edit = { abort, done };
-    this.#edits.set(key, edit);
+    this.#edits.set(sessionKey, edit);
     try {
       await done;
     } finally {
-      if (this.#edits.get(key) === edit) this.#edits.delete(key);
+      if (this.#edits.get(sessionKey) === edit) this.#edits.delete(sessionKey);
     }
   }
 

@@ -45,7 +45,7 @@ export class TelegramDrafts {
   readonly #options: TelegramDraftsOptions;
   readonly #drafts = new Map<string, TelegramDraftSession>();
   /** Conversations that have their answer: late events must not open a new draft. */
-  readonly #finished = new Map<string, true>();
+  readonly #finishedDrafts = new Map<string, true>();
 
   constructor(options: TelegramDraftsOptions) {
     this.#options = options;
@@ -53,7 +53,7 @@ export class TelegramDrafts {
 
   /** Shows that the agent works, and its text if there is one. */
   show(conversation: string, markdown?: string): void {
-    if (this.#finished.has(conversation)) return;
+    if (this.#finishedDrafts.has(conversation)) return;
     const current = this.#drafts.get(conversation);
     if (current === undefined) {
       const draft: TelegramDraftSession = {
@@ -73,22 +73,22 @@ export class TelegramDrafts {
   }
 
   /** The conversation has its answer. Settles when nothing more of the draft can arrive. */
-  async finish(conversation: string): Promise<void> {
+  async finishDraft(conversation: string): Promise<void> {
     const draft = this.#drafts.get(conversation);
-    this.stop(conversation);
-    addNewest(this.#finished, conversation, true, MAX_FINISHED_DRAFTS);
+    this.stopDraft(conversation);
+    addNewest(this.#finishedDrafts, conversation, true, MAX_FINISHED_DRAFTS);
     await draft?.settled;
   }
 
   /** Shows nothing more for now. */
-  stop(conversation: string): void {
+  stopDraft(conversation: string): void {
     const draft = this.#drafts.get(conversation);
     draft?.end.abort();
     this.#drafts.delete(conversation);
   }
 
-  stopAll(): void {
-    for (const conversation of this.#drafts.keys()) this.stop(conversation);
+  stopAllDrafts(): void {
+    for (const conversation of this.#drafts.keys()) this.stopDraft(conversation);
   }
 
   /** Goes on until the draft ends. After a rate limit only the latest text is shown. */
@@ -98,7 +98,7 @@ export class TelegramDrafts {
     while (!signal.aborted) {
       draft.textChanged = new AbortController();
       try {
-        await this.#send(draft);
+        await this.#refreshDraft(draft);
         await pause(TELEGRAM_TYPING_HEARTBEAT_MS, clock, AbortSignal.any([signal, draft.textChanged.signal]));
       } catch (error) {
         if (signal.aborted) return;
@@ -109,7 +109,7 @@ export class TelegramDrafts {
     }
   }
 
-  async #send(draft: TelegramDraftSession): Promise<void> {
+  async #refreshDraft(draft: TelegramDraftSession): Promise<void> {
     const { clock, warn } = this.#options;
     const [api, chatId] = [this.#options.api(), telegramNumericChatId(this.#options.chatId())];
     const { id, markdown, end } = draft;

@@ -25,32 +25,32 @@ export interface TelegramInboxPagesOptions {
 
 export class TelegramInboxPages {
   readonly #options: TelegramInboxPagesOptions;
-  readonly #sessions = new PageMap<TelegramInboxSession>();
+  readonly #inboxSessions = new PageMap<TelegramInboxSession>();
 
   constructor(options: TelegramInboxPagesOptions) {
     this.#options = options;
   }
 
   /** The newest entries that are not read yet, on a new page. */
-  async open(chatId: string): Promise<void> {
+  async presentInbox(chatId: string): Promise<void> {
     const { session, form } = await this.#list({ stack: [], scope: 'unread', entryIds: [] });
-    this.#sessions.set(await this.#options.chat.open(chatId, form), session);
+    this.#inboxSessions.set(await this.#options.chat.presentForm(chatId, form), session);
   }
 
-  async openSettings(chatId: string): Promise<void> {
+  async presentSettings(chatId: string): Promise<void> {
     const { chat, push } = this.#options;
-    await chat.open(chatId, formatTelegramSettingsPage(push.isOn()));
+    await chat.presentForm(chatId, formatTelegramSettingsPage(push.isOn()));
   }
 
   async press(page: TelegramPage, control: TelegramControl): Promise<void> {
     const { chat, inbox, push } = this.#options;
-    const next = await transitionTelegramInbox(this.#sessions.get(page), control, (id) => inbox.get(id));
-    const tell = (text: string) => chat.edit(page, notice(text));
+    const next = await transitionTelegramInbox(this.#inboxSessions.get(page), control, (id) => inbox.get(id));
+    const tell = (text: string) => chat.editForm(page, notice(text));
     if (next.kind === 'expired') await tell('This Inbox page expired. Send /inbox again.');
     else if (next.kind === 'error') await tell(next.message);
     else if (next.kind === 'settings') {
       await push.set(next.push);
-      await chat.edit(page, formatTelegramSettingsPage(next.push));
+      await chat.editForm(page, formatTelegramSettingsPage(next.push));
     } else if (next.kind === 'show') {
       const failure = next.request && (await this.#requestFile(next.request));
       if (failure === undefined) await this.#show(page, next);
@@ -59,8 +59,8 @@ export class TelegramInboxPages {
   }
 
   async #show(page: TelegramPage, { session, form }: { session: TelegramInboxSession; form: TelegramForm }): Promise<void> {
-    this.#sessions.set(page, session);
-    await this.#options.chat.edit(page, form);
+    this.#inboxSessions.set(page, session);
+    await this.#options.chat.editForm(page, form);
   }
 
   #readPage = ({ scope, before }: TelegramInboxSession) =>

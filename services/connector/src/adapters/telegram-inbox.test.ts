@@ -1,13 +1,13 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { createInboxReader, openInboxStore, type InboxEntry } from '#src/core/inbox-store.ts';
+import { createInboxReader, createInboxStore, type InboxEntry } from '#src/core/inbox-store.ts';
 import { openTelegramBot, owner, stranger } from '../../test/telegram-bot.ts';
 import { formatTelegramInboxDetailPage, formatTelegramInboxPage, parseTelegramControl } from './telegram-controls.ts';
 
 /** A bot and an Inbox with these reports, the first of them the oldest. */
 async function withReports(...bodies: string[]) {
   const home = await tempHome();
-  const inbox = await openInboxStore({ home: home.root, log: { warn: () => undefined, tellOwner: () => undefined } });
+  const inbox = await createInboxStore({ home: home.root, log: { warn: () => undefined, tellOwner: () => undefined } });
   const entries: InboxEntry[] = [];
   for (const body of bodies) entries.push(await inbox.append({ workspaceId: 'w', workspaceLabel: 'Desk', body }));
   const bot = await openTelegramBot({ inbox: createInboxReader({ home: home.root }) });

@@ -50,7 +50,7 @@ export class TelegramModelControls {
       let panel = await sessionModel({});
       if (model !== undefined) panel = await sessionModel(selectionRequest(panel, { ...panel.selection, model, effort: null }));
       const state = { panel, expiry: this.#clock.now() + lifeMs, nonce: newNonce(), page: 0, busy: false };
-      this.#states.set(await this.#chat.open(chatId, panelForm(state)), state);
+      this.#states.set(await this.#chat.presentForm(chatId, panelForm(state)), state);
     } catch (error) {
       await this.#replyFailure(chatId, error);
     }
@@ -72,11 +72,11 @@ export class TelegramModelControls {
       if (!(await this.#chat.acknowledgeInTime(pressId, page.chatId))) return;
       if (action === 'close') {
         this.#states.delete(page);
-        await this.#chat.edit(page, notice('Model settings closed. No further changes saved.'));
+        await this.#chat.editForm(page, notice('Model settings closed. No further changes saved.'));
         return;
       }
       Object.assign(state, await applyPress(state, action, argument, sessionModel), { nonce: newNonce() });
-      await this.#chat.edit(page, panelForm(state));
+      await this.#chat.editForm(page, panelForm(state));
     } catch (error) {
       await this.#replyFailure(page.chatId, error);
     } finally {

@@ -59,8 +59,8 @@ export class TelegramUpdates {
 
   /** Makes sure that the bot is let in and that news come this way. */
   async checkAccess(api: Api): Promise<void> {
-    await this.#step('bot_init', 'calling getMe', (signal) => api.getMe(signal));
-    await this.#step('webhook_cleanup', 'calling deleteWebhook', (signal) => api.deleteWebhook({}, signal));
+    await this.#runTelegramStartupStep('bot_init', 'calling getMe', (signal) => api.getMe(signal));
+    await this.#runTelegramStartupStep('webhook_cleanup', 'calling deleteWebhook', (signal) => api.deleteWebhook({}, signal));
   }
 
   /** Settles when the bot is to stop, and fails when the connection is lost. */
@@ -69,7 +69,7 @@ export class TelegramUpdates {
     const session = new AbortController();
     const until = AbortSignal.any([signal, session.signal]);
     try {
-      await Promise.race([this.#poll(api, until), failAfterSleep(until, clock)]);
+      await Promise.race([this.#poll(api, until), waitForResumeGap(until, clock)]);
     } finally {
       session.abort();
     }
@@ -119,7 +119,11 @@ export class TelegramUpdates {
       clientSignal(signal),
     );
 
-  async #step<T>(stage: TelegramStartupStage, what: string, call: (signal: ReturnType<typeof clientSignal>) => Promise<T>): Promise<T> {
+  async #runTelegramStartupStep<T>(
+    stage: TelegramStartupStage,
+    what: string,
+    call: (signal: ReturnType<typeof clientSignal>) => Promise<T>,
+  ): Promise<T> {
     const { signal, attemptLimitMs } = this.#options;
     const limit = AbortSignal.timeout(attemptLimitMs);
     try {
@@ -135,7 +139,7 @@ export class TelegramUpdates {
 const isFinal = (error: unknown): boolean => [401, 404, 409].includes(telegramRefusal(error)?.code ?? 0);
 
 /** A machine that slept has lost its connections without knowing it. Settles only by failing or when the signal comes. */
-async function failAfterSleep(signal: AbortSignal, clock: Clock): Promise<void> {
+async function waitForResumeGap(signal: AbortSignal, clock: Clock): Promise<void> {
   while (!signal.aborted) {
     const due = clock.now() + TELEGRAM_RESUME_CHECK_INTERVAL_MS;
     await pause(TELEGRAM_RESUME_CHECK_INTERVAL_MS, clock, signal);

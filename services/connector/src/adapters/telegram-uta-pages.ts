@@ -27,35 +27,35 @@ export interface TelegramUtaPagesOptions {
 
 export class TelegramUtaPages {
   readonly #options: TelegramUtaPagesOptions;
-  readonly #sessions = new PageMap<TelegramUtaSession>();
+  readonly #utaSessions = new PageMap<TelegramUtaSession>();
   /** The pages that wait for an answer, by request. */
-  readonly #pending = new Map<string, TelegramPage>();
+  readonly #utaPending = new Map<string, TelegramPage>();
 
   constructor(options: TelegramUtaPagesOptions) {
     this.#options = options;
   }
 
   /** A new page, which shows the accounts once the runtime has answered. */
-  async open(chatId: string): Promise<void> {
+  async presentUtaCommand(chatId: string): Promise<void> {
     const { session, form, request } = loadingReview();
-    const page = await this.#options.chat.open(chatId, form);
-    this.#sessions.set(page, session);
+    const page = await this.#options.chat.presentForm(chatId, form);
+    this.#utaSessions.set(page, session);
     await this.#sendRequest(page, request, 'Could not request the UTA review. Try again.');
   }
 
-  async press(page: TelegramPage, control: TelegramUtaControl): Promise<void> {
+  async handleUtaControl(page: TelegramPage, control: TelegramUtaControl): Promise<void> {
     const { chat, clock, warn } = this.#options;
-    const next = transitionTelegramUta(this.#sessions.get(page), control, clock.now());
+    const next = transitionTelegramUta(this.#utaSessions.get(page), control, clock.now());
     if (next.kind === 'ignored') return;
     if (next.kind === 'expired') {
-      await chat.edit(page, notice('This UTA page expired. Send /uta again.'));
+      await chat.editForm(page, notice('This UTA page expired. Send /uta again.'));
       return;
     }
-    this.#sessions.set(page, next.session); // before anything is waited for: a second press must find the page changed
-    if (next.request === undefined) await chat.edit(page, next.form);
+    this.#utaSessions.set(page, next.session); // before anything is waited for: a second press must find the page changed
+    if (next.request === undefined) await chat.editForm(page, next.form);
     else if (await this.#sendRequest(page, next.request, 'Could not send that UTA request. Try again.')) {
       // The request is on its way, whether the page can say so or not.
-      await chat.edit(page, next.form).catch((error: unknown) => warn('a UTA page does not show that it waits', error));
+      await chat.editForm(page, next.form).catch((error: unknown) => warn('a UTA page does not show that it waits', error));
     }
   }
 
@@ -71,31 +71,31 @@ export class TelegramUtaPages {
   async #sendRequest(page: TelegramPage, request: UtaRequestFields, failure: string): Promise<boolean> {
     const { chat, enqueue } = this.#options;
     try {
-      addNewest(this.#pending, await enqueue(request), page);
+      addNewest(this.#utaPending, await enqueue(request), page);
       return true;
     } catch (error) {
-      await chat.edit(page, notice(plainInChat(errorMessage(error)) || failure));
+      await chat.editForm(page, notice(plainInChat(errorMessage(error)) || failure));
       return false;
     }
   }
 
   async #answer(requestId: string, form: TelegramForm, session?: TelegramUtaSession): Promise<void> {
     const { chat, sendOwnerText } = this.#options;
-    const page = this.#pending.get(requestId);
+    const page = this.#utaPending.get(requestId);
     if (page === undefined) {
       await sendOwnerText(form.text);
       return;
     }
-    if (session !== undefined) this.#sessions.set(page, session);
+    if (session !== undefined) this.#utaSessions.set(page, session);
     try {
-      await chat.edit(page, form);
+      await chat.editForm(page, form);
     } catch (error) {
       // The owner may have deleted the page, but must learn the result: it comes on a new page.
       if (telegramRefusal(error) === undefined) throw error;
-      this.#sessions.delete(page);
-      const fresh = await chat.open(page.chatId, form);
-      if (session !== undefined) this.#sessions.set(fresh, session);
+      this.#utaSessions.delete(page);
+      const fresh = await chat.presentForm(page.chatId, form);
+      if (session !== undefined) this.#utaSessions.set(fresh, session);
     }
-    this.#pending.delete(requestId); // until then the runtime may try again
+    this.#utaPending.delete(requestId); // until then the runtime may try again
   }
 }

@@ -140,7 +140,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   }
 
   async stop(isReplaced = false): Promise<void> {
-    this.#running?.drafts.stopAll();
+    this.#running?.drafts.stopAllDrafts();
     this.#running = undefined;
     this.#queue.disconnected();
     if (!isReplaced) this.#queue.end();
@@ -178,9 +178,9 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       },
     });
     const pages = {
-      uta: (id: string) => uta.open(id),
-      inbox: (id: string) => inbox.open(id),
-      settings: (id: string) => inbox.openSettings(id),
+      uta: (id: string) => uta.presentUtaCommand(id),
+      inbox: (id: string) => inbox.presentInbox(id),
+      settings: (id: string) => inbox.presentSettings(id),
     };
     for (const [name, open] of Object.entries(pages)) {
       context.commands.register(
@@ -226,11 +226,11 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       drafts.show(conversationId, phase === 'progress' ? text : undefined);
       return;
     }
-    await drafts.finish(conversationId);
+    await drafts.finishDraft(conversationId);
     if (text !== undefined) await this.sendOwnerText(text, 'answer');
   };
 
-  stopOwnerActivity = async (conversationId: string): Promise<void> => this.#running?.drafts.stop(conversationId);
+  stopOwnerActivity = async (conversationId: string): Promise<void> => this.#running?.drafts.stopDraft(conversationId);
 
   presentUta = async (presentation: ConnectorUtaPresentation): Promise<void> => this.#bot.uta.present(presentation);
 
@@ -273,11 +273,11 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     this.#isHealthUncertain = true;
     try {
       up();
-      void this.#publishCommands(api);
+      void this.#publishTelegramCommands(api);
       await updates.receiveUntilStopped(api);
     } finally {
       this.#queue.disconnected(linked);
-      drafts.stopAll();
+      drafts.stopAllDrafts();
     }
   }
 
@@ -293,7 +293,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   }
 
   /** The menu of commands. The bot works without it. */
-  async #publishCommands(api: Api): Promise<void> {
+  async #publishTelegramCommands(api: Api): Promise<void> {
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS } = this.#options;
     const late = `Telegram command menu publish exceeded ${attemptLimitMs}ms`;
     try {
@@ -314,7 +314,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       if (isOwners(press, running.owner)) await this.#chat.answerLatePress(press.id, String(press.from.id));
       else await this.#chat.acknowledgePress(press.id);
     } else if (press !== undefined) {
-      await this.#withFailureReply(press.message?.chat.id, 'That control failed.', () => this.#handlePress(press, running));
+      await this.#withFailureReply(press.message?.chat.id, 'That control failed.', () => this.#handleControl(press, running));
     } else if (message?.from !== undefined && message.chat.type === 'private') await this.#handleMessage(message, message.from.id, running);
     else if (changed?.edit_date !== undefined && isOwners({ from: changed.from, message: changed }, running.owner)) {
       // Without a text it is his place on the way, which is sent again and again.
@@ -350,7 +350,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     this.#chat.reply(String(chatId), text).catch((error: unknown) => this.#warn('An answer was not sent', error));
 
   /** Only the owner's presses in his private chat count, and only those that Telegram still lets the bot answer. */
-  async #handlePress(press: CallbackQuery, { context, owner, uta, inbox, model }: Bot): Promise<void> {
+  async #handleControl(press: CallbackQuery, { context, owner, uta, inbox, model }: Bot): Promise<void> {
     const { id, data = '', message } = press;
     const ofUta = parseTelegramUtaControl(data);
     const ofInbox = parseTelegramControl(data);
@@ -367,7 +367,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     } else if (!isThere) await this.#chat.acknowledgePress(id, 'That button no longer works. Open its page again.');
     else if (ofModel && sessionModel !== undefined) await model.press(id, page, data, sessionModel);
     else if (!(await this.#chat.acknowledgeInTime(id, page.chatId))) return;
-    else if (ofUta) await uta.press(page, ofUta);
+    else if (ofUta) await uta.handleUtaControl(page, ofUta);
     else if (ofInbox) await inbox.press(page, ofInbox);
   }
 

@@ -10,7 +10,7 @@ test('a bot that lacks a setting holds up nobody', async () => {
   const clock = manualClock();
   await using service = await openChatService({ clock, connectors: { discord: {}, telegram: {}, matrix: {} } });
   service.chat('discord').refusal = new Error('Discord setting botToken is required');
-  service.host.installEnabled();
+  service.host.installEnabledAdapters();
   expect(statuses(service)).toEqual({ discord: 'starting', telegram: 'starting', matrix: 'degraded' });
   await service.host.start();
   expect(statuses(service)).toEqual({ discord: 'degraded', telegram: 'healthy', matrix: 'degraded' });

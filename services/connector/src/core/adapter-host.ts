@@ -24,11 +24,11 @@ const pollMs = 100;
 
 export interface AdapterHostOptions {
   registry: ConnectorRegistry;
-  /** This object is changed: by adapters that store settings, and by `reconcile`. */
+  /** This object is changed: by adapters that store settings, and by `reconcileAdapter`. */
   configuration: ConnectorConfig;
   startedAt: string;
   recorder: ConnectorIORecorder;
-  updateAdapterSettings: (connectorId: string, patch: Record<string, ConnectorSettingValue>) => Promise<void>;
+  patchAdapter: (connectorId: string, patch: Record<string, ConnectorSettingValue>) => Promise<void>;
   /** What adapters may ask of the rest of the service. */
   servicesFor: (connectorId: string) => Omit<ConnectorAdapterContext, 'signal' | 'commands' | 'updateSettings' | 'getServiceStatus'>;
   clock?: Clock | undefined;
@@ -113,7 +113,7 @@ export class AdapterHost {
   }
 
   /** Makes the adapters that are switched on, so that health names them, and starts none. */
-  installEnabled(): void {
+  installEnabledAdapters(): void {
     const { configuration, registry } = this.#options;
     for (const [id, { enabled }] of Object.entries(configuration.adapters)) {
       if (enabled && registry.has(id) && !this.#installed.has(id)) this.#install(id);
@@ -122,10 +122,10 @@ export class AdapterHost {
 
   /** Starts them one after another. Never fails: an adapter that does not start says so in its health. */
   async start(): Promise<void> {
-    this.installEnabled();
+    this.installEnabledAdapters();
     for (const installed of this.#installed.values()) {
       if (installed.start !== undefined || installed.end.signal.aborted) continue;
-      await endsWithin(this.#startAdapter(installed), startTurnMs, this.#clock);
+      await endsWithin(this.#bootAdapter(installed), startTurnMs, this.#clock);
     }
   }
 
@@ -148,7 +148,7 @@ export class AdapterHost {
       await last?.result.catch(() => undefined);
       next.begun = true;
       try {
-        return await this.#reconcile(id, next.config);
+        return await this.#reconcileAdapter(id, next.config);
       } finally {
         if (this.#reconciles.get(id) === next) this.#reconciles.delete(id);
       }
@@ -206,7 +206,7 @@ export class AdapterHost {
     return installed;
   }
 
-  async #startAdapter(installed: Installed): Promise<void> {
+  async #bootAdapter(installed: Installed): Promise<void> {
     const { id, adapter, end } = installed;
     const config = this.#configOf(id) ?? { enabled: false, settings: {} };
     const context: ConnectorAdapterContext = {
@@ -215,7 +215,7 @@ export class AdapterHost {
       commands: new CommandRegistry(id, this.#options.recorder, (error) => formatAdapterError(error, this.#secretsOf(id))),
       updateSettings: async (patch) => {
         end.signal.throwIfAborted();
-        await this.#options.updateAdapterSettings(id, patch);
+        await this.#options.patchAdapter(id, patch);
         const { enabled = false, settings = {} } = this.#configOf(id) ?? {};
         this.#options.configuration.adapters[id] = { enabled, settings: { ...settings, ...patch } };
       },
@@ -231,7 +231,7 @@ export class AdapterHost {
     }
   }
 
-  async #reconcile(id: string, { enabled, settings }: ConnectorAdapterConfig): Promise<ConnectorAdapterHealth> {
+  async #reconcileAdapter(id: string, { enabled, settings }: ConnectorAdapterConfig): Promise<ConnectorAdapterHealth> {
     if (!this.#options.registry.has(id)) throw new Error(`Unknown connector adapter: ${id}`);
     const old = this.#installed.get(id);
     const failure =
@@ -246,7 +246,7 @@ export class AdapterHost {
     if (failure !== undefined) throw failure;
     if (!enabled) return { id, enabled, status: 'disabled' };
     const installed = this.#install(id);
-    await this.#startAdapter(installed);
+    await this.#bootAdapter(installed);
     return installed.adapter.health();
   }
 

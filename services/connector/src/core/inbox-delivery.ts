@@ -29,7 +29,7 @@ export function createInboxDelivery({ host, recorder, missed }: InboxDeliveryOpt
   /** Connectors with the ids of what they were given, oldest first: a runtime that got no answer sends a report again. */
   const accepted = new Set<string>();
 
-  const deliverTo = (connectorId: string, notification: InboxNotification, correlationId: string, haste: Haste): Promise<void> =>
+  const deliverToAdapter = (connectorId: string, notification: InboxNotification, correlationId: string, haste: Haste): Promise<void> =>
     runRecorded(
       recorder,
       {
@@ -48,7 +48,7 @@ export function createInboxDelivery({ host, recorder, missed }: InboxDeliveryOpt
     await Promise.allSettled(
       to.map((connectorId) => {
         if (isWantedBy(connectorId)) {
-          const sending = deliverTo(connectorId, notification, correlationId, 'report').catch((error: unknown) => {
+          const sending = deliverToAdapter(connectorId, notification, correlationId, 'report').catch((error: unknown) => {
             if (errorCode(error) !== FILE_NOT_SENT) throw error;
           });
           return missed.follow(connectorId, notification.id, sending);
@@ -97,7 +97,7 @@ export function createInboxDelivery({ host, recorder, missed }: InboxDeliveryOpt
         title: 'Connector test',
         body: `Your Brivora Connector Service is working. Probe: ${probeId}`,
       };
-      await deliverTo(connectorId, notification, probeId, 'now');
+      await deliverToAdapter(connectorId, notification, probeId, 'now');
       return probeId;
     },
   };

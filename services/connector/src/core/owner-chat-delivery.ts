@@ -112,7 +112,7 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
     return recorder.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.succeeded', payload });
   };
 
-  const deliver = async (event: OwnerChatMessage): Promise<void> => {
+  const deliverOwnerChat = async (event: OwnerChatMessage): Promise<void> => {
     const { id: correlationId, adapterId, conversationId, phase, source } = event;
     const text = (event.text ?? '').toWellFormed(); // platforms refuse half a character, and with it all the rest
     const adapter = host.adapter(adapterId);
@@ -145,7 +145,7 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
   const sendLastProgress = async (event: OwnerChatMessage, unsent: OwnerChatMessage[]): Promise<void> => {
     const hasDrafts = host.adapter(event.adapterId).sendOwnerChat !== undefined;
     const texts = unsent.splice(0).flatMap(({ text }) => text ?? []);
-    if (!hasDrafts && texts.length > 0) await deliver({ ...event, phase: 'progress', text: texts.join('\n\n') });
+    if (!hasDrafts && texts.length > 0) await deliverOwnerChat({ ...event, phase: 'progress', text: texts.join('\n\n') });
   };
 
   const handle = async (event: OwnerChatMessage, conversation: Conversation): Promise<void> => {
@@ -160,7 +160,7 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
     conversation.cancelLease?.();
     if (endsTurn(event)) await stopActivity(event);
     else if (activityLeaseMs !== undefined) lendActivity(event, conversation, activityLeaseMs);
-    await deliver(event);
+    await deliverOwnerChat(event);
   };
 
   const isWanted = (event: OwnerChatMessage, conversation: Conversation): boolean => {
@@ -189,7 +189,7 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
     send,
 
     /** Accepts an event. A failure to deliver it is only logged and journaled. */
-    enqueue(event: OwnerChatMessage): ConnectorDeliveryReceipt {
+    enqueueOwnerChat(event: OwnerChatMessage): ConnectorDeliveryReceipt {
       const sending = send(event);
       if (endsTurn(event)) void missed.follow(event.adapterId, event.id, sending);
       sending.catch((error: unknown) => {

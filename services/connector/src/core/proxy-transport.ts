@@ -73,14 +73,14 @@ export const DIRECT_CONNECTOR_PROXY_TRANSPORT: ConnectorProxyTransport = {
 
 /** A proxy of another kind than HTTP counts as none: the supervisor puts one of that kind before a SOCKS proxy. */
 export function resolveConnectorProxySettings(env: Env): ConnectorProxySettings {
-  const valueOf = (name: string) => env[name]?.trim() || env[name.toLowerCase()]?.trim() || undefined;
-  const proxyOf = (name: string) => {
-    const value = valueOf(name);
+  const envValue = (name: string) => env[name]?.trim() || env[name.toLowerCase()]?.trim() || undefined;
+  const supportedProxyUrl = (name: string) => {
+    const value = envValue(name);
     return value !== undefined && /^https?:$/.test(URL.parse(value)?.protocol ?? '') ? value : undefined;
   };
-  const httpProxy = proxyOf('HTTP_PROXY') ?? proxyOf('ALL_PROXY');
-  const httpsProxy = proxyOf('HTTPS_PROXY') ?? httpProxy;
-  const noProxy = valueOf('NO_PROXY');
+  const httpProxy = supportedProxyUrl('HTTP_PROXY') ?? supportedProxyUrl('ALL_PROXY');
+  const httpsProxy = supportedProxyUrl('HTTPS_PROXY') ?? httpProxy;
+  const noProxy = envValue('NO_PROXY');
   return { ...(httpProxy && { httpProxy }), ...(httpsProxy && { httpsProxy }), ...(noProxy && { noProxy }) };
 }
 

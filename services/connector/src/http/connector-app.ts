@@ -83,7 +83,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
       if (c.req.header(KEPT_BY_RUNTIME_HEADER) && host.isDisconnected(message.adapterId)) {
         throw new HttpError(CUT_OFF_STATUS, `There is no way to ${message.adapterId} at the moment`);
       }
-      return c.json(ownerChat.enqueue(message), 202);
+      return c.json(ownerChat.enqueueOwnerChat(message), 202);
     })
     .route('/v1/inbound', workRoutes(claimMessages))
     .route('/v1/actions/uta', workRoutes(claimRequests('uta')))

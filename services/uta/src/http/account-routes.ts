@@ -28,11 +28,11 @@ export function accountRoutes(context: UTARouteContext) {
   return new Hono()
     .get('/uta/:id/subaccounts', (c) => {
       const uta = account(c);
-      return answerFromBroker(uta, async () => ({ subAccounts: await uta.subAccounts.list() }));
+      return queryAccount(uta, async () => ({ subAccounts: await uta.subAccounts.list() }));
     })
     .get('/uta/:id/account', (c) => {
       const uta = account(c);
-      return answerFromBroker(uta, () => uta.reader.getAccount(c.req.query('subAccountId') || undefined));
+      return queryAccount(uta, () => uta.reader.getAccount(c.req.query('subAccountId') || undefined));
     })
     .get('/uta/:id/positions', (c) => {
       const uta = account(c);
@@ -63,11 +63,11 @@ export function accountRoutes(context: UTARouteContext) {
     })
     .get('/uta/:id/market-clock', (c) => {
       const uta = account(c);
-      return answerFromBroker(uta, () => uta.market.getMarketClock());
+      return queryAccount(uta, () => uta.market.getMarketClock());
     })
     .get('/uta/:id/quote/:symbol', (c) => {
       const uta = account(c);
-      return answerFromBroker(uta, () => uta.market.getQuote(contractOf({ symbol: c.req.param('symbol') })));
+      return queryAccount(uta, () => uta.market.getQuote(contractOf({ symbol: c.req.param('symbol') })));
     })
     .post('/uta/:id/quote', async (c) => {
       const uta = account(c);
@@ -79,7 +79,7 @@ export function accountRoutes(context: UTARouteContext) {
     .post('/uta/:id/contract/order-book', async (c) => {
       const uta = account(c);
       const { nerithId, limit = defaultLevels } = await readBody(c, orderBookSchema);
-      return answerFromBroker(uta, async () => {
+      return queryAccount(uta, async () => {
         const contract = uta.identity.resolve(nerithId);
         if (uta.broker.getOrderBook === undefined) throw new BrokerError('CONFIG', 'Order books are not supported by this broker pack.');
         return uta.broker.getOrderBook(contract, limit);
@@ -123,15 +123,15 @@ function timeOf(text: unknown): Date {
 }
 
 /** Reads from the broker. Its failure tells the caller whether to try again; an offline account is asked to come back at once. */
-async function answerFromBroker(account: UnifiedTradingAccount, read: () => Promise<unknown>): Promise<Response> {
+async function queryAccount(account: UnifiedTradingAccount, read: () => Promise<unknown>): Promise<Response> {
   if (account.health !== 'offline') return answerOrBrokerError(read);
   account.connection.nudgeRecovery();
   throw new HttpError(503, 'Account temporarily unavailable', { health: account.connection.getHealthInfo() });
 }
 
-/** Like `answerFromBroker`, for what the owner can close or cancel: he sees it as long as the broker answers, whatever the account's health. */
-const answerFromReachableBroker: typeof answerFromBroker = (account, read) =>
-  account.connection.answersWithoutAccount ? answerOrBrokerError(read) : answerFromBroker(account, read);
+/** Like `queryAccount`, for what the owner can close or cancel: he sees it as long as the broker answers, whatever the account's health. */
+const answerFromReachableBroker: typeof queryAccount = (account, read) =>
+  account.connection.answersWithoutAccount ? answerOrBrokerError(read) : queryAccount(account, read);
 
 async function answerOrBrokerError(read: () => Promise<unknown>): Promise<Response> {
   try {
@@ -144,7 +144,7 @@ async function answerOrBrokerError(read: () => Promise<unknown>): Promise<Respon
 
 async function researchOptions(c: Context, account: UnifiedTradingAccount, method: 'getOptionContracts' | 'getOptionChain') {
   const { nerithId, ...filters }: OptionResearch = await readBody(c, optionResearchSchema);
-  return answerFromBroker(account, async () => {
+  return queryAccount(account, async () => {
     const { secType, symbol } = account.identity.resolve(nerithId);
     if (secType !== 'STK') throw new BrokerError('CONFIG', 'Option research requires an underlying stock nerithId.');
     const ask = account.broker[method];

@@ -34,7 +34,7 @@ const tradeSchema = z.object({ nativeKey: text, side: z.enum(['BUY', 'SELL']), q
 
 /** The control panel of the simulated venue. An account learns of what happens here as it would from a real one. */
 export function createSimulatorRoutes({ utaManager }: Pick<UTARouteContext, 'utaManager'>) {
-  const simulator = (c: Context): MockBroker => {
+  const resolveMock = (c: Context): MockBroker => {
     const id = c.req.param('id') ?? '';
     const broker = utaManager.get(id)?.broker;
     if (broker === undefined) throw new HttpError(404, `UTA ${id} not found`);
@@ -44,7 +44,7 @@ export function createSimulatorRoutes({ utaManager }: Pick<UTARouteContext, 'uta
   const controlHandler =
     <T>(schema: z.ZodType<T>, act: (broker: MockBroker, body: T, c: Context) => unknown) =>
     async (c: Context) => {
-      const broker = simulator(c);
+      const broker = resolveMock(c);
       const body = schema.safeParse(await readBody(c, z.unknown()));
       if (!body.success) throw new HttpError(400, 'Validation failed', { issues: body.error.issues });
       return answerOrFail(400, () => act(broker, body.data, c) ?? { ok: true });
@@ -54,7 +54,7 @@ export function createSimulatorRoutes({ utaManager }: Pick<UTARouteContext, 'uta
       const simulated = utaManager.resolve().filter(({ broker }) => broker instanceof MockBroker);
       return answer({ utas: simulated.map(({ id, label }) => ({ id, label })) });
     })
-    .get('/uta/:id/state', (c) => answer(simulator(c).getSimulatorState()))
+    .get('/uta/:id/state', (c) => answer(resolveMock(c).getSimulatorState()))
     .post(
       '/uta/:id/mark-price',
       controlHandler(markPriceSchema, (broker, { nativeKey, price }) => ({ filled: broker.setMarkPrice(nativeKey, price) })),
@@ -68,7 +68,7 @@ export function createSimulatorRoutes({ utaManager }: Pick<UTARouteContext, 'uta
       controlHandler(fillSchema, (broker, fill, c) => broker.fillOrder(c.req.param('orderId') ?? '', fill)),
     )
     .post('/uta/:id/orders/:orderId/cancel', (c) => {
-      const broker = simulator(c);
+      const broker = resolveMock(c);
       return answerOrFail(400, () => broker.cancelPendingOrder(c.req.param('orderId')) ?? { ok: true });
     })
     .post(

@@ -3,12 +3,12 @@ import { turn } from '@corvask/base/turns.ts';
 import type { BarMeta, BarSeries, BarService } from '../../market-data/bars/bar.ts';
 import { arithmetic } from '../arithmetic.ts';
 import { CalcError } from './calc-error.ts';
-import { callFunction, checkArity, functions } from './functions.ts';
+import { callFunction, checkArity, FUNCTIONS } from './functions.ts';
 import { nearestName } from './nearest-name.ts';
 import type { Expression, Node, Program } from './syntax-tree.ts';
-import { asNumber, asText, Column, isPlain, Series, seriesColumns, type PlainValue, type Value } from './values.ts';
+import { asNum, asStr, Column, isPlain, Series, SERIES_COLUMNS, type PlainValue, type Value } from './values.ts';
 
-const maxPanelEntries = 200;
+const MAX_PANEL = 200;
 
 /** One run of a script. Nothing of it is kept. */
 export class Evaluator {
@@ -22,8 +22,8 @@ export class Evaluator {
   }
 
   async run({ bindings, result }: Program): Promise<PlainValue> {
-    for (const { name, value } of bindings) this.#names.set(name, await this.#evaluate(value));
-    const value = await this.#evaluate(result);
+    for (const { name, value } of bindings) this.#names.set(name, await this.#evalExpr(value));
+    const value = await this.#evalExpr(result);
     if (isPlain(value)) return value;
     const kind = value instanceof Column ? 'a series column' : 'a series';
     const advice = 'reduce it with [-1] or an indicator (e.g. sma(s.close, 50)), or return a panel like { "1h": rsi(s.close, 14) }';
@@ -42,7 +42,7 @@ export class Evaluator {
   }
 
   /** Goes down a chain such as "a + b - c" or "s.close[-1]" in a loop: it may be as long as the script. */
-  async #evaluate(expression: Expression): Promise<Value> {
+  async #evalExpr(expression: Expression): Promise<Value> {
     await turn();
     const chain = [];
     let start = expression;
@@ -63,9 +63,9 @@ export class Evaluator {
       case 'name':
         return this.#valueOfName(node);
       case 'unary':
-        return -asNumber(await this.#evaluate(node.operand), '-', node.pos.line);
+        return -asNum(await this.#evalExpr(node.operand), '-', node.pos.line);
       case 'call':
-        return node.callee === 'bars' ? this.#bars(node) : this.#evalFunction(node);
+        return node.callee === 'bars' ? this.#evalBars(node) : this.#evalFunction(node);
       case 'list':
         return this.#panel(node, node.elements);
       default: {
@@ -81,9 +81,9 @@ export class Evaluator {
   async #evaluateStep(value: Value, node: Node<'binary' | 'attr' | 'index'>): Promise<Value> {
     const { line } = node.pos;
     if (node.type === 'attr') return columnOf(value, node);
-    if (node.type === 'index') return valueAt(value, asNumber(await this.#evaluate(node.index), '[]', line), node);
-    const left = asNumber(value, node.op, line);
-    const right = asNumber(await this.#evaluate(node.right), node.op, line);
+    if (node.type === 'index') return valueAt(value, asNum(await this.#evalExpr(node.index), '[]', line), node);
+    const left = asNum(value, node.op, line);
+    const right = asNum(await this.#evalExpr(node.right), node.op, line);
     if (node.op === '/' && right === 0) throw new CalcError('type', 'Division by zero', { line });
     return arithmetic[node.op](left, right);
   }
@@ -97,12 +97,12 @@ export class Evaluator {
   }
 
   async #panel({ pos: { line } }: Expression, entries: readonly Expression[]): Promise<PlainValue[]> {
-    if (entries.length > maxPanelEntries) {
-      throw new CalcError('type', `A panel takes at most ${maxPanelEntries} entries, got ${entries.length}`, { line });
+    if (entries.length > MAX_PANEL) {
+      throw new CalcError('type', `A panel takes at most ${MAX_PANEL} entries, got ${entries.length}`, { line });
     }
     const values: PlainValue[] = [];
     for (const entry of entries) {
-      const value = await this.#evaluate(entry);
+      const value = await this.#evalExpr(entry);
       if (!isPlain(value)) {
         const message = 'A panel entry must be a single value — reduce a series with [-1] or an indicator (e.g. sma(s.close, 50))';
         throw new CalcError('type', message, { line: entry.pos.line });
@@ -113,19 +113,19 @@ export class Evaluator {
   }
 
   async #evalFunction({ callee, args, pos }: Node<'call'>): Promise<Value> {
-    const builtIn = functions.get(callee);
+    const builtIn = FUNCTIONS.get(callee);
     if (builtIn === undefined) {
-      throw new CalcError('unknown-function', `Unknown function "${callee}"`, pos, didYouMean(callee, [...functions.keys(), 'bars']));
+      throw new CalcError('unknown-function', `Unknown function "${callee}"`, pos, didYouMean(callee, [...FUNCTIONS.keys(), 'bars']));
     }
     if (args.some(({ name }) => name !== undefined)) {
       throw new CalcError('type', `${callee}(...) takes positional arguments only`, pos);
     }
     checkArity(callee, builtIn, args.length, pos.line);
-    const values = await Promise.all(args.map(({ value }) => this.#evaluate(value)));
+    const values = await Promise.all(args.map(({ value }) => this.#evalExpr(value)));
     return callFunction(callee, builtIn, values, pos.line);
   }
 
-  async #bars({ args, pos }: Node<'call'>): Promise<Series> {
+  async #evalBars({ args, pos }: Node<'call'>): Promise<Series> {
     const [idArg, intervalArg] = args.filter(({ name }) => name === undefined);
     if (idArg === undefined || intervalArg === undefined) {
       const suggestion = 'e.g. bars("alpaca-paper|AAPL", "1d", count=250)';
@@ -133,15 +133,15 @@ export class Evaluator {
     }
     const option = async <T>(name: string, convert: (value: Value, context: string, line: number) => T, context: string) => {
       const arg = args.findLast((given) => given.name === name);
-      return arg && convert(await this.#evaluate(arg.value), context, pos.line);
+      return arg && convert(await this.#evalExpr(arg.value), context, pos.line);
     };
-    const barId = asText(await this.#evaluate(idArg.value), 'bars arg 1', pos.line);
-    const interval = asText(await this.#evaluate(intervalArg.value), 'bars arg 2', pos.line);
-    const count = await option('count', asNumber, 'count');
-    const asOf = await option('asOf', asText, 'asOf arg 1');
-    const start = await option('start', asText, 'start arg 1');
-    const end = await option('end', asText, 'end arg 1');
-    const asset = await option('asset', asText, 'asset arg 1');
+    const barId = asStr(await this.#evalExpr(idArg.value), 'bars arg 1', pos.line);
+    const interval = asStr(await this.#evalExpr(intervalArg.value), 'bars arg 2', pos.line);
+    const count = await option('count', asNum, 'count');
+    const asOf = await option('asOf', asStr, 'asOf arg 1');
+    const start = await option('start', asStr, 'start arg 1');
+    const end = await option('end', asStr, 'end arg 1');
+    const asset = await option('asset', asStr, 'asset arg 1');
 
     const series = await this.#barService
       .getBars({ barId, assetClass: asset || undefined }, { interval, count, asOf, start, end })
@@ -163,9 +163,9 @@ function columnOf(value: Value, { name, pos }: Node<'attr'>): Column {
     const suggestion = name === 'iloc' ? 'use [-1] for the latest value' : undefined;
     throw new CalcError('type', `".${name}" is only valid on a bars(...) series`, pos, suggestion);
   }
-  const field = seriesColumns.find((column) => column === name);
+  const field = SERIES_COLUMNS.find((column) => column === name);
   if (field !== undefined) return new Column(value, field);
-  throw new CalcError('reflex', `Unknown series column ".${name}"`, pos, `columns are: ${seriesColumns.join(', ')}`);
+  throw new CalcError('reflex', `Unknown series column ".${name}"`, pos, `columns are: ${SERIES_COLUMNS.join(', ')}`);
 }
 
 /** Below 0 it counts from the newest. */

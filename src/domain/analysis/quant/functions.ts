@@ -41,7 +41,7 @@ const barsWithSkipped = (n = 0, skipped = 0) => n + skipped;
 const barsForChanges = (n = 0) => n + 1;
 
 /** In the order in which a misspelt name is compared with them. */
-export const functions: ReadonlyMap<string, BuiltIn> = new Map<string, BuiltIn>([
+export const FUNCTIONS: ReadonlyMap<string, BuiltIn> = new Map<string, BuiltIn>([
   ['sma', { run: SMA, columns: 1, numbers: 1, bars: barsForPeriod }],
   ['ema', { run: EMA, columns: 1, numbers: 1, bars: barsForPeriod }],
   ['stdev', { run: STDEV, columns: 1 }],

@@ -4,7 +4,7 @@ import { CalcError, type Position } from './calc-error.ts';
 import type { Argument, Assign, Expression, Operator, Program } from './syntax-tree.ts';
 import { describeToken, tokenize, type Token, type TokenType } from './tokens.ts';
 
-const keywords = new Set(['if', 'else', 'elif', 'and', 'or', 'not', 'for', 'while', 'in', 'lambda']);
+const KEYWORDS = new Set(['if', 'else', 'elif', 'and', 'or', 'not', 'for', 'while', 'in', 'lambda']);
 const maxDepth = 200;
 
 export const parse = (source: string): Program => new Parser(source).parseProgram();
@@ -31,9 +31,9 @@ class Parser {
       if (this.#is('name') && this.#peek(1).type === '=') {
         const name = this.#next().value;
         const { pos } = this.#next();
-        bindings.push({ type: 'assign', name, value: this.#expression(), pos });
+        bindings.push({ type: 'assign', name, value: this.#parseExpr(), pos });
       } else {
-        result = this.#expression();
+        result = this.#parseExpr();
       }
       this.#endStatement();
     }
@@ -44,7 +44,7 @@ class Parser {
 
   #endStatement(): void {
     const { type, value, pos } = this.#peek();
-    if (type === 'name' && keywords.has(value)) {
+    if (type === 'name' && KEYWORDS.has(value)) {
       const message = `\`${value}\` is not supported — v2 is a pure expression language (no if/else/and/or/loops)`;
       const suggestion = 'Compute the values you need and compare them in your own reasoning, not inside the script.';
       throw new CalcError('reflex', message, pos, suggestion);
@@ -53,7 +53,7 @@ class Parser {
     this.#skipNewlines();
   }
 
-  #expression = (): Expression => this.#nested(() => this.#binary(['+', '-'], () => this.#binary(['*', '/'], this.#unary)));
+  #parseExpr = (): Expression => this.#nested(() => this.#binary(['+', '-'], () => this.#binary(['*', '/'], this.#parseUnary)));
 
   #binary(operators: readonly TokenType[], operand: () => Expression): Expression {
     let left = operand();
@@ -64,15 +64,15 @@ class Parser {
     return left;
   }
 
-  #unary = (): Expression => {
-    if (!this.#is('-')) return this.#postfix();
+  #parseUnary = (): Expression => {
+    if (!this.#is('-')) return this.#parsePostfix();
     const { pos } = this.#next();
-    return { type: 'unary', op: '-', operand: this.#nested(this.#unary), pos };
+    return { type: 'unary', op: '-', operand: this.#nested(this.#parseUnary), pos };
   };
 
   /** A value with the attributes and indexes behind it. */
-  #postfix(): Expression {
-    let obj = this.#primary();
+  #parsePostfix(): Expression {
+    let obj = this.#parsePrimary();
     for (;;) {
       const { type, pos } = this.#peek();
       if (type === '.') {
@@ -81,7 +81,7 @@ class Parser {
         obj = { type: 'attr', obj, name: name.value, pos: name.pos };
       } else if (type === '[') {
         this.#next();
-        const index = this.#expression();
+        const index = this.#parseExpr();
         if (this.#is(':')) throw slice(this.#peek().pos);
         this.#eat(']');
         obj = { type: 'index', obj, index, pos };
@@ -94,15 +94,15 @@ class Parser {
     }
   }
 
-  #primary(): Expression {
+  #parsePrimary(): Expression {
     const { type, value, pos } = this.#next();
     if (type === 'num') return { type, value: Number(value), pos };
     if (type === 'str') return { type, value, pos };
     if (type === 'name') return this.#is('(') ? { type: 'call', callee: value, args: this.#arguments(), pos } : { type, id: value, pos };
-    if (type === '[') return { type: 'list', elements: this.#panel(']', this.#expression), pos };
+    if (type === '[') return { type: 'list', elements: this.#panel(']', this.#parseExpr), pos };
     if (type === '{') return { type: 'dict', entries: this.#panel('}', () => this.#entry()), pos };
     if (type !== '(') throw new CalcError('syntax', `Unexpected ${describeToken(type, value)}`, pos);
-    const inner = this.#expression();
+    const inner = this.#parseExpr();
     this.#eat(')');
     return inner;
   }
@@ -113,7 +113,7 @@ class Parser {
     while (args.length > 0 || !this.#is(')')) {
       const name = this.#is('name') && this.#peek(1).type === '=' ? this.#next().value : undefined;
       if (name !== undefined) this.#next();
-      args.push({ ...(name !== undefined && { name }), value: this.#expression() });
+      args.push({ ...(name !== undefined && { name }), value: this.#parseExpr() });
       if (!this.#is(',')) break;
       this.#next();
     }
@@ -142,7 +142,7 @@ class Parser {
       throw new CalcError('syntax', `Dict key must be a string or name, got ${describeToken(type, value)}`, pos);
     }
     this.#eat(':');
-    return { key: value, value: this.#expression() };
+    return { key: value, value: this.#parseExpr() };
   }
 
   /** Reads one level further in. Long chains such as "a + b + c" are no levels. */

@@ -20,13 +20,13 @@ export class Series {
   }
 }
 
-export const seriesColumns = ['open', 'high', 'low', 'close', 'volume'] as const;
+export const SERIES_COLUMNS = ['open', 'high', 'low', 'close', 'volume'] as const;
 
 /** One field of every bar, oldest first. */
 export class Column {
   readonly values: readonly number[];
   readonly #series: Series;
-  constructor(series: Series, field: (typeof seriesColumns)[number]) {
+  constructor(series: Series, field: (typeof SERIES_COLUMNS)[number]) {
     this.#series = series;
     this.values = series.bars.map((bar) => bar[field] ?? 0);
   }
@@ -43,14 +43,14 @@ export class Column {
   }
 }
 
-export function asNumber(value: Value, context: string, line: number): number {
+export function asNum(value: Value, context: string, line: number): number {
   if (typeof value === 'number') return value;
   const kind =
     value instanceof Column ? 'series column' : value instanceof Series ? 'series' : typeof value === 'string' ? 'string' : 'record';
   throw new CalcError('type', `Expected a number for ${context}, got a ${kind}`, { line });
 }
 
-export function asText(value: Value, context: string, line: number): string {
+export function asStr(value: Value, context: string, line: number): string {
   if (typeof value === 'string') return value;
   throw new CalcError('type', `${context} must be a string`, { line });
 }

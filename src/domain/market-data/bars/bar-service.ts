@@ -50,7 +50,7 @@ export function createBarService(needs: BarServiceNeeds): BarService {
 
   const withinAccountLimit = <T>(answer: Promise<T>) => resultWithin(answer, ACCOUNTS_MS, clock, 'The trading accounts do not answer');
 
-  async function vendorBars(instrument: VendorInstrument, window: CheckedWindow): Promise<BarSeries> {
+  async function getVendorBars(instrument: VendorInstrument, window: CheckedWindow): Promise<BarSeries> {
     const { provider, assetClass, symbol } = instrument;
     const now = clock.now();
     const rows = await fetchVendorBars(clients, instrument, window, dayOf(now));
@@ -60,7 +60,7 @@ export function createBarService(needs: BarServiceNeeds): BarService {
     return toBarSeries({ rows, window, assetClass, source, now: clock.now(), log });
   }
 
-  async function accountBars(
+  async function getUtaBars(
     account: BarAccount,
     { sourceId, nativeSymbol }: BarIdParts,
     assetClass: BarAssetClass | undefined,
@@ -118,14 +118,14 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       const window = checkWindow(request, interval);
       if (ref.barId === undefined) {
         const known = toAssetClass(ref.assetClass);
-        return vendorBars({ provider: vendorProviders[known], assetClass: known, symbol: vendorSymbol(ref.symbol, known) }, window);
+        return getVendorBars({ provider: vendorProviders[known], assetClass: known, symbol: vendorSymbol(ref.symbol, known) }, window);
       }
       const parts = parseBarId(ref.barId);
       if (parts === undefined) throw new Error(`Invalid barId "${ref.barId}" (expected "sourceId|nativeSymbol")`);
       const account = isVendor(parts.sourceId) ? undefined : await withinAccountLimit(utaManager.get(parts.sourceId));
-      if (account !== undefined) return accountBars(account, parts, assetClass, window);
+      if (account !== undefined) return getUtaBars(account, parts, assetClass, window);
       const kind = assetClass ?? (await resolveAssetClass(parts));
-      return vendorBars({ provider: parts.sourceId, assetClass: kind, symbol: parts.nativeSymbol }, window);
+      return getVendorBars({ provider: parts.sourceId, assetClass: kind, symbol: parts.nativeSymbol }, window);
     },
   };
 }

@@ -1,4 +1,4 @@
-import { barAssetClasses, barIntervals, maxBars, type BarAssetClass, type BarInterval, type BarWindow } from './bar.ts';
+import { barAssetClasses, BAR_INTERVALS, maxBars, type BarAssetClass, type BarInterval, type BarWindow } from './bar.ts';
 import { addDays, isDay } from './day.ts';
 
 /** A request that has been checked; `asOf` has become its end. */
@@ -10,7 +10,7 @@ export interface CheckedWindow {
 }
 
 export function toBarInterval(text: string): BarInterval {
-  const interval = barIntervals.find((known) => known === text);
+  const interval = BAR_INTERVALS.find((known) => known === text);
   if (interval === undefined) throw new Error(`Unsupported bar interval: ${text}`);
   return interval;
 }

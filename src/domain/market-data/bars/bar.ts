@@ -2,8 +2,8 @@
 import type { BarFreshness } from './bar-freshness.ts';
 import type { BarQuality } from './bar-quality.ts';
 
-export const barIntervals = ['1m', '5m', '15m', '30m', '1h', '4h', '1d', '1w'] as const;
-export type BarInterval = (typeof barIntervals)[number];
+export const BAR_INTERVALS = ['1m', '5m', '15m', '30m', '1h', '4h', '1d', '1w'] as const;
+export type BarInterval = (typeof BAR_INTERVALS)[number];
 
 export const barAssetClasses = ['equity', 'crypto', 'currency', 'commodity'] as const;
 export type BarAssetClass = (typeof barAssetClasses)[number];

@@ -8,7 +8,7 @@ import { settleAll } from './settled-calls.ts';
 
 const coins = ['BTC', 'ETH'] as const;
 /** Nearer to its end, a small difference in price would be a huge one in a year. */
-const minDaysForBasis = 7;
+const MIN_DAYS_FOR_BASIS = 7;
 
 export async function fetchTermStructure(
   client: Pick<MarketDataClient<'derivatives'>, 'getFuturesCurve'>,
@@ -35,20 +35,20 @@ function futuresCurve(rows: readonly Row[], now: number) {
       const price = numberOf(row['price']);
       const days = numberOf((Date.parse(`${expiration}T08:00:00Z`) - now) / dayMs);
       const annualizedBasis =
-        spot && price !== null && days !== null && days >= minDaysForBasis ? (price / spot - 1) * (365 / days) * 100 : null;
+        spot && price !== null && days !== null && days >= MIN_DAYS_FOR_BASIS ? (price / spot - 1) * (365 / days) * 100 : null;
       return { expiration, price, daysToExpiry: days === null ? null : Math.round(days), annualizedBasis };
     });
   return { spot, points: points.toSorted((a, b) => dateOrder(a.expiration, b.expiration)) };
 }
 
 const chokepoints = ['suez', 'panama', 'hormuz', 'malacca', 'bab el-mandeb', 'cape of good hope'] as const;
-const windowDays = 90;
+const WINDOW_DAYS = 90;
 
 export async function fetchShipping(
   client: Pick<MarketDataClient<'economy'>, 'getChokepointVolume'>,
   now: number,
 ): Promise<ReferenceBoard> {
-  const start_date = dayOf(now - windowDays * dayMs);
+  const start_date = dayOf(now - WINDOW_DAYS * dayMs);
   const { answers, ...errors } = await settleAll(
     chokepoints.map((chokepoint) => [chokepoint, client.getChokepointVolume({ provider: 'imf', chokepoint, start_date })] as const),
   );

@@ -33,7 +33,7 @@ export async function fetchMacroBoard(economy: Pick<MarketDataClient<'economy'>,
   const query = { provider: 'federal_reserve', symbol: [...ids, priceIndex].join(','), start_date: monthsAgo(24, now) };
   const { rows, ...errors } = await settleSeries(economy.fredSeries(query), [...macroSeries, [priceIndex, 'CPI YoY']]);
   const cards = macroSeries.map(([id, label, unit, scale]) => {
-    const points = id === inflation ? yearOverYear(pointsOf(rows, priceIndex)) : pointsOf(rows, id, scale);
+    const points = id === inflation ? deriveCpiYoy(pointsOf(rows, priceIndex)) : pointsOf(rows, id, scale);
     return seriesCard(id, label, unit, points, maxPoints);
   });
   return { cards, ...errors, meta: { provider: 'federal_reserve', asOf: new Date(now).toISOString() } };
@@ -56,7 +56,7 @@ function byLabel({ errors }: Pick<SettledCalls<string>, 'errors'>, series: Label
 }
 
 /** The change in percent against the point of the same day a year before, where there is one. */
-function yearOverYear(points: readonly SeriesPoint[]): SeriesPoint[] {
+function deriveCpiYoy(points: readonly SeriesPoint[]): SeriesPoint[] {
   const values = new Map(points.map(({ date, value }) => [date, value]));
   return points.flatMap(({ date, value }) => {
     const [, year, day] = /^(\d{4})(-\d\d-\d\d)$/.exec(date) ?? [];

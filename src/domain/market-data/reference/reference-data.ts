@@ -27,7 +27,7 @@ export type ReferenceBoardService = ReturnType<typeof createReferenceData>;
 export const keyedBoards = { calendar: 'fmp', macro: 'federal_reserve' } as const;
 
 const minute = 60_000;
-const calendarDays = 14;
+const CALENDAR_DAYS = 14;
 
 export function createReferenceData({ clients, equityProvider, hubBoard, clock = systemClock }: ReferenceDataOptions) {
   const { equity, economy, derivatives, index } = clients;
@@ -37,7 +37,7 @@ export function createReferenceData({ clients, equityProvider, hubBoard, clock =
     cachedBoard(minutes * minute, () => fetchBoard(name, fetchLocal), clock);
 
   const movers = board('movers', 1, (now) => fetchMovers(equity, equityProvider, now));
-  const calendar = board('calendar', 30, (now) => fetchCalendar(equity, calendarDays, now));
+  const calendar = board('calendar', 30, (now) => uncachedCalendar(equity, CALENDAR_DAYS, now));
   return {
     /** Without any answer and without an earlier board, an empty one: the next caller tries again. */
     movers: () =>
@@ -47,7 +47,7 @@ export function createReferenceData({ clients, equityProvider, hubBoard, clock =
       }),
     /** Another number of days than the usual 14 is fetched anew each time. */
     calendar: ({ days }: { days?: number | undefined } = {}) =>
-      !days || days === calendarDays ? calendar() : fetchCalendar(equity, days, clock.now()),
+      !days || days === CALENDAR_DAYS ? calendar() : uncachedCalendar(equity, days, clock.now()),
     macro: board('macro', 30, (now) => fetchMacroBoard(economy, now)),
     valuation: board('valuation', 6 * 60, (now) => fetchValuationStrip(index, now)),
     termStructure: board('term-structure', 2, (now) => fetchTermStructure(derivatives, now)),
@@ -87,7 +87,7 @@ const moversBoard = ({ answers, ...errors }: SettledCalls<ListName>, provider: s
   meta: { provider, asOf: new Date(now).toISOString() },
 });
 
-async function fetchCalendar(equity: MarketDataClient<'equity'>, days: number, now: number): Promise<ReferenceBoard> {
+async function uncachedCalendar(equity: MarketDataClient<'equity'>, days: number, now: number): Promise<ReferenceBoard> {
   const start = dayOf(now);
   const end = addDays(start, days);
   const query = { provider: 'fmp', start_date: start, end_date: end };

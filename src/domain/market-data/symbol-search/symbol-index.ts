@@ -8,7 +8,7 @@ import * as z from 'zod';
 import type { MarketDataClient } from '../clients/market-data-client.ts';
 import { searchEntries } from './entry-search.ts';
 
-const sources = ['sec'];
+const SOURCES = ['sec'];
 const CACHE_TTL_MS = 24 * 3_600_000;
 /** How long a listing that could not be read is left alone. */
 const retryMs = 10_000;
@@ -41,7 +41,7 @@ export function createSymbolIndex({ home, equityClient, log, clock = systemClock
 
   async function fetchEntries(): Promise<SymbolEntry[]> {
     const bySymbol = new Map<string, SymbolEntry>();
-    for (const source of sources) {
+    for (const source of SOURCES) {
       try {
         const rows = await equityClient.search({ query: '', provider: source });
         for (const row of rows) {
@@ -77,8 +77,8 @@ export function createSymbolIndex({ home, equityClient, log, clock = systemClock
       );
       return;
     }
-    log.info(`equity: fetched ${entries.length} symbols from API (${sources.join(', ')})`);
-    const content = { cachedAt: new Date(clock.now()).toISOString(), sources, count: entries.length, entries };
+    log.info(`equity: fetched ${entries.length} symbols from API (${SOURCES.join(', ')})`);
+    const content = { cachedAt: new Date(clock.now()).toISOString(), sources: SOURCES, count: entries.length, entries };
     await writeFileAtomic(file, JSON.stringify(content)).catch(() => undefined); // it only spares the next start a request
   }
 

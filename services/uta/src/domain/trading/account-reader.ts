@@ -20,7 +20,7 @@ import { WalletPositions } from './wallet-positions.ts';
 export interface AccountReaderOptions {
   broker: IBroker;
   git: TradingGit;
-  connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'answersWithoutAccount' | 'callThatMayStayLocal'>;
+  connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'callBroker' | 'answersWithoutAccount' | 'callThatMayStayLocal'>;
   identity: Pick<ContractIdentity, 'resolve'>;
   clock: Clock;
   twins: PositionChangesOptions['twins'];
@@ -120,7 +120,7 @@ export class AccountReader {
       this.#lookedAt = this.#options.clock.elapsed();
       this.lastPositions = positions;
     }
-    await this.wallet.reconcile(positions, isCurrent);
+    await this.wallet.reconcileWalletPositions(positions, isCurrent);
     await this.#changes.compare(positions, isCurrent);
     return positions;
   }
@@ -305,7 +305,7 @@ export class AccountReader {
     const toldIds = new Set(told.map(({ orderId }) => orderId));
     const isCancelled = (orderId: string) => clock.elapsed() - (this.#cancelledAt.get(orderId) ?? -Infinity) < lastingAfterMs;
     const untold = pending.filter(({ orderId }) => !toldIds.has(orderId) && !isCancelled(orderId));
-    const [account, positions, others] = await connection.call(() =>
+    const [account, positions, others] = await connection.callBroker(() =>
       Promise.all([broker.getAccount(), broker.getPositions(), this.#readPendingOrders(untold)]),
     );
     const orders = [...told.filter(({ orderId }) => pendingIds.has(orderId)), ...others];
@@ -362,6 +362,6 @@ export class AccountReader {
   /** The caller may name a sub-account that doesn't exist: its refusal says nothing against the connection. */
   #callForSubAccount<T>(subAccountId: string | undefined, run: () => Promise<T>): Promise<T> {
     const { connection } = this.#options;
-    return subAccountId === undefined ? connection.call(run) : connection.callThatMayBeRefused(run, subAccountId);
+    return subAccountId === undefined ? connection.callBroker(run) : connection.callThatMayBeRefused(run, subAccountId);
   }
 }

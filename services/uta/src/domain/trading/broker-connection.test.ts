@@ -31,7 +31,7 @@ function connection({
 
 const read = (link: BrokerConnection, broker: MockBroker) =>
   link
-    .call(() => broker.getPositions())
+    .callBroker(() => broker.getPositions())
     .then(
       () => 'read',
       (error: BrokerError) => error.code,
@@ -129,10 +129,10 @@ test('a second question tells within seconds that a broker fails; one slow answe
   await other.clock.advance(8 * SECOND);
   expect(other.link.getHealthInfo()).toMatchObject({ failingSince: expect.any(Date), status: 'healthy' });
   other.broker.getAccount = () => Promise.reject(new Error('The broker refuses the key'));
-  expect(await other.link.call(() => other.broker.getAccount()).catch(() => 'refused')).toBe('refused');
+  expect(await other.link.callBroker(() => other.broker.getAccount()).catch(() => 'refused')).toBe('refused');
   await other.clock.advance(0);
   expect(other.link.getHealthInfo()).toMatchObject({ failingSince: expect.any(Date), lastError: 'The broker refuses the key' });
-  expect(await other.link.call(async () => 'read')).toBe('read');
+  expect(await other.link.callBroker(async () => 'read')).toBe('read');
   expect(other.link.getHealthInfo().failingSince).toBeUndefined();
 });
 
@@ -196,7 +196,7 @@ test('a dead transport takes the account down until it climbs again', async () =
   const { link, broker, clock, transport } = connection();
   await link.connect();
   const answer = Promise.withResolvers<void>();
-  const begun = link.call(() => answer.promise);
+  const begun = link.callBroker(() => answer.promise);
   transport({ state: 'dead' });
   answer.resolve();
   await begun;
@@ -230,7 +230,9 @@ test('wrong credentials disable an account for good', async () => {
   // A broker pack brings its own error class.
   broker.init = () => Promise.reject(Object.assign(new Error('bad key'), { name: 'BrokerError', permanent: true }));
   await expect(link.connect()).rejects.toMatchObject({ code: 'CONFIG', message: 'bad key' });
-  await expect(link.call(() => broker.getPositions())).rejects.toThrow('Account "Paper" is disabled due to configuration error: bad key');
+  await expect(link.callBroker(() => broker.getPositions())).rejects.toThrow(
+    'Account "Paper" is disabled due to configuration error: bad key',
+  );
   link.nudgeRecovery();
   transport({ state: 'dead' });
   await clock.advance(600 * SECOND);

@@ -39,7 +39,7 @@ export class BrokerConnection {
   readonly #broker: IBroker;
   readonly #clock: Clock;
   /** Optimistic: an account counts as healthy while it connects. */
-  #reach: BrokerReach;
+  #currentReach: BrokerReach;
   #consecutiveFailures = 0;
   #lastError: string | undefined;
   #lastSuccessAt: Date | undefined;
@@ -63,12 +63,12 @@ export class BrokerConnection {
     this.#clock = options.clock;
     this.tier = options.tier;
     this.targetReach = options.tier === 'data' ? 'connected' : 'readable';
-    this.#reach = this.targetReach;
+    this.#currentReach = this.targetReach;
     this.#broker.setConnectionStateListener?.((event) => this.#onTransport(event));
   }
 
   get reach(): BrokerReach {
-    return this.#reach;
+    return this.#currentReach;
   }
 
   /** For good: the configuration or the credentials are wrong. */
@@ -77,14 +77,14 @@ export class BrokerConnection {
   }
 
   get health(): BrokerHealth {
-    if (this.#disabled || this.#reach === 'down' || this.#consecutiveFailures >= OFFLINE_THRESHOLD) return 'offline';
+    if (this.#disabled || this.#currentReach === 'down' || this.#consecutiveFailures >= OFFLINE_THRESHOLD) return 'offline';
     return this.#atTarget && this.#consecutiveFailures < DEGRADED_THRESHOLD ? 'healthy' : 'degraded';
   }
 
   getHealthInfo(): BrokerHealthInfo {
     return {
       status: this.health,
-      reach: this.#reach,
+      reach: this.#currentReach,
       tier: this.tier,
       consecutiveFailures: this.#consecutiveFailures,
       ...filledMembers({
@@ -109,7 +109,7 @@ export class BrokerConnection {
   }
 
   /** Passes a call on to the broker and counts its outcome. Refuses at once when the broker cannot be reached anyway. */
-  async call<T>(run: () => Promise<T>): Promise<T> {
+  async callBroker<T>(run: () => Promise<T>): Promise<T> {
     const askedAt = this.#clock.elapsed();
     const answer = await this.#run(run);
     this.#noteAnswer(askedAt);
@@ -117,7 +117,7 @@ export class BrokerConnection {
   }
 
   /**
-   * Like `call`, for a question about what the caller names, such as the quote of a symbol that doesn't exist: a refusal says
+   * Like `callBroker`, for a question about what the caller names, such as the quote of a symbol that doesn't exist: a refusal says
    * nothing against the connection. `namesInQuestion` is what the caller names: a refusal that repeats a symbol "TIMEOUT" is no time-out.
    */
   callThatMayBeRefused<T>(run: () => Promise<T>, namesInQuestion?: string): Promise<T> {
@@ -141,7 +141,7 @@ export class BrokerConnection {
 
   /** Whether the broker answers although the account cannot be read. What is held there can be seen and closed then. */
   get answersWithoutAccount(): boolean {
-    return this.health === 'offline' && this.#reach !== 'down' && !this.#disabled && !this.#closed;
+    return this.health === 'offline' && this.#currentReach !== 'down' && !this.#disabled && !this.#closed;
   }
 
   /** Runs the probe that is waited for at once; the pauses start again at the shortest. */
@@ -155,12 +155,12 @@ export class BrokerConnection {
   async isReachable(waitMs: number): Promise<boolean> {
     const until = this.#clock.elapsed() + waitMs;
     const msLeft = () => until - this.#clock.elapsed();
-    while (this.#reach === 'down' && msLeft() > 0 && !this.#disabled && !this.#closed) {
+    while (this.#currentReach === 'down' && msLeft() > 0 && !this.#disabled && !this.#closed) {
       this.nudgeRecovery();
       if (this.#runningProbe) await endsWithin(this.#runningProbe, msLeft(), this.#clock);
-      if (this.#reach === 'down') await pause(Math.min(1000, msLeft()), this.#clock);
+      if (this.#currentReach === 'down') await pause(Math.min(1000, msLeft()), this.#clock);
     }
-    return this.#reach !== 'down';
+    return this.#currentReach !== 'down';
   }
 
   /** Ends the probes and closes the engine, without waiting for calls that run. No call reaches the broker afterwards. */
@@ -229,7 +229,7 @@ export class BrokerConnection {
   }
 
   get #atTarget(): boolean {
-    return REACH_RANK[this.#reach] >= REACH_RANK[this.targetReach];
+    return REACH_RANK[this.#currentReach] >= REACH_RANK[this.targetReach];
   }
 
   async #connect(): Promise<void> {
@@ -237,7 +237,7 @@ export class BrokerConnection {
     const started = this.#clock.elapsed();
     const seconds = () => `${((this.#clock.elapsed() - started) / 1000).toFixed(1)}s`;
     this.#info(`connecting (target ${this.targetReach})…`);
-    this.#reach = await this.#probe();
+    this.#currentReach = await this.#attemptReach();
     this.#connecting = false;
     if (this.#closed) throw new BrokerError('NETWORK', `Account "${label}" was closed while it connected`);
     if (this.#disabled) {
@@ -245,14 +245,14 @@ export class BrokerConnection {
       this.#notify();
       throw new BrokerError('CONFIG', this.#lastError || `Account "${label}" disabled`);
     }
-    if (this.#reach !== 'down') await endsWithin(this.#options.onReached(), reachedLimitMs, this.#clock);
+    if (this.#currentReach !== 'down') await endsWithin(this.#options.onReached(), reachedLimitMs, this.#clock);
     if (this.#atTarget) {
       this.#onSuccess();
       this.#notify();
-      this.#info(`${this.#reach} (${this.tier}) in ${seconds()}`);
+      this.#info(`${this.#currentReach} (${this.tier}) in ${seconds()}`);
       return;
     }
-    const down = this.#reach === 'down';
+    const down = this.#currentReach === 'down';
     if (down) this.#consecutiveFailures = OFFLINE_THRESHOLD;
     this.#startRecovery();
     this.#notify();
@@ -262,7 +262,7 @@ export class BrokerConnection {
   }
 
   /** Climbs the ladder as far as it goes. Public data needs no account, so a data account never asks for one. */
-  async #probe(): Promise<BrokerReach> {
+  async #attemptReach(): Promise<BrokerReach> {
     let reach: BrokerReach = 'down';
     try {
       await this.#broker.init();
@@ -285,7 +285,7 @@ export class BrokerConnection {
     const before = this.health;
     this.#lastSuccessAt = this.#now();
     // A call that began before the transport died tells nothing about it.
-    if (this.#reach !== 'down') {
+    if (this.#currentReach !== 'down') {
       this.#consecutiveFailures = 0;
       this.#recovering = false;
       if (this.#atTarget) this.#resetProbes(); // else the probe that waits goes on, quietly
@@ -308,7 +308,7 @@ export class BrokerConnection {
       this.nudgeRecovery();
       return;
     }
-    this.#reach = 'down';
+    this.#currentReach = 'down';
     this.#consecutiveFailures = OFFLINE_THRESHOLD;
     this.#noteError(error ?? 'Broker transport reported a dead connection');
     if (this.#connecting) return; // the connect tells how far it came
@@ -345,10 +345,10 @@ export class BrokerConnection {
 
   /** Settles after one probe. As long as that reaches less than it should, the next one is due after a pause. */
   async #probeAndRecover(): Promise<void> {
-    const reach = await this.#probe();
+    const reach = await this.#attemptReach();
     this.#runningProbe = undefined;
     if (this.#closed) return;
-    this.#reach = reach;
+    this.#currentReach = reach;
     if (this.#disabled) {
       this.#recovering = false;
       this.#warn(`disabled — ${this.#lastError}`);

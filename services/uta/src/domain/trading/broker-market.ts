@@ -15,7 +15,7 @@ import type { ContractIdentity } from './contract-identity.ts';
 
 interface BrokerMarketOptions {
   broker: IBroker;
-  connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'callThatMayStayLocal'>;
+  connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'callBroker' | 'callThatMayStayLocal'>;
   identity: ContractIdentity;
 }
 
@@ -26,7 +26,7 @@ export function brokerMarket({ broker, connection, identity }: BrokerMarketOptio
   const unsupported = (what: string) => new BrokerError('CONFIG', `Account "${broker.label}" does not support ${what}.`);
 
   async function getContractDetails(query: Contract): Promise<ContractDetails | null> {
-    const full = identity.completeFromId(query);
+    const full = identity.expandNerithIdIfNeeded(query);
     return (await connection.callThatMayStayLocal(() => broker.getContractDetails(full), namesIn(full))) ?? null;
   }
 
@@ -43,7 +43,7 @@ export function brokerMarket({ broker, connection, identity }: BrokerMarketOptio
     },
 
     async getQuote(contract: Contract): Promise<Quote> {
-      const full = identity.completeFromId(contract);
+      const full = identity.expandNerithIdIfNeeded(contract);
       return connection.callThatMayBeRefused(() => broker.getQuote(full), namesIn(full));
     },
 
@@ -53,11 +53,11 @@ export function brokerMarket({ broker, connection, identity }: BrokerMarketOptio
     async getHistorical(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]> {
       const read = broker.getHistorical?.bind(broker);
       if (!read) throw unsupported('historical bars');
-      const full = identity.completeFromId(contract);
+      const full = identity.expandNerithIdIfNeeded(contract);
       return connection.callThatMayBeRefused(() => read(full, params), namesIn(full) + namesIn(params));
     },
 
-    getMarketClock: (): Promise<MarketClock> => connection.call(() => broker.getMarketClock()),
+    getMarketClock: (): Promise<MarketClock> => connection.callBroker(() => broker.getMarketClock()),
 
     /** Opens a directory, such as an option chain, into its contracts. Its key names nothing to trade, so it is not resolved. */
     async expandContract(nerithId: string, filters: ExpandFilters): Promise<ContractExpansion> {

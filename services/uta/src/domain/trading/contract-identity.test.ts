@@ -24,9 +24,14 @@ test('an identity of another account, or none, is refused', () => {
 
 test('a stub is filled up, what it sets wins, and the record of the broker stays as it was', () => {
   const stub = Object.assign(new Contract(), { nerithId: 'acc|BTC/USDT:USDT', exchange: 'bybit' });
-  expect(identity.completeFromId(stub)).toMatchObject({ symbol: 'BTC', strike: 5, nerithId: 'acc|BTC/USDT:USDT', exchange: 'bybit' });
+  expect(identity.expandNerithIdIfNeeded(stub)).toMatchObject({
+    symbol: 'BTC',
+    strike: 5,
+    nerithId: 'acc|BTC/USDT:USDT',
+    exchange: 'bybit',
+  });
   const named = Object.assign(new Contract(), { nerithId: 'acc|X', symbol: 'X' });
-  expect(identity.completeFromId(named)).toBe(named);
+  expect(identity.expandNerithIdIfNeeded(named)).toBe(named);
   expect(identity.stamp(Object.assign(new Contract(), perpetual, { nerithId: 'stale|1' })).nerithId).toBe('acc|BTC/USDT:USDT');
   identity.stamp(perpetual);
   expect(perpetual).toMatchObject({ exchange: 'okx' });

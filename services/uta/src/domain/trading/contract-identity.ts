@@ -30,7 +30,7 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
   };
 
   /** Adds what the identity tells to a contract without a symbol. What the caller has set, wins. */
-  const completeFromId = (contract: Contract): Contract => {
+  const expandNerithIdIfNeeded = (contract: Contract): Contract => {
     const { nerithId, ...given } = contract;
     if (!nerithId || contract.symbol || contract.localSymbol) return contract;
     return Object.assign(resolve(nerithId), Object.fromEntries(Object.entries(given).filter(([, value]) => isSetValue(value))));
@@ -39,6 +39,6 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
   /** A copy of a record whose contract carries its identity. */
   const stampRecord = <T extends { contract: Contract }>(record: T): T => ({ ...record, contract: stampNerithId(record.contract) });
 
-  return { stamp: stampNerithId, stampRecord, resolve, completeFromId };
+  return { stamp: stampNerithId, stampRecord, resolve, expandNerithIdIfNeeded };
 }
 export type ContractIdentity = ReturnType<typeof contractIdentity>;

@@ -125,7 +125,7 @@ function attachedExitsProblem(orders: OpenOrder[]): string | undefined {
 
 /** Positions change: this is asked when a trade is staged, and again right before it goes out. */
 export function assertFitsPosition(operation: Operation, positions: Position[]): void {
-  if (operation.action === 'closePosition') assertCloseQuantity(operation.contract, operation.quantity, positions);
+  if (operation.action === 'closePosition') assertCloseQuantityWithinPosition(operation.contract, operation.quantity, positions);
   if (operation.action === 'placeOrder' && operation.tpsl) assertDoesNotEndPosition(operation, positions);
 }
 
@@ -138,7 +138,7 @@ function assertDraftsLeaveEnough(
   const position = positionOf(positions, contract);
   const adding = position?.side === 'short' ? 'SELL' : 'BUY';
   if (earlier.some((draft) => draft.action === 'placeOrder' && (!position || draft.order.action === adding))) return;
-  assertCloseQuantity(contract, quantity, positions);
+  assertCloseQuantityWithinPosition(contract, quantity, positions);
   const size = toDecimal(position?.quantity).abs();
   const closes = earlier.flatMap((draft) => (draft.action === 'closePosition' ? [draft.quantity ?? size] : []));
   const left = closes.reduce((rest, closed) => rest.sub(closed), size);
@@ -158,7 +158,7 @@ function assertDoesNotEndPosition({ contract, order }: Pick<OpenOrder, 'contract
 }
 
 /** A close that is larger than its position would open one in the other direction. */
-function assertCloseQuantity(contract: Contract, quantity: Decimal | undefined, positions: Position[]): void {
+function assertCloseQuantityWithinPosition(contract: Contract, quantity: Decimal | undefined, positions: Position[]): void {
   const name = contract.symbol || contract.localSymbol || contract.nerithId;
   const position = positionOf(positions, contract);
   if (position === undefined) {

@@ -3,7 +3,7 @@ import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { FxService, type CurrencyClient } from './fx-service.ts';
+import { FxService, type SDKCurrencyClient } from './fx-service.ts';
 
 const minute = 60_000;
 
@@ -92,7 +92,7 @@ test('a rate that cannot be is not taken, and an old one is told', async () => {
 test('after a start without a network, the last rates count', async () => {
   await using home = await tempHome();
   const clock = manualClock();
-  const start = (getSnapshots: CurrencyClient['getSnapshots']) =>
+  const start = (getSnapshots: SDKCurrencyClient['getSnapshots']) =>
     new FxService({ clock, currencyClient: { getSnapshots }, file: home.path('rates.json'), warn: () => undefined });
   const online = start(async ({ base }) => [{ counter_currency: 'USD', last_rate: base === 'EUR' ? 1.2 : 0.03 }]);
   await Promise.all([online.getRate('EUR'), online.getRate('TWD')]);

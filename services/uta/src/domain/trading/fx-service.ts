@@ -8,12 +8,12 @@ import { DEFAULT_RATES, DEFAULT_RATES_DATE } from './fx-default-rates.ts';
 import { fxHub, type HubRate, type HubSettings } from './fx-hub.ts';
 
 /** The part of the market-data client that rates are asked of. */
-export interface CurrencyClient {
+export interface SDKCurrencyClient {
   getSnapshots(params: Record<string, unknown>): Promise<Record<string, unknown>[]>;
 }
 
 export interface FxServiceOptions {
-  currencyClient?: CurrencyClient;
+  currencyClient?: SDKCurrencyClient;
   hub?: HubSettings;
   /** Keeps the rates for a start at which no source answers. */
   file?: string;
@@ -34,7 +34,7 @@ const ratesSchema = z.record(z.string(), z.object({ rate: z.number().positive(),
  * or a built-in table, in this order. A currency that is found nowhere counts 1:1, with a warning.
  */
 export class FxService implements FxConverter {
-  readonly #client: CurrencyClient | undefined;
+  readonly #client: SDKCurrencyClient | undefined;
   readonly #clock: Pick<Clock, 'now' | 'elapsed'>;
   readonly #warn: (line: string) => void;
   readonly #askHub: ((code: string) => Promise<HubRate | undefined>) | undefined;

@@ -24,12 +24,12 @@ import type { AccountReader } from './account-reader.ts';
 import type { BrokerMarket } from './broker-market.ts';
 import { readDollarRates, type RateSource } from './currency-worth.ts';
 import { jsonFormOf } from './git/commit-record.ts';
-import type { LimitGuard } from './guards/limit-guard.ts';
+import type { TradingGuard } from './guards/limit-guard.ts';
 
 export interface OperationReaderOptions {
   reader: Pick<AccountReader, 'getAccount' | 'getAllWaitingOrders' | 'getOrders' | 'getPositions' | 'getWaitingOrders'>;
   market: Pick<BrokerMarket, 'getContractDetails' | 'getQuote'>;
-  guard: Pick<LimitGuard, 'cooldownSecondsBySymbol'>;
+  guard: Pick<TradingGuard, 'cooldownSecondsBySymbol'>;
   fx: RateSource | undefined;
   clock: Clock;
 }

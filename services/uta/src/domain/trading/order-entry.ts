@@ -26,7 +26,7 @@ export function readPlaceOrder(input: unknown) {
     throw new Error(`placeOrder (${orderType}): ${problem}`);
   };
   const amounts = readAmounts(params, refuse);
-  const problem = amountsProblem(orderType, amounts);
+  const problem = validatePlaceOrderParams(orderType, amounts);
   if (problem !== undefined) refuse(problem);
   if (parentId && !/^\d{1,15}$/.test(parentId)) refuse('parentId must be a whole number.');
   const order = Object.assign(new Order(), amounts, {
@@ -125,7 +125,7 @@ function readAmounts(params: Amounts, refuse: (problem: string) => void) {
 }
 
 /** The first rule that an order of this type breaks. Unknown types only need a quantity. */
-function amountsProblem(orderType: string, given: Partial<Record<keyof Amounts, Decimal>>): string | undefined {
+function validatePlaceOrderParams(orderType: string, given: Partial<Record<keyof Amounts, Decimal>>): string | undefined {
   const { totalQuantity, cashQty, lmtPrice, auxPrice, trailingPercent } = given;
   if (totalQuantity && cashQty) return 'totalQuantity and cashQty are mutually exclusive — provide exactly one.';
   if (orderType === 'MKT') return totalQuantity || cashQty ? undefined : 'requires totalQuantity (shares) or cashQty (notional).';

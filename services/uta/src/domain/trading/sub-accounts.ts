@@ -6,17 +6,17 @@ import type { IBroker, SubAccountInfo } from '@corvask/uta-protocol/broker.ts';
 export class SubAccounts {
   readonly #broker: IBroker;
   /** Does not change while the connection lives. */
-  #list: SubAccountInfo[] | undefined;
+  #subAccounts: SubAccountInfo[] | undefined;
   #loading: Promise<SubAccountInfo[]> | undefined;
 
   constructor(broker: IBroker) {
     this.#broker = broker;
-    if (!broker.listSubAccounts) this.#list = this.#singleAccount();
+    if (!broker.listSubAccounts) this.#subAccounts = this.#singleAccount();
   }
 
   /** Asks the broker until it has answered once. */
   async list(): Promise<SubAccountInfo[]> {
-    if (this.#list) return this.#list;
+    if (this.#subAccounts) return this.#subAccounts;
     this.#loading ??= this.#load().finally(() => (this.#loading = undefined));
     return this.#loading;
   }
@@ -24,20 +24,20 @@ export class SubAccounts {
   /** The wallet that an order goes to; none when there is only one. The broker finds it by the contract alone. */
   resolveForWrite(contract: Contract, selector: string | null | undefined): string | undefined {
     const account = `Account "${this.#broker.label}"`;
-    if (!this.#list) {
+    if (!this.#subAccounts) {
       this.list().catch(() => undefined);
       throw new BrokerError('CONNECTING', `${account} does not know its sub-accounts yet. Try again shortly.`);
     }
-    if (this.#list.length <= 1) return undefined;
-    const ids = this.#list.map(({ id }) => id).join(', ');
+    if (this.#subAccounts.length <= 1) return undefined;
+    const ids = this.#subAccounts.map(({ id }) => id).join(', ');
     const expected = this.#broker.subAccountForContract?.(contract);
     const instrument = contract.secType || 'this instrument';
     if (!selector) {
-      const kinds = this.#list.map(({ id, kind }) => `${id} [${kind}]`).join(', ');
+      const kinds = this.#subAccounts.map(({ id, kind }) => `${id} [${kind}]`).join(', ');
       const choice = expected ? `="${expected}" (where ${instrument} trades).` : ` set to one of: ${ids}.`;
       throw new BrokerError('CONFIG', `${account} has multiple sub-accounts (${kinds}). Re-issue this write with subAccountId${choice}`);
     }
-    if (!this.#list.some(({ id }) => id === selector)) {
+    if (!this.#subAccounts.some(({ id }) => id === selector)) {
       throw new BrokerError('CONFIG', `${account}: unknown sub-account "${selector}". Valid sub-accounts: ${ids}.`);
     }
     if (expected && expected !== selector) {
@@ -55,8 +55,8 @@ export class SubAccounts {
 
   async #load(): Promise<SubAccountInfo[]> {
     const found = (await this.#broker.listSubAccounts?.()) ?? [];
-    this.#list = found.length > 0 ? found : this.#singleAccount();
-    return this.#list;
+    this.#subAccounts = found.length > 0 ? found : this.#singleAccount();
+    return this.#subAccounts;
   }
 
   #singleAccount(): SubAccountInfo[] {

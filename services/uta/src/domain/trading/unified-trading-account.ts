@@ -123,7 +123,7 @@ export class UnifiedTradingAccount {
   readonly #onPostPush: AccountHook | undefined;
   readonly #onPostReject: AccountHook | undefined;
   /** Wallets named by what was staged; they go into the message of the next commit. */
-  readonly #subAccountOf = new WeakMap<Operation, string>();
+  readonly #stagedSubAccountIds = new WeakMap<Operation, string>();
 
   /** Connects in the background. Fails only on guards or a saved ledger that cannot be used. */
   constructor(connection: IBroker, options: UnifiedTradingAccountOptions = {}) {
@@ -156,7 +156,7 @@ export class UnifiedTradingAccount {
     const dispatch = brokerDispatcher({
       broker,
       clock,
-      readPositions: () => this.connection.call(() => broker.getPositions()),
+      readPositions: () => this.connection.callBroker(() => broker.getPositions()),
       isExit: (orderId) => this.git.orders.find(orderId)?.entry !== undefined,
       mayHaveOrders: ({ nerithId }) =>
         [...this.git.getPendingOrderIds(), ...this.reader.ordersElsewhere.map(({ contract }) => contract)].some(
@@ -266,7 +266,7 @@ export class UnifiedTradingAccount {
       broker: this.broker,
       clock: this.#clock,
       drafts,
-      readPositions: () => this.connection.call(() => this.broker.getPositions()),
+      readPositions: () => this.connection.callBroker(() => this.broker.getPositions()),
       market: this.market,
     });
   }
@@ -381,7 +381,7 @@ export class UnifiedTradingAccount {
   /** With `by`, an agent's name, it takes the drafts of that agent alone. */
   commit(message: string, by?: string): CommitPrepareResult {
     const drafts = this.git.draftsOf(by);
-    const ids = new Set(drafts.flatMap((operation) => this.#subAccountOf.get(operation) ?? []));
+    const ids = new Set(drafts.flatMap((operation) => this.#stagedSubAccountIds.get(operation) ?? []));
     const wholeMessage = ids.size === 0 ? message : `${message} [sub:${[...ids].join(',')}]`;
     const problem = by && repeatedCommitProblem(wholeMessage, by, drafts, this.git, this.#clock.now());
     if (problem) {
@@ -503,7 +503,7 @@ export class UnifiedTradingAccount {
 
   #stage(operation: Operation, subAccountId?: string): AddResult {
     const added = this.git.add(operation);
-    if (subAccountId !== undefined) this.#subAccountOf.set(operation, subAccountId);
+    if (subAccountId !== undefined) this.#stagedSubAccountIds.set(operation, subAccountId);
     return added;
   }
 

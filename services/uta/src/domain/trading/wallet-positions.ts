@@ -98,7 +98,7 @@ export class WalletPositions {
    * Gives the positions their costs, in place. A difference between what is held and what the ledger tells is booked there as a
    * trade at an observed price, as long as `isCurrent`: this is a reading of all wallets that no order or commit has outdated.
    */
-  async reconcile(positions: Position[], isCurrent: () => boolean): Promise<void> {
+  async reconcileWalletPositions(positions: Position[], isCurrent: () => boolean): Promise<void> {
     this.rememberPositions(positions);
     const wallet = positions.filter(({ avgCostSource }) => avgCostSource === 'wallet');
     const uncounted = isCurrent() ? await this.#bookDrifts(wallet, positions, isCurrent) : undefined;

@@ -58,7 +58,7 @@ export function brokerEngineLoader(options: { home: string; resourcesHome: strin
 
   const loadWorkspacePack = (engine: InstallableBrokerEngine) => loadModule(engine, 'Workspace', workspacePackEntry(engine, resourcesHome));
 
-  async function loadUncached(engine: string): Promise<BrokerEngineEntry> {
+  async function loadBrokerEngineUncached(engine: string): Promise<BrokerEngineEntry> {
     if (engine === 'mock') return mockEngine;
     if (!isInstallableBrokerEngine(engine)) throw new Error(`Unknown broker engine "${engine}"`);
     const workspaceAllowed = workspacePacksAllowed(env);
@@ -74,7 +74,7 @@ export function brokerEngineLoader(options: { home: string; resourcesHome: strin
   return (engine) => {
     const running = loads.get(engine);
     if (running !== undefined) return running;
-    const load = loadUncached(engine);
+    const load = loadBrokerEngineUncached(engine);
     loads.set(engine, load);
     load.catch(() => loads.delete(engine));
     return load;

@@ -1,6 +1,6 @@
 // A commit in memory is exactly what reading its stored text gives: nothing that a broker or a caller still holds can
 // change history, and what cannot be stored is found before it is part of it.
-import { SENTINEL_DECIMAL_FIELDS, wireOrderOf } from '@corvask/uta-protocol/wire-order.ts';
+import { SENTINEL_DECIMAL_FIELDS, toWire } from '@corvask/uta-protocol/wire-order.ts';
 import {
   isOutcomeUnknown,
   type GitCommit,
@@ -22,9 +22,9 @@ export function projectOperation(operation: Operation): Operation<WireOrder> {
   switch (operation.action) {
     case 'placeOrder':
     case 'observeExternalOrder':
-      return { ...operation, order: wireOrderOf(operation.order) };
+      return { ...operation, order: toWire(operation.order) };
     case 'modifyOrder':
-      return { ...operation, changes: wireOrderOf(operation.changes) };
+      return { ...operation, changes: toWire(operation.changes) };
     default:
       return operation;
   }
@@ -53,7 +53,7 @@ export const stateThroughJson = (state: GitState): GitState =>
   reviveState(
     throughJson({
       ...state,
-      pendingOrders: state.pendingOrders.map((open) => ({ ...open, order: wireOrderOf(open.order) as Order })),
+      pendingOrders: state.pendingOrders.map((open) => ({ ...open, order: toWire(open.order) as Order })),
     }),
   );
 

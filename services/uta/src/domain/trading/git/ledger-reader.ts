@@ -23,7 +23,7 @@ import { isDecision } from './observation-commits.ts';
 import { isUnpriced } from './order-record.ts';
 import type { PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
-import { tradeRows } from './trade-rows.ts';
+import { projectTradeHistory } from './trade-rows.ts';
 
 const dayMs = 24 * 60 * 60_000;
 /** The status names so many commits with refusals; the order history has them all. */
@@ -113,7 +113,7 @@ export class LedgerReader {
   }
 
   tradeHistory(limit = 50, before?: string): TradeHistoryEntry[] {
-    return tradeRows(this.history.ledgerOrders, limit, before);
+    return projectTradeHistory(this.history.ledgerOrders, limit, before);
   }
 
   /** How long ago an order for the symbol last went out, if that was within this time. Closes of positions don't count. */

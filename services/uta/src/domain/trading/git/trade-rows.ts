@@ -9,7 +9,7 @@ import type { LedgerOrders } from './ledger-orders.ts';
 import type { OrderRecord } from './order-record.ts';
 
 /** Newest first: the list of fills, and what orders have filled at a price that the broker hasn't told. */
-export function tradeRows({ fills, unpricedOrders }: LedgerOrders, limit?: number, before?: string): TradeHistoryEntry[] {
+export function projectTradeHistory({ fills, unpricedOrders }: LedgerOrders, limit?: number, before?: string): TradeHistoryEntry[] {
   const unpriced = [...unpricedOrders].flatMap(unpricedRow);
   const rows: (Fill | TradeHistoryEntry)[] = unpriced.length === 0 ? fills.list : withoutTrades(fills.list, unpriced);
   for (const row of unpriced) insertByTime(rows, row);

@@ -2,7 +2,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { assertLimit, limits, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CommitContext } from '../git/operation-sending.ts';
-import { LimitGuard, type GuardContext, type LimitGuardOptions } from './limit-guard.ts';
+import { TradingGuard, type GuardContext, type TradingGuardOptions } from './limit-guard.ts';
 
 export type Dispatch = (operation: Operation, context?: CommitContext) => Promise<unknown>;
 
@@ -13,20 +13,20 @@ export function resolveGuards(
     clock = systemClock,
     msSinceOrder = () => undefined,
     warn = console.warn,
-  }: Partial<LimitGuardOptions> & { warn?: (line: string) => void } = {},
-): LimitGuard {
+  }: Partial<TradingGuardOptions> & { warn?: (line: string) => void } = {},
+): TradingGuard {
   const known = configs.filter(({ type, options }) => {
     const limit = limits.find((one) => one.type === type);
     if (limit) assertLimit(limit.type, options);
     else warn(`guard: unknown type "${type}", skipped`);
     return limit !== undefined;
   });
-  return new LimitGuard(known, { clock, msSinceOrder });
+  return new TradingGuard(known, { clock, msSinceOrder });
 }
 
 /** Puts the limits before a dispatcher. The first one that objects ends the operation, with a result instead of a failure. */
 export const createGuardPipeline =
-  (dispatch: Dispatch, guard: LimitGuard, account: Omit<GuardContext, 'operation' | 'unasked'>): Dispatch =>
+  (dispatch: Dispatch, guard: TradingGuard, account: Omit<GuardContext, 'operation' | 'unasked'>): Dispatch =>
   (operation, context) => {
     const send = () => dispatch(operation, context);
     const hasPassed = context?.earlier !== undefined;

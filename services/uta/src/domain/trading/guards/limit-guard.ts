@@ -21,21 +21,21 @@ export interface GuardContext {
   unasked?: boolean | undefined;
 }
 
-export interface LimitGuardOptions {
+export interface TradingGuardOptions {
   clock: Pick<Clock, 'now' | 'elapsed'>;
   /** How long ago the ledger has an order for a symbol, if that was within so many milliseconds. */
   msSinceOrder: (symbol: string, withinMs: number) => number | undefined;
 }
 
 /** Carries out the account's limits as the owner reads them beside his orders. It sees every operation of a push before the broker does. */
-export class LimitGuard {
+export class TradingGuard {
   readonly #limits: readonly LimitSetting[];
-  readonly #options: LimitGuardOptions;
+  readonly #options: TradingGuardOptions;
   /** For each symbol, when the pause after an order last let one pass, whatever became of it. The ledger knows of those from before its time. */
   readonly #lastAllowedAt = new Map<string, number>();
   readonly #freshOrders: FreshOrders;
 
-  constructor(limits: readonly LimitSetting[], options: LimitGuardOptions) {
+  constructor(limits: readonly LimitSetting[], options: TradingGuardOptions) {
     this.#limits = limits;
     this.#options = options;
     this.#freshOrders = new FreshOrders(options.clock);

@@ -84,13 +84,13 @@ export class MockBroker extends MockVenue implements IBroker {
   readonly id: string;
   readonly label: string;
 
-  #calls: MockCall[] = [];
+  #callLog: MockCall[] = [];
   readonly #failMethods = new Set<string>();
   #failRemaining = 0;
-  #nextOrderNumber = 1;
+  #nextOrderId = 1;
   /** Orders of an earlier start. Nothing is left of them, so those that were open have ended. */
   #earlierOrders: ReadonlySet<string> = new Set();
-  #fixedAccount: AccountInfo | undefined;
+  #accountOverride: AccountInfo | undefined;
 
   constructor({ id = 'mock-paper', label = 'Mock Paper Account', cash = 100_000, accountInfo }: MockBrokerOptions = {}) {
     super(`MockBroker[${id}]`, cash);
@@ -101,7 +101,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async init(): Promise<void> {
     this.#record('init');
-    this.#failIfAsked('init');
+    this.#checkFail('init');
   }
 
   async close(): Promise<void> {
@@ -122,13 +122,13 @@ export class MockBroker extends MockVenue implements IBroker {
     this.#earlierOrders = new Set(orderIds);
     for (const id of this.#earlierOrders) {
       const number = Number(/^(?:mock-ord|injected)-(\d+)$/.exec(id)?.[1]);
-      if (number >= this.#nextOrderNumber) this.#nextOrderNumber = number + 1;
+      if (number >= this.#nextOrderId) this.#nextOrderId = number + 1;
     }
   }
 
   async placeOrder(contract: Contract, order: Order, tpsl?: Tpsl): Promise<PlaceOrderResult> {
     this.#record('placeOrder', contract, order, tpsl);
-    const number = this.#nextOrderNumber++;
+    const number = this.#nextOrderId++;
     const quantity = isSetDecimal(order.totalQuantity) ? order.totalQuantity : new Decimal(0);
     const { action, orderType, tif, lmtPrice, auxPrice } = order;
     const entry: MockOrderEntry = {
@@ -182,8 +182,8 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async getAccount(subAccountId?: string): Promise<AccountInfo> {
     this.#record('getAccount', subAccountId);
-    this.#failIfAsked('getAccount');
-    if (this.#fixedAccount !== undefined) return { ...this.#fixedAccount };
+    this.#checkFail('getAccount');
+    if (this.#accountOverride !== undefined) return { ...this.#accountOverride };
     const values = [...this.positions.values()].map((held) => ({
       side: held.side,
       ...derivePositionMath({ ...held, marketPrice: this.priceOf(held), multiplier: held.contract.multiplier }),
@@ -199,7 +199,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async getPositions(subAccountId?: string): Promise<Position[]> {
     this.#record('getPositions', subAccountId);
-    this.#failIfAsked('getPositions');
+    this.#checkFail('getPositions');
     return [...this.positions.values()].map((held) =>
       buildPosition({
         contract: copyContract(held.contract),
@@ -284,7 +284,7 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   resolveNativeKey(nativeKey: string): Contract {
-    const known = this.contracts.get(nativeKey);
+    const known = this.contractRegistry.get(nativeKey);
     return known === undefined
       ? Object.assign(new Contract(), { symbol: nativeKey, localSymbol: nativeKey, secType: secTypeOf(nativeKey), currency: 'USD' })
       : copyContract(known);
@@ -317,15 +317,15 @@ export class MockBroker extends MockVenue implements IBroker {
   setOrders(orders: Pick<OpenOrder, 'contract' | 'order' | 'orderState'>[]): void {
     this.orders.clear();
     for (const { contract, order, orderState } of orders) {
-      const id = order.orderId ? String(order.orderId) : `injected-${this.#nextOrderNumber++}`;
+      const id = order.orderId ? String(order.orderId) : `injected-${this.#nextOrderId++}`;
       this.orders.set(id, { id, contract: copyContract(contract), order: copyOrder(order), status: orderState.status });
     }
   }
 
   /** From now on this is what the account answers, whatever it holds. */
   setAccountInfo(info: Partial<AccountInfo>): void {
-    const next = { ...(this.#fixedAccount ?? emptyAccountInfo), ...info };
-    this.#fixedAccount = { ...next, baseCurrency: next.baseCurrency || 'USD' };
+    const next = { ...(this.#accountOverride ?? emptyAccountInfo), ...info };
+    this.#accountOverride = { ...next, baseCurrency: next.baseCurrency || 'USD' };
   }
 
   /** Lets the next calls of `init`, `getAccount` and `getPositions` fail, whichever come. */
@@ -343,7 +343,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   /** The newest calls that it was given. */
   calls(method?: string): MockCall[] {
-    return this.#calls.filter((call) => method === undefined || call.method === method);
+    return this.#callLog.filter((call) => method === undefined || call.method === method);
   }
 
   callCount(method: string): number {
@@ -355,15 +355,15 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   resetCalls(): void {
-    this.#calls = [];
+    this.#callLog = [];
   }
 
   #record(method: string, ...args: unknown[]): void {
-    this.#calls.push({ method, args, timestamp: Date.now() });
-    if (this.#calls.length > maxCalls) this.#calls.shift();
+    this.#callLog.push({ method, args, timestamp: Date.now() });
+    if (this.#callLog.length > maxCalls) this.#callLog.shift();
   }
 
-  #failIfAsked(method: string): void {
+  #checkFail(method: string): void {
     const always = this.#failMethods.has(method);
     if (!always && this.#failRemaining <= 0) return;
     if (!always) this.#failRemaining -= 1;

@@ -63,7 +63,7 @@ export class MockVenue {
   protected cash: Decimal;
   readonly #markPrices = new Map<string, Decimal>();
   /** The first contract seen under each native key; kept when the position is gone. */
-  protected readonly contracts = new Map<string, Contract>();
+  protected readonly contractRegistry = new Map<string, Contract>();
 
   constructor(name: string, cash: number) {
     this.name = name;
@@ -202,7 +202,7 @@ export class MockVenue {
 
   #rememberContract(contract: Contract): void {
     const key = nativeKeyOf(contract);
-    if (key !== '' && !this.contracts.has(key)) this.contracts.set(key, copyContract(contract));
+    if (key !== '' && !this.contractRegistry.has(key)) this.contractRegistry.set(key, copyContract(contract));
   }
 
   /** Holdings first: when they refuse the fill, no money moves. */
