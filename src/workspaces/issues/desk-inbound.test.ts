@@ -217,11 +217,13 @@ test('a chat whose Session is open elsewhere holds up no other one', async () =>
   expect(at.requests).toHaveLength(2);
   expect(at.queue.map(({ text }) => text)).toEqual(['Hello?', 'Still there?']);
 
-  // The owner has moved the chat to another desk. A message that the first desk's agent is being asked about isn't asked twice.
+  // The owner has moved the chat to another desk. A message that the first desk's agent gets at this moment isn't asked twice, and what he
+  // wrote after it comes after it.
   await disableConnectorDesk(at.home.path('desk'), 'telegram-phone-desk');
   await writeFile(at.home.path('lab/.nerith/issues/chat.md'), deskFile('telegram', 'assignee: "@resume-eve"'));
   await at.endTurn();
-  await at.polled(() => at.queue.length === 1);
+  await at.clock.advance(6000);
+  expect(at.requests).toHaveLength(2);
   free.resolve();
   await at.polled(() => at.queue.length === 0);
   expect(at.requests.slice(2)).toMatchObject([{ prompt: 'Still there?', workspace: { id: 'lab' } }]);
@@ -249,6 +251,36 @@ test.for([
   } else await updateIssueFields(at.home.path('desk'), 'telegram-phone-desk', { assignee: '@resume-eve' });
   await at.polled(() => at.queue.length === 0);
   expect(at.requests.slice(1)).toMatchObject([{ prompt: 'Sell half', resumeId: 'resume-eve' }]);
+  expect(at.sent).toEqual([]);
+  await inbound.stop();
+});
+
+test.for([
+  ['when that is free', 'resume-ada'],
+  ['though he moves the chat to another one', 'resume-eve'],
+] as const)('what he takes back while it waits for its agent reaches the agent together with that, %s', async ([, resumeId]) => {
+  await using at = await chat();
+  const inbound = at.start();
+  const free = Promise.withResolvers<void>();
+  at.launches.admit = (request) =>
+    request.resumeId === 'resume-eve'
+      ? Promise.resolve()
+      : Promise.race([
+          free.promise,
+          new Promise<never>((_, reject) => request.callerGone?.addEventListener('abort', () => reject(new Error('withdrawn')))),
+        ]);
+  at.say('Sell half');
+  await at.polled(() => at.requests.length === 1);
+  if (resumeId === 'resume-eve') {
+    await disableConnectorDesk(at.home.path('desk'), 'telegram-phone-desk');
+    await writeFile(at.home.path('lab/.nerith/issues/chat.md'), deskFile('telegram', 'assignee: "@resume-eve"'));
+  }
+  at.say('No, keep it');
+  await at.clock.advance(6000);
+  await at.polled(() => at.requests.length === 2);
+  free.resolve();
+  await at.polled(() => at.queue.length === 0);
+  expect(at.headlessTasks.list({ limit: 9 })).toMatchObject([{ resumeId, prompt: '> Sell half\n> No, keep it' }]);
   expect(at.sent).toEqual([]);
   await inbound.stop();
 });
