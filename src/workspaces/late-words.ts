@@ -1,3 +1,5 @@
+import { truncate } from '@corvask/base/truncate.ts';
+
 /** What waits for so long may be out of date when it is read, such as an order to buy now. */
 const LATE_MS = 10 * 60_000;
 
@@ -18,6 +20,18 @@ const timeText = (time: number): string => new Date(time).toLocaleString('en-GB'
 /** Somebody's words as an agent gets them: they say so when they were written a while before it reads them. */
 export const datedWords = (words: string, writtenAt: number, readAt: number): string =>
   isLate(writtenAt, readAt) ? `What you are told here was written on ${timeText(writtenAt)}, and reaches you only now.\n\n${words}` : words;
+
+/**
+ * The same where the owner has written more since, which still waits: "Sell half" must not be carried out before "No, keep it" is read. Each of
+ * them reaches the agent by itself, too, so it does here only what they leave of the first.
+ */
+export const wordsBefore = (words: string, later: readonly string[]): string =>
+  later.length === 0
+    ? words
+    : [
+        `${words}\n\nThe owner has written more since. You are told it next: do nothing for it now, only leave out here what it takes back.`,
+        ...later.slice(-10).map((text) => truncate(text, 1000).replace(/^/gm, '> ')),
+      ].join('\n\n');
 
 /** A task as an agent gets it. The date comes last: a task can begin with a command of the agent's program, which is none anywhere else. */
 export const datedTask = (task: string, dueAt: number, startsAt: number): string =>

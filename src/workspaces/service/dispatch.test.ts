@@ -9,6 +9,7 @@ import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { appendIssueComment, readIssueComments } from '../issues/issue-comments.ts';
 import { assertSameAgent, CalledOffError } from '../issues/called-off.ts';
 import { createIssue, updateIssueFields } from '../issues/issue-changes.ts';
+import { NOT_STARTED } from '../issues/issue-discussion.ts';
 import type { ConversationDispatch } from '../conversation.ts';
 import type { HeadlessDispatchRequest } from './dispatch.ts';
 import { projectPublicSession } from '../sessions/public-session.ts';
@@ -270,14 +271,15 @@ test('a run whose record cannot be completed at its start is over at once', asyn
   expect(service.headlessTasks.runningCount()).toBe(0);
 });
 
-test.for([
+test.for<[of: string, age: number, expected: RegExp, later?: string]>([
   ['a moment ago', 1000, /^Buy 9 now$/],
+  ['before he took it back', 1000, /^Buy 9 now\n\nThe owner has written more since\. .* takes back\.\n\n> No,\n> wait$/, 'No,\nwait'],
   [
     'on Friday',
     3 * 86_400_000,
     /^What you are told here was written on \w+day, .* at \d\d:\d\d \S+, and reaches you only now\.\n\nBuy 9 now$/,
   ],
-] as const)('an agent reads when a comment was written: %s', async ([, age, expected]) => {
+])('an agent reads when a comment was written: %s', async ([, age, expected, later]) => {
   await using service = await openService();
   const readPrompt = promptReader(service);
   const { home, desk } = service;
@@ -285,6 +287,8 @@ test.for([
   await writeFile(home.path('desk/.nerith/issues/gold.md'), '---\ntitle: Gold\nstatus: todo\n---\nBuy.');
   const at = new Date(Date.now() - age).toISOString();
   const written = await appendIssueComment(desk.dir, 'gold', 'human', 'Buy 9 now', { at });
+  const delivery = { state: 'pending', targetResumeId: 'resume-ada', taskId: NOT_STARTED } as const;
+  if (later) await appendIssueComment(desk.dir, 'gold', 'human', later, { delivery });
   const subject = {
     kind: 'issue',
     workspaceId: 'desk',
