@@ -87,6 +87,10 @@ test('time zones are those of the platform, and there always is a local one', ()
   expect(isValidScheduleTimezone(resolveScheduleTimezone())).toBe(true);
 });
 
+const [east, nineHere] = ['Pacific/Kiritimati', new Date(2030, 0, 1, 9).getTime()];
+/** Nine o'clock on 1 January, first and last on Earth. */
+const [farEast, farWest] = [utc('2029-12-31T19:00'), utc('2030-01-01T20:00')];
+
 test.for([
   ['a period that never ran is due at once', { kind: 'every', every: '4h' }, {}, 0],
   ['it keeps its rhythm over times that do not count', { kind: 'every', every: '2s' }, { fired: 5, held: 5004 }, 4005],
@@ -97,6 +101,10 @@ test.for([
   ['or from where a failed start left it', cron('0 9 * * *'), { fired: 5, held: 5 }, 5],
   ['unless it ran since', cron('0 9 * * *'), { fired: 9, held: 5 }, 9],
   ['a held moment stands alone too', cron('0 9 * * *'), { held: 7 }, 7],
+  ['nine o’clock comes once on a day that is longer by a journey', cron('0 9 * * *', 'local'), { fired: farEast, zone: east }, nineHere],
+  ['but not where the schedule names its zone', cron('0 9 * * *'), { fired: farEast, zone: east }, farEast],
+  ['what runs each hour goes on', cron('0 * * * *', 'local'), { fired: farEast, zone: east }, farEast],
+  ['a shorter day leaves out none', cron('0 9 * * *', 'local'), { fired: farWest, zone: 'Pacific/Pago_Pago' }, farWest],
 ] as const)('%s', ([, when, marks, base]) => {
   expect(fireBase(when, marks, nine)).toBe(base);
 });

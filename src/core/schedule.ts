@@ -143,6 +143,8 @@ function parseInstant(value: string): number | null {
 export interface ScheduleMarks {
   /** The scan that last started a run. */
   fired?: number | null | undefined;
+  /** The machine's time zone then. */
+  zone?: string | undefined;
   /** No time up to this one counts: the schedule was made, changed or switched on then, or has given up a run that failed to start. */
   held?: number | null | undefined;
   /** Instead of both, while they lie in the future because the machine's clock was wrong then, or is now. */
@@ -153,10 +155,28 @@ export interface ScheduleMarks {
  * The moment after which the next run is sought. What runs every so often begins at once, and then keeps its rhythm over the times that
  * don't count; a cron schedule of which nothing is known waits for its next time.
  */
-export function fireBase(when: IssueWhen, { fired, held, since }: ScheduleMarks, now: number): number {
+export function fireBase(when: IssueWhen, { fired, zone, held, since }: ScheduleMarks, now: number): number {
   if (since !== undefined) return since;
-  if (when.kind !== 'every') return Math.max(fired ?? 0, held ?? 0) || (when.kind === 'cron' ? now : 0);
+  if (when.kind === 'cron') return Math.max(fired ? lastTimeHad(when, fired, zone) : 0, held ?? 0) || now;
+  if (when.kind === 'at') return Math.max(fired ?? 0, held ?? 0);
   const period = parseDuration(when.every);
   if (typeof fired !== 'number' || period === null) return fired ?? 0;
   return fired + Math.floor(Math.max(0, (held ?? fired) - fired) / period) * period;
 }
+
+/**
+ * On a journey to the west, nine o'clock comes twice on one day: what buys each day at nine has bought by then. What runs each hour goes on each
+ * hour.
+ */
+function lastTimeHad({ cron, timezone = LOCAL_SCHEDULE_TIMEZONE }: IssueWhen & { kind: 'cron' }, fired: number, zone?: string): number {
+  const here = resolveScheduleTimezone();
+  if (timezone !== LOCAL_SCHEDULE_TIMEZONE || zone === undefined || zone === here) return fired;
+  const had = namedTime({ kind: 'cron', cron, timezone: zone }, fired);
+  const next = nextCronFire(cron, fired);
+  if (had === undefined || next === null) return fired;
+  const before = namedTime({ kind: 'cron', cron }, next - 1) ?? 0;
+  return had > before && clockTime(next, here) <= clockTime(had, zone) ? next : fired;
+}
+
+/** What calendar and clock show there, as a text that sorts by time. */
+const clockTime = (time: number, timeZone: string): string => new Date(time).toLocaleString('sv-SE', { timeZone });

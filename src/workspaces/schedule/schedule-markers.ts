@@ -24,6 +24,7 @@ const known = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefi
 
 const markerSchema = z.object({
   fired: known(z.number()),
+  zone: known(z.string()),
   held: known(z.number()),
   since: known(z.number()),
   /** As the last scan has found it. */
@@ -148,8 +149,9 @@ export class ScheduleMarkerStore {
     if (changed) await this.flush();
   }
 
-  setFired(workspaceId: string, issueId: string, fired: number): Promise<void> {
-    return this.#change(workspaceId, issueId, { fired, held: undefined, since: undefined, refused: undefined });
+  /** `zone` is the machine's time zone at this time. */
+  setFired(workspaceId: string, issueId: string, fired: number, zone?: string): Promise<void> {
+    return this.#change(workspaceId, issueId, { fired, zone, held: undefined, since: undefined, refused: undefined });
   }
 
   /** Counts an Issue as run that was due when it may have run unknown to the markers. False where they know. */

@@ -7,7 +7,7 @@ import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { longTime } from '../../core/local-time.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { createPump, type Pump } from '../../core/pump.ts';
-import { refreshLocalTimezone, scheduleCatchesUp } from '../../core/schedule.ts';
+import { refreshLocalTimezone, resolveScheduleTimezone, scheduleCatchesUp } from '../../core/schedule.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
@@ -435,7 +435,7 @@ export class ScheduleScanner {
     const run = await hooks.dispatch({ ...request, confirm: () => assertWanted(issueWorkspace.dir, issue) });
     // What runs every so often begins at once. Where the owner has been quicker, that was its first time.
     const isFirst = fire.kind === 'manual' && issue.when?.kind === 'every' && markers.marks(wsId, issueId).fired === undefined;
-    if (fire.kind === 'schedule') await markers.setFired(wsId, issueId, this.#markerTime(fire.scannedAt));
+    if (fire.kind === 'schedule') await markers.setFired(wsId, issueId, this.#markerTime(fire.scannedAt), resolveScheduleTimezone());
     else if (isFirst) await markers.setFired(wsId, issueId, this.#clock.now());
     else if (fire.kind !== 'comment') await markers.setRefusal(wsId, issueId, undefined);
     log.info('schedule.issue_dispatched', {
