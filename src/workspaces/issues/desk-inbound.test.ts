@@ -281,6 +281,8 @@ test.for([
   free.resolve();
   await at.polled(() => at.queue.length === 0);
   expect(at.headlessTasks.list({ limit: 9 })).toMatchObject([{ resumeId, prompt: '> Sell half\n> No, keep it' }]);
+  const comments = resumeId === 'resume-eve' ? await at.comments('lab', 'chat') : await at.comments();
+  expect(comments.map(({ markdown }) => markdown)).toEqual(['> Sell half\n> No, keep it']);
   expect(at.sent).toEqual([]);
   await inbound.stop();
 });

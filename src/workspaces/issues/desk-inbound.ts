@@ -18,7 +18,7 @@ import { dispatchIssueCommentReply } from './comment-reply.ts';
 import { connectorDeskTrouble, findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
 import { chatOf } from './issue-document.ts';
 import { readStoredIssue } from './issue-file.ts';
-import { appendIssueComment, readIssueComments, updateIssueCommentDelivery } from './issue-comments.ts';
+import { appendIssueComment, readIssueComments, rewriteIssueComment, updateIssueCommentDelivery } from './issue-comments.ts';
 import type { IssueComment } from './issue-thread.ts';
 
 export interface DeskInboundOptions {
@@ -109,28 +109,34 @@ export function startDeskInbound(options: DeskInboundOptions) {
 
     const thread = await readIssueComments(desk.dir, desk.issue.id);
     if (!thread.ok) throw new Error((await connectorDeskTrouble(registry.list(), connectorId)) ?? thread.error);
-    // One that waited for its agent while he wrote more stands in two comments.
-    const commentOf = ({ queueId }: QueuedOwnerMessage) => thread.comments.findLast(({ queueIds }) => queueIds?.includes(queueId));
+    const commentOf = ({ queueId }: QueuedOwnerMessage) => thread.comments.find(({ queueIds }) => queueIds?.includes(queueId));
     const { done = [], unasked = [] } = Object.groupBy(messages, (message) => {
       const comment = commentOf(message);
       const isDone = comment === undefined ? message.text.trim() === '' : wasAgentAsked(desk, comment);
       return isDone ? 'done' : 'unasked';
     });
-    const earlier = unasked[0] && commentOf(unasked[0]);
+    const earlier = unasked.map(commentOf).find((comment) => comment !== undefined);
     const isSaved = earlier !== undefined && unasked.every((message) => commentOf(message) === earlier);
     const batch = isSaved ? unasked : fittingBatch(unasked.toSorted(byWriting));
     if (batch.length === 0) return { done };
-    const comment = isSaved ? earlier : await saveAsComment(desk, batch);
+    const comment = isSaved ? earlier : await saveAsComment(desk, batch, earlier);
     return wasAgentAsked(desk, comment) ? { done: [...done, ...batch] } : { done, question: { desk, comment, messages: batch } };
   }
 
-  async function saveAsComment({ wsId: workspaceId, connectorId, dir, issue }: LiveDesk, batch: readonly QueuedOwnerMessage[]) {
+  /** What was saved earlier and still waits for its agent grows by what he has written since. */
+  async function saveAsComment(desk: LiveDesk, batch: readonly QueuedOwnerMessage[], earlier?: IssueComment): Promise<IssueComment> {
+    const { wsId: workspaceId, connectorId, dir, issue } = desk;
     const at = batch.at(-1)?.writtenAt;
     const text = formatInboundStack(
       batch.map((message) => datedWords(message.text, Date.parse(message.writtenAt ?? ''), Date.parse(at ?? ''))),
     );
     const id = `${connectorId}-${batchId(batch)}`;
-    const queueIds = batch.map(({ queueId }) => queueId);
+    const queueIds = idsOf(batch);
+    if (earlier !== undefined) {
+      const grown = await rewriteIssueComment(dir, issue.id, earlier.id, { markdown: text, at: at ?? earlier.at, queueIds });
+      if (!grown.ok) throw new Error(grown.error);
+      return grown.comment;
+    }
     const saved = await appendIssueComment(dir, issue.id, 'human', text, { id, at, via: connectorId, queueIds });
     if (!saved.ok) throw new Error(saved.reason === 'not_found' ? 'issue_missing' : saved.error);
     if (!saved.created) return saved.comment;

@@ -132,6 +132,14 @@ export function updateIssueCommentDelivery(
   });
 }
 
+/** Puts a new text in the place of one that no agent was asked about yet. */
+export const rewriteIssueComment = (
+  workspace: string,
+  issueId: string,
+  commentId: string,
+  content: Pick<IssueComment, 'markdown' | 'at' | 'queueIds'>,
+): Promise<ChangedComment> => changeComment(workspace, issueId, commentId, (comment) => ({ ...comment, ...content }));
+
 /** Stores the progress of the agent that answers a comment. */
 export async function updateIssueCommentProgress(
   workspace: string,
