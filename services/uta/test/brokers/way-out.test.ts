@@ -119,6 +119,52 @@ describe.for(venues)('at %s', ([, open]) => {
     expect(await account.broker.getOpenOrders!()).toMatchObject([{ order: { orderType: 'STP', totalQuantity: new Decimal(10) } }]);
   });
 
+  test('a part is not sold while the stop, which would then sell more than is left, can’t be made smaller', async () => {
+    await using venue = await open();
+    const { account, nerithId } = venue;
+    const { stop } = await buyWithStop(venue);
+    const { broker } = account;
+    const modifyOrder = broker.modifyOrder.bind(broker);
+    const sellThree = { nerithId, qty: '3', cancelFirst: [], reduceFirst: [{ orderId: stop, totalQuantity: '7' }] };
+    const sell = () => closeAtOnce(account, 'A part', sellThree, Date.now() + 1e12);
+    broker.modifyOrder = async () => ({ success: false, error: 'Too many requests', retryAfterMs: 500 });
+    expect(await sell()).toMatchObject({
+      result: { submitted: [], rejected: [{}, { error: expect.stringContaining('could not be changed') }] },
+    });
+    expect(Number((await positionOf(venue))?.quantity)).toBe(10);
+    // Where only the answer is lost, he gets out.
+    broker.modifyOrder = async (...change) => {
+      await modifyOrder(...change);
+      throw new Error('socket hang up');
+    };
+    if (broker.brokerEngine !== 'alpaca')
+      expect(await sell()).toMatchObject({ result: { submitted: [{ status: 'filled', filledQty: '3' }] } });
+  });
+
+  test('a purchase that is changed beside a part that is refused stays as it is, and the stop grows though it is told late', async () => {
+    await using venue = await open();
+    const { account, nerithId } = venue;
+    const { stop, pendingHash } = await buyWithStop(venue);
+    await account.reject(undefined, pendingHash);
+    const { broker } = account;
+    account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '70', tif: 'GTC' });
+    const [{ orderId = '' } = {}] = (await account.push(account.commit('A dip').hash)).submitted;
+    broker.closePosition = refusal;
+    const getOrders = broker.getOrders.bind(broker);
+    broker.getOrders = async (ids) => {
+      const orders = await getOrders(ids);
+      return orders.map((one) =>
+        one.order.orderType === 'STP' ? { ...one, order: copyOrder({ ...one.order, totalQuantity: new Decimal(10) }) } : one,
+      );
+    };
+    account.stageModifyOrder({ orderId, totalQuantity: '3' });
+    account.stageModifyOrder({ orderId: stop, totalQuantity: '7' });
+    account.stageClosePosition({ nerithId, qty: '3' });
+    await account.push(account.commit('A part').hash);
+    const waiting = (await broker.getOpenOrders!())?.map(({ order }) => `${order.action} ${order.totalQuantity.toFixed()}`);
+    expect(waiting?.toSorted()).toEqual(['BUY 3', 'SELL 10']);
+  });
+
   test('a connection that breaks off once its stop is cancelled does not keep it from being sold', async () => {
     await using venue = await open();
     const { broker } = venue.account;

@@ -251,6 +251,7 @@ class CommitSending {
   async #leftWaitingProblem(index: number): Promise<string | undefined> {
     for (const [place, result] of this.#results.entries()) {
       const operation = this.#operations[place];
+      if (this.#isReductionFor(index, place) && result && !isAccepted(result) && !(await this.#isReduced(place))) return notReducedText;
       if (operation?.action !== 'cancelOrder' || !result || !this.#wasTurnedAway(place, result) || !this.#mayShareInstrument(place, index))
         continue;
       const order = await this.#config.readOrder(operation.orderId);
@@ -259,6 +260,21 @@ class CommitSending {
       if (order === undefined && result.status === 'rejected') return `${leftWaitingText}.`;
     }
     return undefined;
+  }
+
+  /** Whether an order is to be for less, since this close leaves less: as it is, it would sell more than that, and open a new position. */
+  #isReductionFor(index: number, place: number): boolean {
+    const [change, close] = [this.#operations[place], this.#operations[index]];
+    const isSized = change?.action === 'modifyOrder' && change.changes.totalQuantity !== undefined;
+    return isSized && close?.action === 'closePosition' && close.quantity !== undefined && this.#mayShareInstrument(place, index);
+  }
+
+  /** The broker may have made the change although its answer was lost. */
+  async #isReduced(place: number): Promise<boolean> {
+    const change = this.#operations[place];
+    if (change?.action !== 'modifyOrder' || !change.changes.totalQuantity) return false;
+    const order = await this.#config.readOrder(change.orderId);
+    return order !== undefined && isWorking(order) && order.order.totalQuantity.lte(change.changes.totalQuantity);
   }
 
   #isReturnedStop(index: number): boolean {
@@ -289,6 +305,8 @@ class CommitSending {
 const retryAfterMsOf = ({ raw }: OperationResult): number => Number(membersOf(raw)['retryAfterMs']);
 
 const leftWaitingText = 'Not sent: an order that was to be cancelled first still waits. Try it again in a moment';
+const notReducedText =
+  'Not sent: another order for the same could not be changed first, and may be for more than is left then. Try it again in a moment.';
 const closeBesideItText = 'or close the position without cancelling that order, and cancel it afterwards.';
 
 export async function sendOperation(config: SendingConfig, operation: Operation, context?: CommitContext): Promise<OperationResult> {

@@ -3,9 +3,11 @@ import { copyOrder } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import {
   cannotOpenPosition,
+  decimalIfSet,
   endingSide,
   holdingKey,
   isAtMarket,
+  ordersEnding,
   positionOf,
   unfilledQuantity,
   unfilledSumOfGroups,
@@ -80,14 +82,16 @@ export async function stopsToReturn(
  */
 export async function stopsToEnlarge(
   commit: GitCommit<WireOrder>,
-  orders: Pick<LedgerOrders, 'newestId' | 'orderNamedBy' | 'outcomeOf'>,
+  orders: Pick<LedgerOrders, 'find' | 'newestId' | 'orderNamedBy' | 'outcomeOf'>,
   readState: () => Promise<GitState | undefined>,
 ): Promise<{ orderId: string; totalQuantity: string }[]> {
   const sentIn = new Set(commit.results.map((_, index) => orders.orderNamedBy(commit, index)?.commit ?? commit));
   const unsold = [...sentIn].flatMap(({ operations, results, by }) => {
     const index = operations.findIndex(({ action }) => action === 'closePosition');
     const [sale, result] = [operations[index], results[index]];
-    const reducedIds = operations.flatMap((one) => (one.action === 'modifyOrder' ? [orders.newestId(one.orderId)] : []));
+    const reducedIds = operations.flatMap((one) =>
+      one.action === 'modifyOrder' && one.changes.totalQuantity !== undefined ? [orders.newestId(one.orderId)] : [],
+    );
     if (by !== undefined || reducedIds.length === 0 || !result || sale?.action !== 'closePosition' || !sale.quantity) return [];
     const outcome = orders.outcomeOf(sale, result);
     const hasEnded = outcome.status === 'cancelled' || !mayHaveArrived(outcome);
@@ -96,10 +100,19 @@ export async function stopsToEnlarge(
   const state = unsold.length > 0 ? await readState() : undefined;
   return unsold.flatMap(({ reducedIds, contract, quantity }) => {
     const position = state && positionOf(state.positions, contract);
-    const missing = position ? Decimal.min(quantity, unguardedOf(position, state.pendingOrders)) : new Decimal(0);
-    const reduced = missing.gt(0) ? state!.pendingOrders.filter(({ orderId }) => reducedIds.includes(orderId)) : [];
+    if (!position) return [];
+    const isReduced = ({ orderId }: { orderId: string }) => reducedIds.includes(orderId);
+    const waiting = state.pendingOrders.map((open) => (isReduced(open) ? withNewestSize(open, orders.find(open.orderId)?.terms) : open));
+    const missing = Decimal.min(quantity, unguardedOf(position, waiting));
+    const reduced = missing.gt(0) ? ordersEnding(waiting, { contract, action: endingSide(position) }).filter(isReduced) : [];
     return reduced.map(({ orderId, order }) => ({ orderId, totalQuantity: missing.add(order.totalQuantity).toFixed() }));
   });
+}
+
+/** The broker may still tell an order as it was before it was made smaller. */
+function withNewestSize(open: OpenOrder, terms: LedgerOrder | undefined): OpenOrder {
+  const [told, sent] = [open.order.totalQuantity, decimalIfSet(terms?.order.totalQuantity)];
+  return sent?.lt(told) ? { ...open, order: copyOrder({ ...open.order, totalQuantity: sent }) } : open;
 }
 
 /**
