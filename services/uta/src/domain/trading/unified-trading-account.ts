@@ -440,8 +440,14 @@ export class UnifiedTradingAccount {
         () => this.reader.getState(),
         (state) => state !== undefined,
       );
-    for (const stop of commit ? await stopsToEnlarge(commit, this.git.orders, readState) : [])
-      await this.changeAtOnce(stop, 'It guards all of the position again', this.#clock.now() + enlargeStopMs).catch(() => undefined);
+    const changes = async () =>
+      commit ? (await stopsToEnlarge(commit, this.git.orders, readState)).map((stop) => this.#changeToSend(stop)) : [];
+    const changesNow = await changes().catch(() => []);
+    if (changesNow.length === 0) return;
+    // Until its turn, another part may be sold, and the stop would be for more than is left.
+    const message = 'It guards all of the position again';
+    const send = () => this.git.sendAheadOfPending(changesNow, message, this.#clock.now() + enlargeStopMs, changes);
+    await this.#send(send, this.connection.isReachable(reachWaitMs)).catch(() => undefined);
   }
 
   /** Sends what the owner has decided by himself, past any commit that waits. The broker may take it although the account cannot be read. */

@@ -263,15 +263,17 @@ export class TradingGit extends LedgerReader {
 
   /**
    * Sends operations of the owner's own as one commit. The commit that waits for him stays as it is. Of a push that runs, only the operation
-   * that is at the broker goes first, if it ends by the time `until`.
+   * that is at the broker goes first, if it ends by the time `until`. `decide` is asked once nothing else can go out any more.
    */
-  sendAheadOfPending(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
+  sendAheadOfPending(approved: readonly Operation[], message: string, until: number, decide = async () => approved): Promise<PushResult> {
     const write = async () => {
       this.#assertOpen();
+      const operations = await decide();
+      if (operations.length === 0) throw new Error('Nothing was sent: there is nothing to do any more.');
       const hash = this.#generateCommitHash(message, operations);
       return this.#send({ hash, message, by: undefined, operations: copyRecord(operations) });
     };
-    const holdings = operations.flatMap((one) => ('contract' in one ? holdingKey(one.contract) : []));
+    const holdings = approved.flatMap((one) => ('contract' in one ? holdingKey(one.contract) : []));
     return this.#turns.runNext(write, { until, holdings });
   }
 
