@@ -141,6 +141,17 @@ describe.for(venues)('at %s', ([, open]) => {
       expect(await sell()).toMatchObject({ result: { submitted: [{ status: 'filled', filledQty: '3' }] } });
   });
 
+  test('of two parts that he sells from two windows at once, the second waits until he has read what the first leaves', async () => {
+    await using venue = await open();
+    const { account, nerithId } = venue;
+    const { stop } = await buyWithStop(venue);
+    const sellThree = { nerithId, qty: '3', cancelFirst: [], reduceFirst: [{ orderId: stop, totalQuantity: '7' }] };
+    const sell = () => closeAtOnce(account, 'A part', sellThree, Date.now() + 1e12);
+    expect(await Promise.all([sell(), sell()])).toMatchObject([{ result: { rejected: [] } }, { ok: false, phase: 'stage' }]);
+    expect(Number((await positionOf(venue))?.quantity)).toBe(7);
+    expect(await account.broker.getOpenOrders!()).toMatchObject([{ order: { totalQuantity: new Decimal(7) } }]);
+  });
+
   test('a purchase that is changed beside a part that is refused stays as it is, and the stop grows though it is told late', async () => {
     await using venue = await open();
     const { account, nerithId } = venue;

@@ -57,9 +57,19 @@ export const closeAtOnce = (
 ): Promise<OneShotOutcome> =>
   sendOnce(account, params.clientOrderId, async (enterPhase) => {
     await assertAsRead?.();
+    const { git } = account;
+    const countBefore = git.commitCount;
     const operations = await account.prepareClose(params);
     enterPhase('push');
-    return account.sendAheadOfPending(operations, message, until);
+    // How much a stop has left to guard depends on what has gone out meanwhile, such as from another window.
+    const decide = async () => {
+      if (!params.reduceFirst?.length || (git.commitCount === countBefore && !git.status().sending)) return operations;
+      enterPhase('stage');
+      const operationsNow = await account.prepareClose(params);
+      enterPhase('push');
+      return operationsNow;
+    };
+    return account.sendAheadOfPending(operations, message, until, decide);
   });
 
 /**

@@ -446,13 +446,12 @@ export class UnifiedTradingAccount {
     if (changesNow.length === 0) return;
     // Until its turn, another part may be sold, and the stop would be for more than is left.
     const message = 'It guards all of the position again';
-    const send = () => this.git.sendAheadOfPending(changesNow, message, this.#clock.now() + enlargeStopMs, changes);
-    await this.#send(send, this.connection.isReachable(reachWaitMs)).catch(() => undefined);
+    await this.sendAheadOfPending(changesNow, message, this.#clock.now() + enlargeStopMs, changes).catch(() => undefined);
   }
 
   /** Sends what the owner has decided by himself, past any commit that waits. The broker may take it although the account cannot be read. */
-  sendAheadOfPending(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
-    return this.#send(() => this.git.sendAheadOfPending(operations, message, until), this.connection.isReachable(reachWaitMs));
+  sendAheadOfPending(...approved: Parameters<TradingGit['sendAheadOfPending']>): Promise<PushResult> {
+    return this.#send(() => this.git.sendAheadOfPending(...approved), this.connection.isReachable(reachWaitMs));
   }
 
   /**

@@ -203,12 +203,16 @@ class CommitSending {
     noteWait(undefined);
   }
 
-  /** While a position waits without its stop for its sale, with nothing; for another order, only with what is for the same position. */
+  /**
+   * While a position waits without its stop for its sale, or with one that is for less already, with nothing; for another order, only with what
+   * is for the same position.
+   */
   async #letOwnerGoFirst(index: number): Promise<void> {
     if (this.#results.length === 0 || this.#isReturnedStop(index)) return;
     const operation = this.#operations[index]!;
     const hasLostStop = this.#isHalfDone(index);
-    if (hasLostStop && operation.action === 'closePosition') return;
+    const hasSmallerStop = this.#results.some((_, place) => this.#isReductionFor(index, place));
+    if ((hasLostStop || hasSmallerStop) && operation.action === 'closePosition') return;
     await this.#approved.betweenOperations(hasLostStop && 'contract' in operation ? holdingKey(operation.contract) : undefined);
   }
 

@@ -270,6 +270,7 @@ export class TradingGit extends LedgerReader {
       this.#assertOpen();
       const operations = await decide();
       if (operations.length === 0) throw new Error('Nothing was sent: there is nothing to do any more.');
+      if (this.clock.now() > until) throw new Error('Nothing was sent: the broker took too long to tell what is there now. Try it again.');
       const hash = this.#generateCommitHash(message, operations);
       return this.#send({ hash, message, by: undefined, operations: copyRecord(operations) });
     };
