@@ -165,7 +165,7 @@ describe.for(venues)('at %s', ([, open]) => {
     broker.getOrders = async (ids) => {
       const orders = await getOrders(ids);
       return orders.map((one) =>
-        one.order.orderType === 'STP' ? { ...one, order: copyOrder({ ...one.order, totalQuantity: new Decimal(10) }) } : one,
+        one.order.orderType === 'STP' ? { ...one, order: Object.assign(copyOrder(one.order), { totalQuantity: new Decimal(10) }) } : one,
       );
     };
     account.stageModifyOrder({ orderId, totalQuantity: '3' });

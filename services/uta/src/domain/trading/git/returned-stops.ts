@@ -1,5 +1,5 @@
 // A position must not stand without its stop because the broker has refused what was to take the stop's place: it is placed again as it was.
-import { copyOrder } from '@corvask/ibkr/order.ts';
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import {
   cannotOpenPosition,
@@ -112,7 +112,7 @@ export async function stopsToEnlarge(
 /** The broker may still tell an order as it was before it was made smaller. */
 function withNewestSize(open: OpenOrder, terms: LedgerOrder | undefined): OpenOrder {
   const [told, sent] = [open.order.totalQuantity, decimalIfSet(terms?.order.totalQuantity)];
-  return sent?.lt(told) ? { ...open, order: copyOrder({ ...open.order, totalQuantity: sent }) } : open;
+  return sent?.lt(told) ? { ...open, order: Object.assign(copyOrder(open.order), { totalQuantity: sent } satisfies Partial<Order>) } : open;
 }
 
 /**
