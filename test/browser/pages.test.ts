@@ -37,6 +37,6 @@ browserTest('a page behind a relay begins anew when another system answers there
     await page.getByRole('heading', { name: 'There is no such page' }).waitFor();
   };
   await isReloadedBy(() => (generation = 2));
-  const answer = { status: 409, json: { error: 'Relay target changed during request.' } };
+  const answer = { status: 409, json: { error: 'Relay target changed during request.', isUnanswered: true } };
   await isReloadedBy(() => page.route('**/api/**', (route) => route.fulfill(answer), { times: 1 }));
 });
