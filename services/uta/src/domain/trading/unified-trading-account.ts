@@ -434,12 +434,14 @@ export class UnifiedTradingAccount {
   /** Where a part of a position isn't sold after all, its stop guards the whole again. What can't be changed back is told with the account's news. */
   async #guardUnsold(hash: string | undefined): Promise<void> {
     const commit = this.git.exportState().commits.findLast((one) => one.hash === hash);
-    const readState = () =>
-      readUntil(
+    const readState = async () => {
+      const state = await readUntil(
         this.#clock,
         () => this.reader.getState(),
-        (state) => state !== undefined,
+        (read) => read !== undefined,
       );
+      return state && { ...state, pendingOrders: [...state.pendingOrders, ...this.reader.ordersElsewhere] };
+    };
     const changes = async () =>
       commit ? (await stopsToEnlarge(commit, this.git.orders, readState)).map((stop) => this.#changeToSend(stop)) : [];
     const changesNow = await changes().catch(() => []);
