@@ -334,6 +334,38 @@ test.for<[of: string, when: HeadlessDispatchRequest['when'], expected: RegExp]>(
   expect(await readPrompt((await waiting).taskId)).toMatch(expected);
 });
 
+test.for([
+  ['a task', undefined],
+  ['his own words', 'Sell half'],
+])('%s that waits for a Session reaches it with what the owner has said since, wherever he did', async ([, question]) => {
+  await using service = await openService();
+  const { resumeId } = await service.dispatch(talk);
+  await service.dispatches.waitUntilSettled();
+  const readPrompt = promptReader(service);
+  const { takeovers } = service.executions;
+  const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
+  const free = await takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, { kind: 'user', entry: 'session-resume' }, 60);
+  const asOwner = (originalPrompt: string): Partial<HeadlessDispatchRequest> => ({
+    resumeId,
+    conversation: {
+      source: { kind: 'human' },
+      requestedTarget: { kind: 'resume', resumeId },
+      originalPrompt,
+      deliveredPrompt: originalPrompt,
+      promptMode: 'plain',
+      resolution: { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' },
+    },
+  });
+  const waitingCount = () => takeovers.list().filter(({ blocker }) => blocker === 'queued').length;
+  const first = service.dispatch('Sell half', question ? asOwner(question) : { resumeId });
+  await eventually(() => expect(waitingCount()).toBe(1));
+  const second = service.dispatch('No, keep it', asOwner('No, keep it'));
+  await eventually(() => expect(waitingCount()).toBe(2));
+  await free();
+  expect(await readPrompt((await first).taskId)).toMatch(/^Sell half\n\n.*\n\n> No, keep it$/s);
+  expect(await readPrompt((await second).taskId)).toBe('No, keep it');
+});
+
 test('an answer to a comment is written down as soon as there is room again', async () => {
   await using service = await openService();
   const { home, desk } = service;
