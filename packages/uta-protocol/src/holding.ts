@@ -390,7 +390,8 @@ export function exitsToReduce<O extends AnyOpenOrder>(
   const end = endOf(close, position);
   const { groups, room } = groupsOutliving(orders, end);
   const exits = groups.find((group) => group.every((one) => one.order.action === end.action && !one.notCancellableHere)) ?? [];
-  return room.gt(0) ? exits.map((order) => ({ order, totalQuantity: room.add(decimalOrZero(order.order.filledQuantity)).toFixed() })) : [];
+  const sizeOf = ({ order }: O) => Decimal.min(room, unfilledQuantity(order)).add(decimalOrZero(order.filledQuantity)); // one may be smaller
+  return room.gt(0) ? exits.map((order) => ({ order, totalQuantity: sizeOf(order).toFixed() })) : [];
 }
 
 /** The orders beside which the broker refuses one at the market: the owner could trade with himself. */
