@@ -84,7 +84,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
   const { places, claims, waits, log } = options;
   /** What the owner has said, wherever, that still waits for its Session; the oldest first. */
-  const waitingWords = new Set<{ resumeId: string; words: string; since: number }>();
+  const waitingWords = new Set<{ resumeId: string; request: HeadlessDispatchRequest; since: number }>();
   /** The turns that are not over, with all that follows them, by task. */
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
 
@@ -116,9 +116,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       },
     };
     const takeoverOrigin = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
-    const [comment] = await commentsOf(request);
     const endWait = waits.begin(origin.resumeId, resumeId);
-    const said = { resumeId, words: comment?.markdown ?? request.conversation?.originalPrompt ?? '', since: Date.now() };
+    const said = { resumeId, request, since: Date.now() };
     if (request.conversation?.source.kind === 'human') waitingWords.add(said);
     const calledOff = new AbortController();
     let wasCalledOff = false;
@@ -167,6 +166,12 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     const comments = thread.ok ? thread.comments : [];
     const index = comments.findIndex(({ id }) => id === reply.commentId);
     return index < 0 ? [] : comments.slice(index).filter((comment, place) => place === 0 || isWaiting(comment));
+  }
+
+  /** What the owner has said, without what his words are put into for an agent. */
+  async function wordsOf(request: HeadlessDispatchRequest): Promise<string> {
+    const [comment] = await commentsOf(request);
+    return comment?.markdown ?? request.conversation?.originalPrompt ?? request.prompt;
   }
 
   /** Creates the run's record. Whatever fails from here on, the record gets an end. */
@@ -299,8 +304,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
       const [comment, ...later] = await commentsOf(request);
-      const waiting = [...waitingWords].flatMap((one) => (one.resumeId === resumeId && one.since >= askedAt ? one.words : []));
-      const said = new Set([...later.map(({ markdown }) => markdown), ...waiting]);
+      const waiting = [...waitingWords].filter((one) => one.resumeId === resumeId && one.since >= askedAt);
+      const said = new Set([...later.map(({ markdown }) => markdown), ...(await Promise.all(waiting.map((one) => wordsOf(one.request))))]);
       const delivered = asDelivered(request, comment === undefined ? askedAt : Date.parse(comment.at), [...said]);
       const turn = await record({ ...delivered, prompt }, session, comment); // pages name it by what was said
       const { taskId } = turn.task;
