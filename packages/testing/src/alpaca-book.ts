@@ -89,7 +89,7 @@ const amount = (name: string, text: string | undefined): Decimal | undefined => 
   return new Decimal(text);
 };
 
-const openStatuses = new Set(['new', 'accepted', 'partially_filled', 'held', 'pending_cancel']);
+const openStatuses = new Set(['new', 'accepted', 'partially_filled', 'held', 'pending_cancel', 'pending_replace']);
 
 /** The documents say of "replaced" that the order was replaced by another one, "or was updated due to a market event", such as a split. */
 export const isOpen = ({ status, replacedBy }: AlpacaOrder) =>
@@ -110,7 +110,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
   const positions = new Map<string, { qty: Decimal; average: Decimal }>();
   const orders: AlpacaOrder[] = [];
   /** While cancellations are slow, an order waits as "pending_cancel" until the price moves. */
-  const state = { cash: new Decimal(start), isMarketOpen: true, refusesReplacements: false, cancelsSlowly: false };
+  const state = { cash: new Decimal(start), isMarketOpen: true, refusesReplacements: false, replacesSlowly: false, cancelsSlowly: false };
 
   const assetOf = (symbol = '') => {
     const found = assets.get(symbol);
@@ -323,7 +323,10 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     Object.assign(next, { replaces: old.id, legs: old.legs });
     orders.push(next);
     if (state.refusesReplacements) next.status = 'rejected';
-    else {
+    else if (state.replacesSlowly) {
+      old.status = 'pending_replace';
+      next.status = 'pending_new';
+    } else {
       Object.assign(old, { status: 'replaced', replacedBy: next.id, legs: [] });
       for (const { legs } of orders) if (legs.includes(old)) legs.splice(legs.indexOf(old), 1, next);
     }

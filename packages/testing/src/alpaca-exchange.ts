@@ -263,5 +263,7 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true,
     setSlowCancellations: (cancelsSlowly: boolean) => void (state.cancelsSlowly = cancelsSlowly),
     /** Takes changes of orders, and then leaves the orders as they are. */
     refuseReplacements: () => void (state.refusesReplacements = true),
+    /** Takes changes of orders, and hasn't heard yet whether the exchange makes them. The old order may fill meanwhile. */
+    setSlowReplacements: () => void (state.replacesSlowly = true),
   };
 }

@@ -55,6 +55,7 @@ export function outcomeWords(
       return fill ? `cancelled after it had filled ${fill}` : 'cancelled';
     case 'rejected':
       if (error && isRefusedByLedger(error)) return reasonWords(error).replace(/^N/, 'n');
+      if (result.isReplaced) return 'refused: this change was not made, and the order stayed as it was';
       return error ? `refused: ${reasonWords(error)}` : 'refused';
     case 'user-rejected':
       return 'rejected before it was sent';

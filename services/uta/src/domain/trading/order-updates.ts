@@ -119,7 +119,7 @@ export class OrderUpdateFinder {
       const gap = `synced to filled but broker omitted ${missing.join(' and ')}`;
       this.#options.warn(`order ${orderId} (${symbol}) ${gap} — cost basis for this fill may be incomplete`);
     }
-    const successor = this.#options.git.orders.find(orderId)?.replacedBy;
+    const successor = currentStatus === 'cancelled' ? this.#options.git.orders.find(orderId)?.replacedBy : undefined;
     const replacedBy = successor && { replacedBy: newestOf(successor).ref.orderId };
     const { rejectReason: error } = order.orderState;
     return {

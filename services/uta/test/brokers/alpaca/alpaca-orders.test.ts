@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { pause } from '@corvask/base/clock.ts';
 import { Decimal } from 'decimal.js';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
@@ -93,6 +94,31 @@ test('an order that was changed here is never told as cancelled', async () => {
   expect((await account.orderSync.sync()).updates).toMatchObject([{ orderId, replacedBy: changed?.orderId }]);
   const told = account.git.log().flatMap(({ message, operations }) => [message, ...operations.map(({ change }) => change)]);
   expect(told.filter((words) => words?.endsWith(' cancelled'))).toEqual([]);
+});
+
+test.for([0, 15])('a change that is refused %i minutes after it was taken leaves the order as it was', async (minutes) => {
+  for (const fills of [true, false]) {
+    await using opened = await openAtAlpaca();
+    const { alpaca, account, clock, push } = opened;
+    account.stagePlaceOrder(limit);
+    const { orderId = '' } = (await push()).submitted[0]!;
+    alpaca.setSlowReplacements();
+    account.stageModifyOrder({ orderId, totalQuantity: '6' });
+    await push();
+    await account.orderSync.sync();
+    await pause(minutes * 60_000, clock);
+    const [old, changed] = alpaca.orders;
+    old!.status = 'new';
+    changed!.status = 'rejected';
+    if (fills) alpaca.setPrice('AAPL', 90);
+    await account.orderSync.sync();
+    await account.orderSync.sync();
+    const words = / → refused: this change was not made, and the order stayed as it was$/;
+    expect(account.git.status().refused).toMatchObject([{ operations: [expect.stringMatching(words)] }]);
+    expect(account.git.orderHistory()).toMatchObject([{ orderId, status: fills ? 'filled' : 'submitted', quantity: '5' }]);
+    if (fills) expect(account.git.tradeHistory()).toMatchObject([{ side: 'BUY', quantity: '5', price: '90' }]);
+    else expect((await account.cancelAtOnce({ orderId }, 'Cancel')).submitted).toMatchObject([{ status: 'cancelled' }]);
+  }
 });
 
 test('an order that was changed elsewhere is changed and cancelled by the id that is known', async () => {

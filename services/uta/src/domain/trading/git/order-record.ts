@@ -50,8 +50,10 @@ export interface OrderRecord {
   endedIn: GitCommit<WireOrder> | undefined;
   /** The place in the ledger by which it had ended. What is told of it later had filled by then. */
   endedAt: number | undefined;
-  /** The order that has taken its place. */
+  /** The order that has taken its place, or that goes on since the change which has made this one was refused. */
   replacedBy?: OrderRecord | undefined;
+  /** The order in whose place a change has put this one. */
+  changedFrom?: OrderRecord | undefined;
   /** For an exit: the order that it came with. */
   entry?: OrderRecord;
   /** Those that came with it, also under the ids that changes have given them. */
