@@ -102,6 +102,7 @@ test.for([
   ['unless it ran since', cron('0 9 * * *'), { fired: 9, held: 5 }, 9],
   ['a held moment stands alone too', cron('0 9 * * *'), { held: 7 }, 7],
   ['nine o’clock comes once on a day that is longer by a journey', cron('0 9 * * *', 'local'), { fired: farEast, zone: east }, nineHere],
+  ['and so does each of several times', cron('0 9,15 * * *', 'local'), { fired: farEast + 21_600_000, zone: east }, nineHere + 21_600_000],
   ['but not where the schedule names its zone', cron('0 9 * * *'), { fired: farEast, zone: east }, farEast],
   ['what runs each hour goes on', cron('0 * * * *', 'local'), { fired: farEast, zone: east }, farEast],
   ['a shorter day leaves out none', cron('0 9 * * *', 'local'), { fired: farWest, zone: 'Pacific/Pago_Pago' }, farWest],

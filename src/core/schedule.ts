@@ -165,18 +165,15 @@ export function fireBase(when: IssueWhen, { fired, zone, held, since }: Schedule
 }
 
 /**
- * On a journey to the west, nine o'clock comes twice on one day: what buys each day at nine has bought by then. What runs each hour goes on each
- * hour.
+ * On a journey to the west, the clock shows again what it has shown on that day: what buys at nine and at three has done so by then. What runs
+ * every so many hours goes on.
  */
 function lastTimeHad({ cron, timezone = LOCAL_SCHEDULE_TIMEZONE }: IssueWhen & { kind: 'cron' }, fired: number, zone?: string): number {
   const here = resolveScheduleTimezone();
-  if (timezone !== LOCAL_SCHEDULE_TIMEZONE || zone === undefined || zone === here) return fired;
-  const had = namedTime({ kind: 'cron', cron, timezone: zone }, fired);
-  const next = nextCronFire(cron, fired);
-  if (had === undefined || next === null) return fired;
-  const before = namedTime({ kind: 'cron', cron }, next - 1) ?? 0;
-  return had > before && clockTime(next, here) <= clockTime(had, zone) ? next : fired;
+  const hours = cron.trim().split(/\s+/)[1] ?? '';
+  if (timezone !== LOCAL_SCHEDULE_TIMEZONE || zone === undefined || zone === here || /[*/]/.test(hours)) return fired;
+  return fired + Math.max(0, clockTime(fired, zone) - clockTime(fired, here));
 }
 
-/** What calendar and clock show there, as a text that sorts by time. */
-const clockTime = (time: number, timeZone: string): string => new Date(time).toLocaleString('sv-SE', { timeZone });
+/** What calendar and clock show there, as the moment at which they show it in UTC. */
+const clockTime = (time: number, timeZone: string): number => Date.parse(`${new Date(time).toLocaleString('sv-SE', { timeZone })}Z`);

@@ -84,7 +84,7 @@ test('a change is its author’s, also for those who read the Issue before it an
   expect(home.records().slice(1)).toEqual([['updated', 'a', 'unknown', 'status done todo']]);
 });
 
-test('a new Issue is created once, and a refused change is none', async () => {
+test('a new Issue is created once, and once more when it is made again after it was deleted; a refused change is none', async () => {
   await using home = await tracked();
   await home.see([]);
   const change = <T extends { ok: false } | { ok: true; issue: IssueRecord }>(result: T) =>
@@ -92,7 +92,13 @@ test('a new Issue is created once, and a refused change is none', async () => {
   expect(await change({ ok: false, reason: 'conflict' })).toEqual({ ok: false, reason: 'conflict' });
   await change({ ok: true, issue: issue('a') });
   await home.see([issue('a')]);
+  await home.see([]); // as on another branch
+  await home.see([issue('a')]);
   expect(home.records()).toEqual([['created', 'a', 'human']]);
+  await home.see([]);
+  await home.clock.advance(1);
+  await change({ ok: true, issue: issue('a') });
+  expect(home.records()).toHaveLength(2);
 });
 
 test('a change that cannot be recorded has happened all the same, and one that fails does not stop the next', async () => {

@@ -51,6 +51,8 @@ export interface IssueChangeTrackerOptions {
   provenance: Pick<ArtifactProvenanceStore, 'append' | 'latest'>;
   log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
   clock?: Clock;
+  /** Called for each Issue that is made by `change`. */
+  onCreated?: (workspaceId: string, issueId: string) => void;
 }
 
 /**
@@ -75,12 +77,16 @@ export class IssueChangeTracker {
     });
   }
 
-  static async load({ clock = systemClock, ...options }: IssueChangeTrackerOptions): Promise<IssueChangeTracker> {
+  static async load({
+    clock = systemClock,
+    onCreated = () => undefined,
+    ...options
+  }: IssueChangeTrackerOptions): Promise<IssueChangeTracker> {
     const snapshots = await readRows(options.path, options.log).catch((err: unknown) => {
       options.log.warn('issue_change_tracker.read_failed', { err });
       return new Map<string, Map<string, IssueAuditSnapshot>>();
     });
-    return new IssueChangeTracker({ ...options, clock }, snapshots);
+    return new IssueChangeTracker({ ...options, clock, onCreated }, snapshots);
   }
 
   /** As the Issue was last read. */
@@ -104,13 +110,14 @@ export class IssueChangeTracker {
       const result = await task();
       if (!result.ok) return result;
       const { issue, previous } = result;
+      if (previous === undefined) this.#options.onCreated(workspaceId, issue.id);
       const act = { workspaceId, issueId: issue.id, origin, at: this.#options.clock.now() };
       const rows = this.#snapshots.get(workspaceId);
       rows?.set(issue.id, issueAuditSnapshot(issue));
       if (previous !== undefined)
         this.#replacedVersions.set(issueKey(act), { row: issueAuditSnapshot(previous), at: this.#options.clock.elapsed() });
       try {
-        if (previous === undefined) await this.#recordCreated(act);
+        if (previous === undefined) await this.#recordCreated(act, `:${act.at}`);
         else await this.#recordUpdated(act, issueMutation(previous, issue), issueAuditSnapshot(issue));
         if (rows !== undefined) await this.#file.save();
       } catch (err) {
@@ -155,15 +162,16 @@ export class IssueChangeTracker {
     return false;
   }
 
-  async #recordCreated({ workspaceId, issueId, origin, at }: IssueAct): Promise<void> {
+  /** An Issue whose file was only away is recorded once. One that is made again, as `occasion` tells, has a new creator. */
+  async #recordCreated({ workspaceId, issueId, origin, at }: IssueAct, occasion = ''): Promise<void> {
     const artifact = { kind: 'issue', workspaceId, issueId } as const;
-    if (this.#options.provenance.latest({ artifact, action: 'created' }) !== null) return;
+    if (occasion === '' && this.#options.provenance.latest({ artifact, action: 'created' }) !== null) return;
     await this.#options.provenance.append({
       artifact,
       action: 'created',
       origin,
       at,
-      fingerprint: `issue:${workspaceId}:${issueId}:created`,
+      fingerprint: `issue:${workspaceId}:${issueId}:created${occasion}`,
     });
   }
 

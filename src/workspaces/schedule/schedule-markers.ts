@@ -154,6 +154,13 @@ export class ScheduleMarkerStore {
     return this.#change(workspaceId, issueId, { fired, zone, held: undefined, since: undefined, refused: undefined });
   }
 
+  /** To be called for each Issue that is made: it takes over nothing from a deleted one that had its name. */
+  forget(workspaceId: string, issueId: string): void {
+    const key = this.key(workspaceId, issueId);
+    this.#comparedWithRuns.add(key);
+    this.#markers.set(key, {});
+  }
+
   /** Counts an Issue as run that was due when it may have run unknown to the markers. False where they know. */
   skipIfUnsure(workspaceId: string, { id, title }: Pick<IssueRecord, 'id' | 'title'>, dueAt: number): boolean {
     if (dueAt > this.#unsureUntil) return false;

@@ -181,6 +181,22 @@ test.for([
   expect(await later.at(73 * HOUR)).toEqual(['b/daily', 'b/often']);
 });
 
+test('an Issue that is made with the name of a deleted one neither makes up for its times nor waits for its next one', async () => {
+  let run: { startedAt: number } | undefined;
+  await using files = await scheduler({});
+  const markers = await files.openMarkers(() => run);
+  const issues = { 'a/daily': daily(), 'a/seldom': every4h.replace('4h', '48h') };
+  await using home = await scheduler(issues, { markers });
+  expect(await home.at(HOUR)).toEqual(['a/daily', 'a/seldom']);
+  run = { startedAt: start + HOUR };
+  for (const name of Object.keys(issues)) await rm(home.file(name));
+  for (const hour of [2, 3, 26]) await home.at(hour * HOUR);
+  for (const [name, settings] of Object.entries(issues)) await home.write(name, settings);
+  for (const id of ['daily', 'seldom']) markers.forget('a', id);
+  expect(await home.at(26 * HOUR + MINUTE)).toEqual(['a/seldom']);
+  expect(await home.at(49 * HOUR)).toEqual(['a/daily']);
+});
+
 test('a moment that is named anew counts though it has just passed', async () => {
   await using home = await scheduler({ 'a/once': `${once}\nstatus: done` });
   await home.at(HOUR);

@@ -65,16 +65,17 @@ export async function openWorkspaceStores({ home, launcherRoot, adapters, logOf,
     logOf('agent-runtime-log'),
     onStep('Reading what has happened'),
   );
-  const tracker = await IssueChangeTracker.load({
-    path: state('issue-audit-snapshots.json'),
-    provenance: provenanceStore,
-    log: logOf('issue-change-tracker'),
-  });
   const markers = await ScheduleMarkerStore.load({
     path: state('schedule-markers.json'),
     copyPath: dataPath(home, 'state/schedule-markers.json'),
     latestRun: (workspaceId, issueId) => headlessTasks.latestScheduled({ workspaceId, issueId }, systemClock.now() + CLOCK_PLAY_MS),
     log: logOf('schedule-markers'),
+  });
+  const tracker = await IssueChangeTracker.load({
+    path: state('issue-audit-snapshots.json'),
+    provenance: provenanceStore,
+    onCreated: (workspaceId, issueId) => markers.forget(workspaceId, issueId),
+    log: logOf('issue-change-tracker'),
   });
   const logs = [sessionRegistry, resumeRegistry, headlessTasks, provenanceStore, conversationLog, activityJournal];
   return {
