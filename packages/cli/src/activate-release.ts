@@ -12,7 +12,7 @@ import { hasFilesOf } from '@corvask/base/same-files.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import * as z from 'zod';
 import { readActivationReceipt, writeActivationReceipt } from './activation.ts';
-import { resolveInstalledLayout, type NativeLayout } from './install-layout.ts';
+import { resolveInstalledLayout, type InstalledLayout } from './install-layout.ts';
 import { inferLegacyUpdateChannel, requireInstallSource, type InstallSource } from './install-record.ts';
 import { currentReleaseName } from './activation-runtime.ts';
 
@@ -68,7 +68,7 @@ async function activateRelease(installRoot: string, unpacked: string, request: I
   const name = `brivora-${release.version}-${release.contentIdentity}`;
   const root = realpathSync(installRoot);
   const releaseDir = join(root, 'cli/releases', name);
-  const layout = resolveInstalledLayout('', { env: { BRIVORA_INSTALL_ROOT: root, BRIVORA_RELEASE_DIR: releaseDir } }) as NativeLayout;
+  const layout = resolveInstalledLayout({ env: { BRIVORA_INSTALL_ROOT: root, BRIVORA_RELEASE_DIR: releaseDir } })!;
   const installSource = installSourceOf(release, request);
   await mkdir(layout.releasesDir, { recursive: true });
   await mkdir(layout.binDir, { recursive: true });
@@ -105,7 +105,7 @@ async function activateRelease(installRoot: string, unpacked: string, request: I
   return release;
 }
 
-async function setCurrentRelease({ currentPath, pointerKind, binDir }: NativeLayout, name: string): Promise<void> {
+async function setCurrentRelease({ currentPath, pointerKind, binDir }: InstalledLayout, name: string): Promise<void> {
   if (pointerKind === 'file') await writeFileAtomic(currentPath, `${name}\n`);
   else await writeLinkAtomic(currentPath, join('releases', name));
   await writeLinkAtomic(join(binDir, 'brivora'), '../cli/current/bin/brivora');
@@ -115,7 +115,7 @@ async function setCurrentRelease({ currentPath, pointerKind, binDir }: NativeLay
  * The release before stays, for the way back, and so do the last one that has proved itself and one that a system still runs from. What can't
  * be removed stays too: the new release is in use by now.
  */
-async function removeOldReleases(layout: NativeLayout, current: string): Promise<void> {
+async function removeOldReleases(layout: InstalledLayout, current: string): Promise<void> {
   const { releasesDir } = layout;
   const { previousRelease, provenRelease } = (await readActivationReceipt(layout).catch(() => null)) ?? {};
   const running = await runningCommandLines().catch(() => undefined);

@@ -3,7 +3,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { reconcileActivation, resolveActivationContext } from './activation-runtime.ts';
 import { readActivationReceipt, writeActivationReceipt, type ActivationReceipt } from './activation.ts';
-import { resolveInstalledLayout, type NativeLayout } from './install-layout.ts';
+import { resolveInstalledLayout } from './install-layout.ts';
 import { emptyRuntimeStatus, type RuntimeClass } from './runtime-status.ts';
 
 const identity = '0123456789abcdef';
@@ -24,7 +24,7 @@ async function installation({ receipt = pending, platform = 'linux' }: { receipt
     BRIVORA_RELEASE_DIR: home.path('cli/releases', release),
     BRIVORA_CONTENT_IDENTITY: identity,
   };
-  const layout = resolveInstalledLayout('/code', { env, platform }) as NativeLayout;
+  const layout = resolveInstalledLayout({ env, platform })!;
   return { ...home, env, layout, context: () => resolveActivationContext({ env, layout }) };
 }
 
@@ -107,8 +107,7 @@ test.for<[object, 'valid' | 'invalid']>([
 
 test('without an installer there is nothing to wait for', async () => {
   const env = { BRIVORA_INSTALL_ROOT: '/opt/brivora', BRIVORA_RELEASE_DIR: '/opt/brivora/cli/elsewhere' };
-  expect(resolveInstalledLayout('/opt/cli-versions/1/src', { env })).toBeNull();
-  expect(resolveInstalledLayout('/opt/cli-versions/1/src', { env: {} })).toMatchObject({ kind: 'legacy', installRoot: '/opt' });
+  expect(resolveInstalledLayout({ env })).toBeNull();
   const context = await resolveActivationContext({ env: {} });
   expect(context).toMatchObject({ layout: null, contentIdentity: null });
   const given = status('running', 'cli');

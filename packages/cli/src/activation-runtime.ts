@@ -4,13 +4,13 @@ import { realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { ifMissing } from '@corvask/base/error-code.ts';
 import type { ActivationReceipt } from './activation.ts';
-import { resolveCurrentRelease, resolveInstalledLayout, type InstalledLayout, type NativeLayout } from './install-layout.ts';
+import { resolveCurrentRelease, resolveInstalledLayout, type InstalledLayout } from './install-layout.ts';
 import { CLI_VERSION, contentIdentityOf, installedContentIdentity } from './installed-release.ts';
 import { LauncherError } from './launcher-error.ts';
 import type { PendingActivation, RuntimeStatus } from './runtime-status.ts';
 
 export interface ActivationContext {
-  layout: NativeLayout | null;
+  layout: InstalledLayout | null;
   receipt: ActivationReceipt | null;
   /** The name of the release in use. */
   currentRelease: string | null;
@@ -22,7 +22,7 @@ export interface ActivationContext {
 
 export async function resolveActivationContext({
   env,
-  layout = resolveInstalledLayout(import.meta.dirname, { env }),
+  layout = resolveInstalledLayout({ env }),
   executable = process.execPath,
 }: {
   env: Record<string, string | undefined>;
@@ -30,7 +30,7 @@ export async function resolveActivationContext({
   executable?: string;
 }): Promise<ActivationContext> {
   const launcher = { contentIdentity: installedContentIdentity({ env, executable }), productVersion: CLI_VERSION };
-  if (layout === null || layout.kind === 'legacy') {
+  if (layout === null) {
     return { layout: null, receipt: null, currentRelease: null, currentContentIdentity: null, ...launcher };
   }
   const { readActivationReceipt } = await import('./activation.ts'); // a checkout has no use for it
@@ -40,7 +40,7 @@ export async function resolveActivationContext({
   return { layout, receipt, currentRelease, currentContentIdentity, ...launcher };
 }
 
-export async function currentReleaseName(layout: NativeLayout): Promise<string | null> {
+export async function currentReleaseName(layout: InstalledLayout): Promise<string | null> {
   const paths = await Promise.all([resolveCurrentRelease(layout), realpath(layout.releasesDir)]).catch(ifMissing(null));
   if (paths === null) return null;
   const [release, releases] = paths;
@@ -88,7 +88,7 @@ export async function reconcileActivation(
   return withPending({ productVersion: context.productVersion, restartRequired: true, reason });
 }
 
-async function tryConfirm(layout: NativeLayout, receipt: ActivationReceipt, warn?: (error: unknown) => void): Promise<boolean> {
+async function tryConfirm(layout: InstalledLayout, receipt: ActivationReceipt, warn?: (error: unknown) => void): Promise<boolean> {
   try {
     const { confirmActivation } = await import('./activation.ts');
     const after = await confirmActivation(layout, receipt);

@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { exclusively, writeJson } from '@corvask/base/json-file.ts';
 import { readText } from '@corvask/base/read-text.ts';
 import * as z from 'zod';
-import { RELEASE_NAME, type InstalledLayout, type NativeLayout } from './install-layout.ts';
+import { RELEASE_NAME, type InstalledLayout } from './install-layout.ts';
 
 const releaseName = z.string().regex(RELEASE_NAME);
 const dateTime = z.iso.datetime({ offset: true, local: true });
@@ -34,8 +34,7 @@ export function requireActivationReceipt(value: unknown): ActivationReceipt {
 }
 
 /** Null where none was written. */
-export async function readActivationReceipt(layout: InstalledLayout | null): Promise<ActivationReceipt | null> {
-  if (layout === null || layout.kind === 'legacy') return null;
+export async function readActivationReceipt(layout: InstalledLayout): Promise<ActivationReceipt | null> {
   let stored: unknown;
   try {
     const text = await readText(layout.activationPath);
@@ -48,20 +47,20 @@ export async function readActivationReceipt(layout: InstalledLayout | null): Pro
 }
 
 /** Changes of the receipt run one after another, also between processes: a confirmation must never overwrite a rollback. */
-const withReceiptLock = <T>({ activationPath }: NativeLayout, task: () => Promise<T>): Promise<T> =>
+const withReceiptLock = <T>({ activationPath }: InstalledLayout, task: () => Promise<T>): Promise<T> =>
   exclusively(activationPath, `${activationPath}.lock`, task);
 
-async function replaceReceipt({ activationPath }: NativeLayout, receipt: ActivationReceipt): Promise<ActivationReceipt> {
+async function replaceReceipt({ activationPath }: InstalledLayout, receipt: ActivationReceipt): Promise<ActivationReceipt> {
   const next = requireActivationReceipt(receipt);
   await writeJson(activationPath, next, { mode: 0o600 });
   return next;
 }
 
-export const writeActivationReceipt = (layout: NativeLayout, receipt: ActivationReceipt): Promise<ActivationReceipt> =>
+export const writeActivationReceipt = (layout: InstalledLayout, receipt: ActivationReceipt): Promise<ActivationReceipt> =>
   withReceiptLock(layout, () => replaceReceipt(layout, receipt));
 
 /** Gives the receipt as it then is. One that another launcher has changed since it was read stays as it is. */
-export async function confirmActivation(layout: NativeLayout, before: ActivationReceipt | null): Promise<ActivationReceipt | null> {
+export async function confirmActivation(layout: InstalledLayout, before: ActivationReceipt | null): Promise<ActivationReceipt | null> {
   if (before?.state !== 'pending') return before;
   return withReceiptLock(layout, async () => {
     const current = await readActivationReceipt(layout);

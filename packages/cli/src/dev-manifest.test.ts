@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import { once } from 'node:events';
 import { expect, test } from 'vitest';
 import { fetchDevManifestDocument, requireDevManifestDocument } from './dev-manifest.ts';
-import type { InstallSource } from './install-source.ts';
+import type { InstallSource } from './install-record.ts';
 import { resolveDevInstallExpectation } from './remote-install.ts';
 import { normalizeRemotePlatform } from './remote-probe.ts';
 

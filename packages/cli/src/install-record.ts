@@ -46,7 +46,5 @@ export function inferLegacyUpdateChannel({ selector, installerUrl }: Pick<Instal
   return installerUrl === OFFICIAL_INSTALLER_URL ? 'stable' : 'custom';
 }
 
-export function installSourceUpdateChannel(value: unknown): InstallChannel {
-  const source = requireInstallSource(value);
-  return source.schemaVersion === 1 ? inferLegacyUpdateChannel(source) : source.updateChannel;
-}
+export const installSourceUpdateChannel = (source: InstallSource): InstallChannel =>
+  source.schemaVersion === 1 ? inferLegacyUpdateChannel(source) : source.updateChannel;

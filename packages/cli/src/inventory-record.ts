@@ -73,10 +73,6 @@ export interface FleetInventory {
   machines: MachineInventory[];
 }
 
-export const isRuntimeSummary = (value: unknown): value is RuntimeSummary => runtimeSchema.safeParse(value).success;
-export const isProjectInventory = (value: unknown): value is ProjectInventory => projectSchema.safeParse(value).success;
-export const isMachineInventory = (value: unknown): value is MachineInventory => machineSchema.safeParse(value).success;
-
 const inventoryError = (message: string) => new LauncherError('EINCOMPATIBLEINVENTORY', message);
 
 export function parseMachineInspectEnvelope(text: string): MachineInspectEnvelope {
@@ -85,8 +81,9 @@ export function parseMachineInspectEnvelope(text: string): MachineInspectEnvelop
   if (!isRecord(value) || value['schemaVersion'] !== MACHINE_INVENTORY_SCHEMA_VERSION) {
     throw inventoryError('Remote Brivora uses an incompatible Machine inventory schema.');
   }
-  const { generatedAt, machine } = value;
-  if (typeof generatedAt !== 'string' || Number.isNaN(Date.parse(generatedAt)) || !isMachineInventory(machine)) {
+  const { generatedAt } = value;
+  const machine = machineSchema.safeParse(value['machine']).data;
+  if (typeof generatedAt !== 'string' || Number.isNaN(Date.parse(generatedAt)) || machine === undefined) {
     throw inventoryError('Remote Brivora returned an invalid Machine inventory.');
   }
   return { schemaVersion: MACHINE_INVENTORY_SCHEMA_VERSION, generatedAt, machine };

@@ -2,7 +2,6 @@
 import { arch, hostname, platform as systemPlatform } from 'node:os';
 import { fileExists } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { membersOf } from '@corvask/base/is-record.ts';
 import { readNerithProjectProduct } from '@corvask/guardian-runtime/project-identity.ts';
 import { CLI_VERSION } from './installed-release.ts';
 import { resolveSupervisorRootPath } from './launch-context.ts';
@@ -19,6 +18,7 @@ import {
 import { LOCAL_MACHINE } from './machine-record.ts';
 import { machineIsEnabled, readMachineRegistrySummary, type MachineRegistryOptions, type RegisteredMachine } from './machine-registry.ts';
 import { readSupervisorNerithProjectRegistry, type NerithProjectRegistryEntry } from './project-registry.ts';
+import type { RuntimeStatus } from './runtime-status.ts';
 import { runSshCommand as overSsh, type SshConnectionOptions } from './ssh-connect.ts';
 import { connectionProblem, SshCommandError } from './ssh-failure.ts';
 
@@ -70,25 +70,18 @@ async function inspectProject(project: NerithProjectRegistryEntry, { env }: Inve
     available ? readNerithProjectProduct(home).catch(() => 'trader' as const) : ('trader' as const),
     inspectRuntime({ homeRoot: home, waitMs: statusTimeoutMs }, { env }).catch(() => undefined),
   ]);
-  return { key, id, displayName, home, port, portAutomatic, product, isDefault, available, runtime: sanitizeRuntime(status) };
+  return { key, id, displayName, home, port, portAutomatic, product, isDefault, available, runtime: summaryOf(status) };
 }
 
 /** What leaves this computer of a runtime's status: no details, no process ids. */
-export function sanitizeRuntime(status: unknown): RuntimeSummary {
-  const statusFields = membersOf(status);
-  const { uptimeSeconds } = statusFields;
-  const components = Object.entries(membersOf(statusFields['components']));
-  return {
-    class: textOf(statusFields['class']) ?? 'unhealthy',
-    state: textOf(statusFields['state']) ?? 'unknown',
-    ownerSurface: textOf(membersOf(statusFields['owner'])['surface']) ?? null,
-    uptimeSeconds: typeof uptimeSeconds === 'number' && uptimeSeconds >= 0 ? uptimeSeconds : null,
-    webEndpoint: textOf(membersOf(statusFields['endpoints'])['web']) ?? null,
-    components: Object.fromEntries(components.filter((entry): entry is [string, string] => typeof entry[1] === 'string')),
-  };
-}
-
-const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
+const summaryOf = (status: RuntimeStatus | undefined): RuntimeSummary => ({
+  class: status?.class ?? 'unhealthy',
+  state: status?.state ?? 'unknown',
+  ownerSurface: status?.owner?.surface ?? null,
+  uptimeSeconds: status?.uptimeSeconds ?? null,
+  webEndpoint: status?.endpoints.web ?? null,
+  components: { ...status?.components },
+});
 
 // Other computers
 

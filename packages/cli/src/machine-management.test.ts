@@ -1,6 +1,7 @@
 import { remoteMachine } from '@corvask/testing/remote-machine.ts';
 import { expect, test } from 'vitest';
-import { DEFAULT_INSTALL_SOURCE, CLI_VERSION } from './install-source.ts';
+import { DEFAULT_INSTALL_SOURCE } from './install-source.ts';
+import { CLI_VERSION } from './installed-release.ts';
 import { unavailableMachine } from './machine-inventory.ts';
 import { createMachineManagement } from './machine-management.ts';
 import { readMachineRegistrySummary, registerMachine, setMachineEnabled } from './machine-registry.ts';

@@ -1,6 +1,5 @@
 // What the launcher's list of other computers holds. This computer is always there, as "local", and in no file.
 import { isAbsolute, resolve } from 'node:path';
-import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { PROJECT_KEY } from '@corvask/guardian-runtime/project-identity.ts';
 import { isPort } from '@corvask/base/web-port.ts';
@@ -27,8 +26,6 @@ export interface MachineRegistry extends Record<string, unknown> {
 
 export const machineFault = (message: string, { code = 'EMACHINECONFIG', cause }: { code?: string; cause?: unknown } = {}) =>
   new LauncherError(code, message, { cause });
-export const isMachineRegistryError = (error: unknown): boolean =>
-  errorCode(error) === 'EMACHINECONFIG' || errorCode(error) === 'ENEWERMACHINECONFIG';
 
 export const MACHINE_ID_PATTERN = /^[a-f0-9]{32}$/;
 // oxlint-disable-next-line no-control-regex

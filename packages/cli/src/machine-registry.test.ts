@@ -1,16 +1,15 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
+import { parseMachineRegistry } from './machine-record.ts';
 import {
   deriveMachineKey,
-  parseMachineRegistry,
   readMachineRegistrySummary,
   registerMachine,
   registerMachineProfile,
   removeMachine,
   setMachineEnabled,
   validateMachineProfile,
-  writeMachineRegistry,
 } from './machine-registry.ts';
 
 async function computer(registry?: unknown) {
@@ -73,7 +72,6 @@ test('what cannot be added leaves the file as it was', async () => {
   await expect(add({ sshTarget: '-oProxyCommand=x' })).rejects.toThrow('sshTarget contains unsupported characters.');
   await expect(add({ enabled: 'no' })).rejects.toThrow('machines.new.enabled must be a boolean.');
   await expect(setMachineEnabled('constructor', true, here.options)).rejects.toThrow('Machine "constructor" is not registered.');
-  await expect(writeMachineRegistry({ schemaVersion: 1, defaultMachine: 'gone' }, here.options)).rejects.toThrow('is not present');
   const summary = await readMachineRegistrySummary(here.options);
   for (const [label, message] of [
     ['Box', 'Machine label "Box" is already registered.'],

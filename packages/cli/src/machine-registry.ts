@@ -22,8 +22,6 @@ import {
   type MachineRegistry,
 } from './machine-record.ts';
 
-export { isMachineRegistryError, parseMachineRegistry, type MachineRecord, type MachineRegistry } from './machine-record.ts';
-
 export interface RegisteredMachine extends MachineRecord {
   key: string;
   isDefault: boolean;
@@ -52,8 +50,6 @@ const readRegistry = async (path: string): Promise<MachineRegistry> =>
     fault: (message, cause) => machineFault(message, { cause }),
   })) ?? { schemaVersion: 1 };
 
-export const readMachineRegistry = (options: MachineRegistryOptions): Promise<MachineRegistry> => readRegistry(registryPath(options));
-
 /** Reads, changes and writes as one step among all launchers, so that no change of another launcher is lost. */
 async function changeRegistry(
   options: MachineRegistryOptions,
@@ -73,12 +69,6 @@ async function changeRegistry(
   }
 }
 
-/** Replaces all of it. */
-export async function writeMachineRegistry(registry: MachineRegistry, options: MachineRegistryOptions): Promise<void> {
-  const next = parseMachineRegistry(registry);
-  await changeRegistry(options, () => next);
-}
-
 const machinesOf = ({ machines = {} }: MachineRegistry): MachineRecord[] => Object.values(machines);
 
 function machineOf({ machines = {} }: MachineRegistry, key: string): MachineRecord {
@@ -94,7 +84,7 @@ const registeredMachine = (registry: MachineRegistry, key: string): RegisteredMa
 });
 
 export async function readMachineRegistrySummary(options: MachineRegistryOptions): Promise<MachineRegistrySummary> {
-  const registry = await readMachineRegistry(options);
+  const registry = await readRegistry(registryPath(options));
   return {
     defaultMachine: registry.defaultMachine ?? LOCAL_MACHINE,
     machines: Object.keys(registry.machines ?? {})

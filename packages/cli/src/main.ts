@@ -10,7 +10,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { requestRuntimeControl } from '@corvask/guardian-runtime/control-client.ts';
 import { lastStartSettings } from '@corvask/guardian-runtime/start-settings.ts';
 import { provenLauncher, reconcileActivation, resolveActivationContext } from './activation-runtime.ts';
-import { isStandaloneExecutable } from './installed-release.ts';
+import { CLI_VERSION, installedContentIdentity, isStandaloneExecutable } from './installed-release.ts';
 import { NATIVE_RELEASE, resolveLaunchContext } from './launch-context.ts';
 import { LauncherError } from './launcher-error.ts';
 import { inspectRuntime } from './lifecycle.ts';
@@ -95,7 +95,7 @@ async function runRemote(argv: readonly string[], env: Env): Promise<void> {
 }
 
 async function printVersion({ json, version }: Options, env: Env): Promise<void> {
-  const { CLI_VERSION, installedContentIdentity, readInstallSource } = await import('./install-source.ts'); // no other command waits for it
+  const { readInstallSource } = await import('./install-source.ts'); // no other command waits for it
   if (!json || version) {
     console.log(CLI_VERSION);
     return;

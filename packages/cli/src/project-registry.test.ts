@@ -1,7 +1,7 @@
 import { mkdir, symlink } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { assertRegistryHomesSeparate, buildNerithProjectRegistry, readSupervisorNerithProjectRegistry } from './project-registry.ts';
+import { buildNerithProjectRegistry, readSupervisorNerithProjectRegistry } from './project-registry.ts';
 import { parseSupervisorConfig } from './supervisor-config.ts';
 
 test('a machine without settings has the usual project', async () => {
@@ -54,11 +54,11 @@ test.for<[home: string, platform: string, isFree: boolean]>([
   ['~/.BRIVORA', 'linux', true],
   ['~/.BRIVORA', 'win32', false],
 ])('beside the usual home, %s is free on %s: %s', async ([home, platform, isFree]) => {
-  await using machine = await tempHome();
+  await using machine = await tempHome({ 'settings/config.json': { schemaVersion: 2, projects: { desk: { home } } } });
   await mkdir(machine.path('.brivora'));
   await symlink(machine.path('.brivora'), machine.path('link'));
-  const config = parseSupervisorConfig({ schemaVersion: 2, projects: { desk: { home } } });
-  const checked = assertRegistryHomesSeparate(config, { homeDir: machine.root, platform });
+  const options = { homeDir: machine.root, platform };
+  const checked = readSupervisorNerithProjectRegistry({ supervisorRoot: machine.path('settings') }, options);
   if (isFree) await checked;
   else await expect(checked).rejects.toThrow(`for NerithProject "Desk" overlaps NerithProject "Default NerithProject" at ${machine.root}`);
 });

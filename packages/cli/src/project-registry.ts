@@ -55,9 +55,6 @@ export function buildNerithProjectRegistry(config: SupervisorConfig, options: Re
   };
 }
 
-export const assertRegistryHomesSeparate = (config: SupervisorConfig, options: RegistryOptions = {}): Promise<void> =>
-  assertHomesSeparate(buildNerithProjectRegistry(config, options), options);
-
 async function assertHomesSeparate({ projects }: NerithProjectRegistry, { platform }: RegistryOptions): Promise<void> {
   const places = await Promise.all(projects.map(async (project) => ({ project, path: await physicalPath(project.home) })));
   for (const [index, { project: first, path }] of places.entries()) {

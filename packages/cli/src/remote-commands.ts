@@ -2,12 +2,8 @@
 import { dirname } from 'node:path/posix';
 import { DEFAULT_WEB_PORT } from '@corvask/base/web-port.ts';
 import { LauncherError } from './launcher-error.ts';
-import {
-  installSourceChannelVersionError,
-  installSourceUpdateChannel,
-  requireInstallSource,
-  type InstallSource,
-} from './install-source.ts';
+import { installSourceUpdateChannel, type InstallSource } from './install-record.ts';
+import { installSourceChannelVersionError } from './install-source.ts';
 import type { RemoteOptions } from './remote-options.ts';
 import { shellQuote as q } from './ssh-arguments.ts';
 
@@ -85,7 +81,7 @@ export const buildRemoteServerStopCommand = (options: Pick<RemoteOptions, 'waitM
 
 /** Leaves a whole checkout or none, also when a lost connection has started it a second time. */
 export function buildRemoteCloneCommand(appDir: string, source: InstallSource, repositoryUrl: string): string {
-  const { kind, value } = requireInstallSource(source).selector;
+  const { kind, value } = source.selector;
   const directory = withoutSlash(appDir);
   const clone =
     kind === 'branch'
@@ -134,8 +130,7 @@ export interface RemoteInstall {
 
 /** Throws when such a release may not be installed elsewhere. */
 export function buildRemoteInstallCommand(install: RemoteInstall): string {
-  const { installBaseUrl, expectedRemoteTarget: target, expectedInstallerSha256: digest } = install;
-  const source = requireInstallSource(install.installSource);
+  const { installSource: source, installBaseUrl, expectedRemoteTarget: target, expectedInstallerSha256: digest } = install;
   const problem = installSourceChannelVersionError(source) ?? installerAddressError(source);
   if (problem !== null) throw new LauncherError('EINSTALLSOURCE', problem);
   if (target === null && installSourceUpdateChannel(source) === 'development') {

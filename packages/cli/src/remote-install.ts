@@ -2,14 +2,9 @@
 import { DOWNLOAD_HOST } from '@corvask/base/download-host.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { fetchDevManifestDocument, selectDevManifestTarget, type DevManifest } from './dev-manifest.ts';
-import {
-  CLI_VERSION,
-  installedContentIdentity,
-  installSourceUpdateChannel,
-  parseInstallSource,
-  readInstallSource,
-  type InstallSource,
-} from './install-source.ts';
+import { installSourceUpdateChannel, parseInstallSource, type InstallSource } from './install-record.ts';
+import { readInstallSource } from './install-source.ts';
+import { CLI_VERSION, installedContentIdentity } from './installed-release.ts';
 import { LauncherError } from './launcher-error.ts';
 import type { ExpectedRemoteTarget, RemoteInstall } from './remote-commands.ts';
 import { normalizeContentIdentity, normalizeRemoteArchitecture, type RemotePlatform } from './remote-probe.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { InstallSource } from './install-source.ts';
+import type { InstallSource } from './install-record.ts';
 import { runningRuntimeMatchesPlan } from './release-matching.ts';
 import type { InstallFacts } from './remote-install.ts';
 import { parseRemoteArgs } from './remote-options.ts';

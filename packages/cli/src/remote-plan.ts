@@ -1,6 +1,7 @@
 // What has to be done on another machine before its system can be used from here. A plan changes nothing: the owner reads it first.
 import { compareVersions } from '@corvask/base/version-order.ts';
-import { formatInstallSelector, installSourceChannelVersionError, installSourceUpdateChannel } from './install-source.ts';
+import { installSourceUpdateChannel } from './install-record.ts';
+import { formatInstallSelector, installSourceChannelVersionError } from './install-source.ts';
 import {
   formatRunningRuntimeMismatch,
   isManagedNativeRemoteRuntime,

@@ -2,7 +2,8 @@ import { symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { remoteMachine } from '@corvask/testing/remote-machine.ts';
 import { expect, test } from 'vitest';
-import { CLI_VERSION, DEFAULT_INSTALL_SOURCE } from './install-source.ts';
+import { DEFAULT_INSTALL_SOURCE } from './install-source.ts';
+import { CLI_VERSION } from './installed-release.ts';
 import {
   interpreterVersionSupported,
   normalizeRemoteArchitecture,

@@ -163,8 +163,6 @@ export interface SshTunnelOptions extends SshConnectionOptions {
   onReady?: (ready: Endpoint) => unknown;
   /** The connection is lost, and is being opened again. */
   onLost?: () => void;
-  /** How long that is tried. */
-  reopenMs?: number;
 }
 
 const buildSshArgs = (options: SshTunnelOptions, thisEnd: string): string[] => [
@@ -246,8 +244,8 @@ const REOPEN_MS = 10 * 60_000;
 const MAX_PAUSE_MS = 15_000;
 
 /** Undefined when the time is over, or the signal has come. */
-async function reopen<T>(open: () => Promise<T>, limitMs: number, signal: AbortSignal | undefined): Promise<T | undefined> {
-  const deadline = performance.now() + limitMs;
+async function reopen<T>(open: () => Promise<T>, signal: AbortSignal | undefined): Promise<T | undefined> {
+  const deadline = performance.now() + REOPEN_MS;
   for (let pauseMs = 500; performance.now() < deadline; pauseMs = Math.min(pauseMs * 2, MAX_PAUSE_MS)) {
     if (await sleepOrAbort(pauseMs, signal)) return undefined;
     const connection = await open().catch(() => undefined);
@@ -261,7 +259,7 @@ async function reopen<T>(open: () => Promise<T>, limitMs: number, signal: AbortS
  * `ssh` whose connection was lost and has not come back.
  */
 export async function connectSsh(options: SshTunnelOptions): Promise<number> {
-  const { signal, onReady, onLost, reopenMs = REOPEN_MS } = options;
+  const { signal, onReady, onLost } = options;
   if (signal?.aborted) throw new LauncherError('ECANCELLED', 'SSH tunnel was cancelled');
   const localEnd = await openLocalEnd(options.remotePort);
   let connection: Awaited<ReturnType<typeof openConnection>> | undefined;
@@ -272,7 +270,7 @@ export async function connectSsh(options: SshTunnelOptions): Promise<number> {
       const status = await connection.ended;
       if (signal?.aborted) return 0;
       onLost?.();
-      const next = await reopen(() => openConnection(options, localEnd, 'ignore'), reopenMs, signal);
+      const next = await reopen(() => openConnection(options, localEnd, 'ignore'), signal);
       if (next === undefined) return signal?.aborted ? 0 : status;
       connection = next;
     }

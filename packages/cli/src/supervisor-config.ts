@@ -1,6 +1,5 @@
 // The projects of this machine, each a complete home of its own, as its owner has written them down.
 import { join } from 'node:path';
-import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { isPort } from '@corvask/base/web-port.ts';
 import { defaultDisplayName, PROJECT_KEY } from '@corvask/guardian-runtime/project-identity.ts';
@@ -25,9 +24,6 @@ export const supervisorConfigPath = (supervisorRoot: string): string => join(sup
 
 export const configFault = (message: string, { code = 'ESUPERVISORCONFIG', cause }: { code?: string; cause?: unknown } = {}) =>
   new LauncherError(code, message, { exitCode: 2, cause });
-export const isNewerSupervisorSchemaError = (error: unknown): boolean => errorCode(error) === 'ESUPERVISORSCHEMA';
-export const isSupervisorConfigError = (error: unknown): boolean =>
-  errorCode(error) === 'ESUPERVISORCONFIG' || isNewerSupervisorSchemaError(error);
 
 export const readSupervisorConfig = async (supervisorRoot: string): Promise<SupervisorConfig> =>
   (await readLauncherFile({

@@ -2,8 +2,8 @@
 import { once } from 'node:events';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { resolveInstalledLayout } from './install-layout.ts';
-import { installSourceUpdateChannel, readInstallSource } from './install-source.ts';
-import { NATIVE_RELEASE } from './launch-context.ts';
+import { installSourceUpdateChannel } from './install-record.ts';
+import { readInstallSource } from './install-source.ts';
 import { LauncherError } from './launcher-error.ts';
 import { installerAddressError, installerCommand } from './remote-commands.ts';
 import { shellQuote } from './ssh-arguments.ts';
@@ -12,8 +12,8 @@ const channels = new Set(['stable', 'beta', 'dev']);
 
 /** Gives the status that the command ends with. A running system goes on with its release until it is started again. */
 export async function updateRelease(channel: string | undefined, env: NodeJS.ProcessEnv): Promise<number> {
-  const layout = resolveInstalledLayout(import.meta.dirname, { env });
-  if (layout?.kind !== NATIVE_RELEASE) throw new LauncherError('EUPDATE', 'This launcher was not installed: update its checkout with git.');
+  const layout = resolveInstalledLayout({ env });
+  if (layout === null) throw new LauncherError('EUPDATE', 'This launcher was not installed: update its checkout with git.');
   if (channel !== undefined && !channels.has(channel)) throw new LauncherError('EUPDATE', `Unknown channel: ${channel}`);
   const source = await readInstallSource({ env });
   const problem = installerAddressError(source);

@@ -44,7 +44,6 @@ export interface WebRelayOptions {
   uiRoot?: string;
   /** A server for those who work on the interface. */
   uiOrigin?: string;
-  machineManagement?: MachineManagement;
   /** The one system that the page shows: then it has no way to others. */
   target?: RelayTarget;
   /** For tests, which have machines of their own. */
@@ -53,7 +52,6 @@ export interface WebRelayOptions {
   inspectFleet?: typeof inspectMachineFleet;
   readRegistry?: typeof readMachineRegistrySummary;
   connect?: typeof connectSsh;
-  waitReady?: typeof waitForBrivora;
 }
 
 export class WebRelay {
@@ -64,7 +62,6 @@ export class WebRelay {
   readonly #closed = new AbortController();
   readonly #devUi: string | undefined;
   readonly #subscribers = new Set<ServerResponse>();
-  readonly #listeners = new Set<() => void>();
   readonly #upgraded = new Set<Duplex>();
   /** Aborts with each change of the target. */
   #targetPeriod = new AbortController();
@@ -78,7 +75,7 @@ export class WebRelay {
   constructor(options: WebRelayOptions) {
     this.#options = options;
     this.#target = options.target;
-    this.#machines = options.machineManagement ?? createMachineManagement({ registry: options, signal: this.#closed.signal });
+    this.#machines = createMachineManagement({ registry: options, signal: this.#closed.signal });
     this.#devUi = options.uiOrigin === undefined ? undefined : loopbackOrigin(options.uiOrigin);
     this.#server = createServer((incoming, outgoing) => {
       this.#handle(incoming, outgoing).catch((error: unknown) => sendJson(outgoing, 502, { error: errorMessage(error) }));
@@ -134,14 +131,8 @@ export class WebRelay {
   machineOperation = (): unknown => this.#machines.currentOperation();
   planMachine = (input: unknown): Promise<unknown> => this.#machines.plan(input);
 
-  subscribe(listener: () => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
-  }
-
   #announce(): void {
     for (const subscriber of this.#subscribers) subscriber.write(`data: ${JSON.stringify(this.status())}\n\n`);
-    for (const listener of this.#listeners) listener();
   }
 
   // Selection
@@ -200,7 +191,7 @@ export class WebRelay {
     const port = webPortOf(web);
     const isHere = machineKey === LOCAL_MACHINE;
     const endpoint = isHere ? { url: `http://${LOOPBACK}:${port}` } : await this.#tunnel(machine, port, abort);
-    await (this.#options.waitReady ?? waitForBrivora)(endpoint, { timeoutMs: readyMs, signal: abort.signal });
+    await waitForBrivora(endpoint, { timeoutMs: readyMs, signal: abort.signal });
     await this.#verifyProject(endpoint, project.id);
     if (abort.signal.aborted) throw new Error('The connection closed while it was being opened.');
     return {

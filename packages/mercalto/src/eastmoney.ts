@@ -3,14 +3,13 @@ import * as z from 'zod';
 import { eastmoneyRequests, type AskEastmoney } from './eastmoney-requests.ts';
 import { EastmoneyShares } from './eastmoney-shares.ts';
 import { figureOf } from './figure.ts';
-import { dayMs, dayOf, daysBefore } from './periods.ts';
+import { dayMs, dayOf, daysBefore, intervalMs, mondayOf } from './periods.ts';
 import { unknownFormError } from './provider-requests.ts';
 import { supply, type Provider, type ProviderCall, type Supply } from './provider.ts';
 import { barsQueryOf, text } from './query-fields.ts';
 
 const intervals = { '1m': '1', '5m': '5', '15m': '15', '30m': '30', '1h': '60', '1d': '101', '1w': '102' } as const;
 type Interval = keyof typeof intervals;
-const minutes: Partial<Record<Interval, number>> = { '1m': 1, '5m': 5, '15m': 15, '30m': 30, '1h': 60 };
 
 /** By what stands behind the point of a symbol. Volumes of the mainland are told in lots of 100 shares; not confirmed by an answer yet. */
 const markets = new Map([
@@ -70,11 +69,11 @@ async function fetchBars(
 
 /** As other sources date a bar, by its begin: the Monday of a week, and a moment, where this one tells the end in Chinese time. */
 function dateOf(time: string, interval: Interval): string {
-  const length = minutes[interval];
+  const length = intervalMs[interval];
   const at = Date.parse(`${time.replace(' ', 'T')}${length === undefined ? '' : ':00'}Z`);
   if (Number.isNaN(at)) throw unknownFormError('eastmoney', undefined, `a bar of ${interval} at "${time}"`);
-  if (length !== undefined) return `${new Date(at - length * 60_000).toISOString().slice(0, 19)}+08:00`;
-  return interval === '1w' ? dayOf(at - ((new Date(at).getUTCDay() + 6) % 7) * dayMs) : time;
+  if (length !== undefined) return `${new Date(at - length).toISOString().slice(0, 19)}+08:00`;
+  return interval === '1w' ? dayOf(mondayOf(at)) : time;
 }
 
 /** `prices` are those of a provider that knows all other shares: the owner may choose this one as his first source. */

@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { figureOf } from './figure.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { namedFields, type FieldNames } from './named-fields.ts';
-import { daysBefore } from './periods.ts';
+import { dayOf, daysBefore } from './periods.ts';
 import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
 import { optionalText, periodQuery, text } from './query-fields.ts';
 
@@ -59,9 +59,8 @@ function fetchDays(service: string, words: string | undefined, { start_date, end
   return fetchAllPages(service, { where: where.join(' AND '), orderByFields: 'date,portname' }, days, call);
 }
 
-const twoDigits = (part: number): string => String(part).padStart(2, '0');
 /** Its parts belong to no time zone. */
-const dateOf = ({ year, month, day }: z.infer<typeof dayRecord>): string => `${year}-${twoDigits(month)}-${twoDigits(day)}`;
+const dateOf = ({ year, month, day }: z.infer<typeof dayRecord>): string => dayOf(Date.UTC(year, month - 1, day));
 
 const shipTypes = ['container', 'dry_bulk', 'general_cargo', 'roro', 'tanker'] as const;
 /** Our name for a figure of each type of ship, by theirs. */

@@ -30,3 +30,14 @@ export const dayMs = 86_400_000;
 /** The day of a moment in UTC. */
 export const dayOf = (ms: number): string => new Date(ms).toISOString().slice(0, 10);
 export const daysBefore = (now: number, days: number): string => dayOf(now - days * dayMs);
+/** The begin of the Monday before a moment. */
+export const mondayOf = (ms: number): number => ms - ((new Date(ms).getUTCDay() + 6) % 7) * dayMs;
+
+/** How long the bars last that are shorter than a day. */
+export const intervalMs: Readonly<Partial<Record<string, number>>> = {
+  '1m': 60_000,
+  '5m': 300_000,
+  '15m': 900_000,
+  '30m': 1_800_000,
+  '1h': 3_600_000,
+};

@@ -2,7 +2,7 @@
 import * as z from 'zod';
 import { commodities } from './commodities.ts';
 import { MarketDataError } from './market-data-error.ts';
-import { dayMs, dayOf, daysBefore } from './periods.ts';
+import { dayMs, dayOf, daysBefore, intervalMs, mondayOf } from './periods.ts';
 import { supply, type ProviderCall, type Row, type Supply } from './provider.ts';
 import { barsQueryOf } from './query-fields.ts';
 import type { YfinanceSession } from './yfinance-session.ts';
@@ -125,7 +125,7 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
     const bar = withConsistentRange({ date: barDate(interval, day, time, seconds), ...prices, ...(currency && { currency }) });
     const last = bars.at(-1);
     // The latest trades may come as a row of their own, beside the bar that they belong to.
-    const sameBar = last !== undefined && (last.date === bar.date || seconds - began < (intervalSeconds[interval] ?? 0));
+    const sameBar = last !== undefined && (last.date === bar.date || (seconds - began) * 1000 < (intervalMs[interval] ?? 0));
     if (!sameBar) {
       bars.push(bar);
       began = seconds;
@@ -155,8 +155,6 @@ function localTime(timeZone: string): (ms: number) => string[] {
   };
 }
 
-const intervalSeconds: Partial<Record<Interval, number>> = { '1m': 60, '5m': 300, '15m': 900, '30m': 1800, '1h': 3600 };
-
 /** What dates a bar: the exchange's day, the Monday of its week, or the moment with the exchange's offset. */
 function barDate(interval: Interval, day: string, time: string, seconds: number): string {
   if (interval === '1d') return day;
@@ -166,7 +164,6 @@ function barDate(interval: Interval, day: string, time: string, seconds: number)
 }
 
 const twoDigits = (part: number): string => String(Math.trunc(part)).padStart(2, '0');
-const mondayOf = (ms: number): number => ms - ((new Date(ms).getUTCDay() + 6) % 7) * dayMs;
 
 /** The service rounds each price by itself, so that a close can lie above the high. */
 function withConsistentRange(bar: Bar): Bar {
