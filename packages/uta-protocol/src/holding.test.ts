@@ -62,8 +62,10 @@ test.for<[what: string, orders: ReturnType<typeof selling>[], staying: number[]]
   expect(orders.flatMap((one, index) => (outliving.includes(one) ? [] : [index]))).toEqual(staying);
 });
 
-test('of two exits that end each other, a sale of a part makes the larger one smaller, and neither larger', () => {
-  const exits = [stop(10, { ocaGroup: 'g' }), selling(5, { ocaGroup: 'g' })];
-  const reduced = exitsToReduce(exits, { contract, quantity: '3' }, { side: 'long', quantity: '10' });
-  expect(reduced.map(({ totalQuantity }) => totalQuantity)).toEqual(['7', '5']);
+test.for([
+  ['end each other, neither grows', { ocaGroup: 'g' }, ['7', '5']],
+  ['do not, the stop has its place first', {}, ['7']],
+] as const)('where a stop for 10 and a profit for 5 %s once 3 of 10 are sold', ([, ties, sizes]) => {
+  const reduced = exitsToReduce([stop(10, ties), selling(5, ties)], { contract, quantity: '3' }, { side: 'long', quantity: '10' });
+  expect(reduced.map(({ totalQuantity }) => totalQuantity)).toEqual(sizes);
 });

@@ -92,7 +92,7 @@ function parseIfSet(amount: Amount): Decimal | undefined {
 const zero = new Decimal(0);
 const decimalOrZero = (amount?: Amount) => decimalIfSet(amount) ?? zero;
 
-type GroupedOrder = Pick<AnyOpenOrder, 'order' | 'orderId' | 'attachedTo' | 'cancelledWith'>;
+export type GroupedOrder = Pick<AnyOpenOrder, 'order' | 'orderId' | 'attachedTo' | 'cancelledWith'>;
 
 /** Finds orders that end each other: those of one name, and those that came with one order. */
 export class ExitGroups<Row> {
@@ -157,28 +157,27 @@ export const ordersAdding = <O extends AnyOpenOrder>(orders: readonly O[], { con
  * orders that are too much only together, stops stay, as far as there is something for them.
  */
 export function ordersOutliving<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd & { rest: Amount }): O[] {
-  const outliving = new Set(groupsOutliving(orders, end).groups.flat());
+  const outliving = new Set(groupsOutliving(orders, end).flatMap(({ group }) => group));
   return orders.filter((one) => outliving.has(one));
 }
 
-/** With what there is left for one of these groups. */
+/** Each with the room that those before it leave: what it may be for and stay. */
 function groupsOutliving<O extends AnyOpenOrder>(
   orders: readonly O[],
   { rest, ...end }: PositionEnd & { rest: Amount },
-): { groups: O[][]; room: Decimal } {
+): { group: O[]; room: Decimal }[] {
   const entries = ordersAdding(orders, end).filter((one) => filledPartEndedByExits(orders, one).gt(0));
   const endedBy = (one: O) => (entries.includes(one) ? filledPartEndedByExits(orders, one) : unfilledQuantity(one.order));
   let room = decimalOrZero(rest);
-  const groups = exitGroups([...ordersEnding(orders, end), ...entries])
+  return exitGroups([...ordersEnding(orders, end), ...entries])
     .toSorted((one, other) => stayingRank(one) - stayingRank(other))
-    .filter((group) => {
+    .flatMap((group) => {
       const size = largestOf(group.map(endedBy));
       const isKnown = group.every(({ order }) => decimalIfSet(order.totalQuantity) !== undefined);
-      if (!isKnown || size.gt(room)) return true;
+      if (!isKnown || size.gt(room)) return [{ group, room }];
       room = room.sub(size);
-      return false;
+      return [];
     });
-  return { groups, room };
 }
 
 /** What can't be cancelled here stays first, then stops. */
@@ -388,8 +387,8 @@ export function exitsToReduce<O extends AnyOpenOrder>(
   position: ClosedPosition,
 ): { order: O; totalQuantity: string }[] {
   const end = endOf(close, position);
-  const { groups, room } = groupsOutliving(orders, end);
-  const exits = groups.find((group) => group.every((one) => one.order.action === end.action && !one.notCancellableHere)) ?? [];
+  const canShrink = (group: O[]) => group.every((one) => one.order.action === end.action && !one.notCancellableHere);
+  const { group: exits = [], room = zero } = groupsOutliving(orders, end).find(({ group }) => canShrink(group)) ?? {};
   const sizeOf = ({ order }: O) => Decimal.min(room, unfilledQuantity(order)).add(decimalOrZero(order.filledQuantity)); // one may be smaller
   return room.gt(0) ? exits.map((order) => ({ order, totalQuantity: sizeOf(order).toFixed() })) : [];
 }

@@ -8,6 +8,8 @@
 // 4. Both end or protect a position, the old one is cancelled, and the new one isn't taken: a stop that was cancelled for it is placed again as it
 //    was. Where that fails, too, the owner is told that his position has lost what protected it.
 //
+// Who sells a part of a position makes its stop smaller first: it gives way as if a part of it were cancelled. So 2 and 4 hold for it, too.
+//
 // What the broker has no time for goes out once more after the other orders of the commit, and counts as it ends then.
 //
 // The trading service follows this in `replacements.ts` and `returned-stops.ts`, and the owner's card foretells it. Whatever was sent, the service looks afterwards
@@ -19,10 +21,10 @@ import type { JsonForm } from './json-form.ts';
 import type { Operation, WireOrder } from './ledger.ts';
 
 type AnyOperation = Operation | Operation<WireOrder> | JsonForm<Operation>;
-type OrderToReplace = Pick<JsonForm<OpenOrder>, 'contract'> & { order: { action: string } };
+type OrderToReplace = Pick<JsonForm<OpenOrder>, 'contract'> & { order: { action: string; totalQuantity?: Amount } };
 
 export interface Replacement {
-  /** Where in the commit the order is cancelled, and where the one stands that takes its place. */
+  /** Where in the commit the order is cancelled, or made smaller, and where the one stands that takes its place. */
   cancelledIndex: number;
   placedIndex: number;
   holding: string;
@@ -36,6 +38,10 @@ export interface Replacement {
 const namesQuantity = (operation: { action: string; quantity?: unknown }): boolean =>
   operation.action === 'placeOrder' || (operation.action === 'closePosition' && operation.quantity !== undefined);
 
+/** Whether a change leaves an order for less than it was for. */
+const isReduction = (operation: AnyOperation, order: Partial<OrderToReplace['order']>): boolean =>
+  operation.action === 'modifyOrder' && decimalIfSet(operation.changes.totalQuantity)?.lt(decimalIfSet(order.totalQuantity) ?? 0) === true;
+
 /** `orderOf` gives the order of an id. A change of one order can take the place of another one, too. */
 export function replacementsIn(
   operations: readonly AnyOperation[],
@@ -47,21 +53,24 @@ export function replacementsIn(
     if (trade === undefined) return [];
     const ending = endingSide(positionOf(positions, trade.contract));
     const side = ('order' in trade && trade.order.action) || ending; // one that may have ended or protected the position counts as if it had
-    return [{ place, operation, holding: holdingKey(trade.contract), side, isExit: side === ending }];
+    const isExit = side === ending;
+    const shrinks = isExit && 'order' in trade && isReduction(operation, trade.order);
+    return [{ place, operation, holding: holdingKey(trade.contract), side, isExit, shrinks }];
   });
-  const cancelled = trades.filter(({ operation }) => operation.action === 'cancelOrder');
-  return trades.flatMap(({ place: placedIndex, operation, holding, side, isExit }) => {
-    if (operation.action === 'cancelOrder') return [];
-    return cancelled
-      .filter((one) => one.holding === holding && one.side === side)
-      .map(({ place: cancelledIndex }) => ({
+  const [placed, givingWay] = [false, true].map((givesWay) =>
+    trades.filter(({ operation, shrinks }) => (shrinks || operation.action === 'cancelOrder') === givesWay),
+  );
+  return placed!.flatMap(({ place: placedIndex, operation, holding, side, isExit }) =>
+    givingWay!
+      .filter((one) => one.holding === holding && one.side === side && (!one.shrinks || namesQuantity(operation)))
+      .map(({ place: cancelledIndex, shrinks }) => ({
         cancelledIndex,
         placedIndex,
         holding,
         bothAreExits: isExit,
-        hasFixedQuantity: namesQuantity(operation),
-      }));
-  });
+        hasFixedQuantity: namesQuantity(operation) && !shrinks,
+      })),
+  );
 }
 
 /** The cancellations whose orders must not have filled when this operation goes out: its own, or those of the orders that it replaces. */

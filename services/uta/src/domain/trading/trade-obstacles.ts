@@ -71,7 +71,10 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
   positionsAhead?.catch(() => undefined); // it fails below, if it is needed
   const isSame = (one: OpenOrder) => one.contract.nerithId === contract.nerithId;
   const isSuspect = (one: OpenOrder) => isSame(one) && (one.refusesOtherSide || one.reservesPosition || isAtMarket(one.order));
-  const isUnread = (one: OpenOrder) => isRead && !one.notCancellableHere && holdingKey(one.contract) === holdingKey(contract);
+  const isSized = ({ orderId }: OpenOrder) =>
+    before.some((one) => one.action === 'modifyOrder' && one.orderId === orderId && one.changes.totalQuantity !== undefined);
+  const isUnread = (one: OpenOrder) =>
+    (isRead || isSized(one)) && !one.notCancellableHere && holdingKey(one.contract) === holdingKey(contract);
   const listed = ((await broker.getOpenOrders?.(contract)) ?? [])
     .filter((one) => isWorking(one) && !isCancelled(one) && (isSuspect(one) || isUnread(one)))
     .map((one) => before.reduce(changedBy, one));

@@ -30,7 +30,6 @@ import type {
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CloseAtOnceParams, ModifyOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { filledOf } from '@corvask/uta-protocol/replaced-orders.ts';
-import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import { tradingProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { AccountReader } from './account-reader.ts';
@@ -46,7 +45,6 @@ import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
 import { isStop } from './git/lost-stops.ts';
 import type { LedgerOrder } from './git/order-record.ts';
-import { stopsToEnlarge } from './git/returned-stops.ts';
 import { simulatePriceChange } from './git/price-simulation.ts';
 import { TradingGit, type TradingGitConfig } from './git/trading-git.ts';
 import { createGuardPipeline, resolveGuards } from './guards/guard-pipeline.ts';
@@ -96,8 +94,6 @@ const closeBrokerMs = 1000;
 const cancelWaitMs = 5000;
 /** How long the owner's way out waits for a broker that was out of reach. */
 const reachWaitMs = 15_000;
-/** How long the stop of a part that wasn't sold waits for its turn. */
-const enlargeStopMs = 60_000;
 
 export class UnifiedTradingAccount {
   readonly id: string;
@@ -209,9 +205,7 @@ export class UnifiedTradingAccount {
       log,
       onHealthChange: (health) => {
         options.onHealthChange?.(this.id, health);
-        if (health.status !== 'healthy') return;
-        this.orderSync.followUp();
-        void this.#guardUnsold(this.git.status().cutOff?.hash);
+        if (health.status === 'healthy') this.orderSync.followUp();
       },
       onReached: () => this.subAccounts.list().catch(() => undefined), // asked again when it is needed
     });
@@ -224,7 +218,6 @@ export class UnifiedTradingAccount {
       reader: this.reader,
       warn,
       recordsOrdersElsewhere: options.recordsOrdersElsewhere ?? true,
-      onNews: (hash) => this.#guardUnsold(hash),
     });
     this.operationReader = new OperationReader({ ...parts, reader: this.reader, market: this.market, guard, fx: options.fx });
     void this.connection.connect();
@@ -431,26 +424,6 @@ export class UnifiedTradingAccount {
     return this.git.orders.find(orderId)?.terms ?? this.reader.ordersElsewhere.find((open) => open.orderId === orderId);
   }
 
-  /** Where a part of a position isn't sold after all, its stop guards the whole again. What can't be changed back is told with the account's news. */
-  async #guardUnsold(hash: string | undefined): Promise<void> {
-    const commit = this.git.exportState().commits.findLast((one) => one.hash === hash);
-    const readState = async () => {
-      const state = await readUntil(
-        this.#clock,
-        () => this.reader.getState(),
-        (read) => read !== undefined,
-      );
-      return state && { ...state, pendingOrders: [...state.pendingOrders, ...this.reader.ordersElsewhere] };
-    };
-    const changes = async () =>
-      commit ? (await stopsToEnlarge(commit, this.git.orders, readState)).map((stop) => this.#changeToSend(stop)) : [];
-    const changesNow = await changes().catch(() => []);
-    if (changesNow.length === 0) return;
-    // Until its turn, another part may be sold, and the stop would be for more than is left.
-    const message = 'It guards all of the position again';
-    await this.sendAheadOfPending(changesNow, message, this.#clock.now() + enlargeStopMs, changes).catch(() => undefined);
-  }
-
   /** Sends what the owner has decided by himself, past any commit that waits. The broker may take it although the account cannot be read. */
   sendAheadOfPending(...approved: Parameters<TradingGit['sendAheadOfPending']>): Promise<PushResult> {
     return this.#send(() => this.git.sendAheadOfPending(...approved), this.connection.isReachable(reachWaitMs));
@@ -478,7 +451,6 @@ export class UnifiedTradingAccount {
     if (!(await isReachable)) throw new Error(`Account "${this.label}" is offline. Cannot execute trades.`);
     try {
       const result = await act();
-      await this.#guardUnsold(result.hash);
       this.#callHook(this.#onPostPush);
       return result;
     } finally {

@@ -49,7 +49,7 @@ export class LedgerHistory {
     if (commit.changedElsewhere) this.changesElsewhere.push(commit);
     const isRefusal = (result: OperationResult, index: number) =>
       isRefusedOrUnknown(result) ||
-      this.lostStops.isToldBy(commit, index) ||
+      this.lostStops.toldBy(commit, index) !== undefined ||
       this.tellsExpiry(commit, index) ||
       this.tellsTurnUp(commit, index);
     if (commit.results.some(isRefusal)) this.commitsWithRefusals.push(commit);

@@ -202,8 +202,10 @@ export class LedgerReader {
     const [entry] = this.log({ ...(formats && { formats }) }, [commit]);
     return (entry?.operations ?? []).flatMap(({ change: words }, index) => {
       const outcome = outcomes[index];
-      const isNamedByTitle = outcome === 'stopEnded' || outcome === 'turnedUp';
-      return outcome && words ? [{ words: isNamedByTitle ? words.replace(/^(?:Cancel|Found at the broker): /, '') : words, outcome }] : [];
+      const isNamedByTitle = outcome === 'stopEnded' || outcome === 'stopReduced' || outcome === 'turnedUp';
+      return outcome && words
+        ? [{ words: isNamedByTitle ? words.replace(/^(?:Cancel: |Change, |Found at the broker: )/, '') : words, outcome }]
+        : [];
     });
   }
 
@@ -212,7 +214,8 @@ export class LedgerReader {
     const result = commit.results[index];
     if (!operation || !result) return undefined;
     if (commit.unsent === 'dropped') return 'dropped';
-    if (this.history.lostStops.isToldBy(commit, index)) return 'stopEnded';
+    const lostStop = this.history.lostStops.toldBy(commit, index);
+    if (lostStop) return lostStop;
     if (this.history.tellsExpiry(commit, index)) return 'expired';
     if (this.history.tellsTurnUp(commit, index)) return 'turnedUp';
     const newest = this.orders.outcomeOf(operation, result);

@@ -1,4 +1,4 @@
-// Positions that had a stop and are held without one. Each commit tells the account as it was after it, so nothing has to be asked for this.
+// Positions that had a stop and are held without one, or with one that is for less. Each commit tells the account as it was after it, so nothing has to be asked for this.
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import { endingSide, holdingKey, mayBe, positionOf, unfilledQuantity } from '@corvask/uta-protocol/holding.ts';
@@ -28,22 +28,27 @@ const maxLostStops = 100;
 const isFor = ({ origin }: OrderRecord, contract: Partial<Contract>): boolean =>
   origin !== undefined && holdingKey(origin.contract) === holdingKey(contract);
 
-/** Whether a commit has ended the position of a stop, or has placed another one for it. */
-const endsOrGuards = ({ operations, results }: GitCommit<WireOrder>, stop: OrderRecord): boolean =>
+/** Whether a commit has ended the position of a stop, or a part of it where that is enough, or has placed another stop for it. */
+const endsOrGuards = ({ operations, results }: GitCommit<WireOrder>, stop: OrderRecord, isPartEnough = false): boolean =>
   operations.some((one, index) => {
     const result = results[index];
     if (!('contract' in one) || !isFor(stop, one.contract) || !result || !isAccepted(result)) return false;
-    if (one.action === 'closePosition') return one.quantity === undefined && result.status === 'filled';
+    if (one.action === 'closePosition') return (isPartEnough || one.quantity === undefined) && result.status === 'filled';
     return one.action === 'placeOrder' && isStop(one.order);
   });
 
+interface Loss {
+  /** For a stop that goes on for less: by how much, and the commit that has made it smaller. */
+  shrunkBy?: Decimal;
+  shrunkIn?: GitCommit<WireOrder>;
+  /** How much of the position was guarded before. That isn't known until the account is read. */
+  guardedBefore?: Decimal | undefined;
+}
+
 export class LostStops {
   readonly #orders: LedgerOrders;
-  /**
-   * Stops that have ended, until their position is gone, or guarded as it was: each with how much of it was guarded before. That isn't known
-   * until the account is read.
-   */
-  readonly #lost = new Map<OrderRecord, Decimal | undefined>();
+  /** Stops that have ended, or are for less, until their position is gone, or guarded as it was. */
+  readonly #lost = new Map<OrderRecord, Loss>();
   /** How much of a position stops guard after the newest commit, once it was asked for. */
   readonly #guarded = new WeakMap<Position, Decimal>();
   /** The newest commit that tells the whole account. */
@@ -55,10 +60,12 @@ export class LostStops {
     this.#orders = orders;
   }
 
-  /** Whether the commit tells of the end of a stop that its position still lacks. */
-  isToldBy(commit: GitCommit<WireOrder>, index: number): boolean {
+  /** Whether the commit tells of the end of a stop that its position still lacks, or that one is for less than its position needs. */
+  toldBy(commit: GitCommit<WireOrder>, index: number): 'stopEnded' | 'stopReduced' | undefined {
     const order = this.#orders.orderNamedBy(commit, index);
-    return order !== undefined && order.endedIn === commit && this.#lost.has(order);
+    const loss = order && this.#lost.get(order);
+    if (loss && order.endedIn === commit) return 'stopEnded';
+    return loss?.shrunkIn === commit ? 'stopReduced' : undefined;
   }
 
   /** `orders` has the commit before it comes here. */
@@ -70,23 +77,37 @@ export class LostStops {
     }
     for (const index of commit.results.keys()) {
       const order = this.#orders.orderNamedBy(commit, index);
-      const hasEnded = order?.endedIn === commit && order.commit !== commit && statusOf(order) !== 'filled';
-      if (!hasEnded || order.replacedBy || !this.#positionGuardedBy(order) || this.#hasEndedWithTwin(order)) continue;
-      if (isWhole || !endsOrGuards(commit, order)) this.#lost.set(order, undefined);
+      if (!order || order.replacedBy || !this.#positionGuardedBy(order)) continue;
+      const hasEnded = order.endedIn === commit && order.commit !== commit && statusOf(order) !== 'filled';
+      const shrunkBy = hasEnded ? undefined : this.#shrunkBy(commit, index, order);
+      if (!shrunkBy && (!hasEnded || this.#hasEndedWithTwin(order))) continue;
+      if (isWhole || !endsOrGuards(commit, order, !hasEnded)) this.#noteLoss(order, shrunkBy && { shrunkBy, shrunkIn: commit });
     }
     if (!isWhole) return;
     // Many brokers end the exits of a position together, and a cancellation names only one.
     for (const { contract } of this.#cancellationsIn(commit)) {
       for (const order of this.#orders.waitingOrders()) {
-        if (isFor(order, contract) && this.#positionGuardedBy(order) && !this.#orders.waitsNow(order)) this.#lost.set(order, undefined);
+        if (isFor(order, contract) && this.#positionGuardedBy(order) && !this.#orders.waitsNow(order)) this.#noteLoss(order);
       }
     }
-    for (const [order, guardedBefore] of this.#lost) this.#lost.set(order, guardedBefore ?? this.#guardedBefore(order, commit));
-    for (const [order, guardedBefore] of this.#lost) {
+    for (const [order, loss] of this.#lost) loss.guardedBefore ??= this.#guardedBefore(order, commit);
+    for (const [order, { guardedBefore }] of this.#lost) {
       const position = this.#positionGuardedBy(order);
       const isSettled = !position || !this.#unguardedBy(order) || (guardedBefore && this.#guardedNow(position).gte(guardedBefore));
       if (this.#lost.size > maxLostStops || isSettled) this.#lost.delete(order);
     }
+  }
+
+  #noteLoss(order: OrderRecord, shrinking?: Required<Pick<Loss, 'shrunkBy' | 'shrunkIn'>>): void {
+    this.#lost.set(order, { ...shrinking, guardedBefore: this.#lost.get(order)?.guardedBefore });
+  }
+
+  /** By how much the commit has left an order smaller than it was before. Nothing where it isn't. */
+  #shrunkBy({ operations }: GitCommit<WireOrder>, index: number, { terms }: OrderRecord): Decimal | undefined {
+    const operation = operations[index];
+    const before = operation?.action === 'modifyOrder' ? this.#orders.orderOf(operation) : undefined;
+    const difference = before && terms && toDecimal(before.order.totalQuantity).sub(toDecimal(terms.order.totalQuantity));
+    return difference?.gt(0) ? difference : undefined;
   }
 
   /** What to tell whoever has sent the newest commit, by the place of the cancellation that it belongs to. */
@@ -134,9 +155,9 @@ export class LostStops {
   #guardedBefore(stop: OrderRecord, commit: GitCommit<WireOrder>): Decimal | undefined {
     const position = this.#positionGuardedBy(stop);
     if (!position) return undefined;
-    const lost = [...this.#lost.keys()].filter((order) => this.#positionGuardedBy(order) === position);
-    const sizes = lost.map(({ terms }) => {
-      const size = terms && unfilledQuantity(terms.order);
+    const lost = [...this.#lost].filter(([order]) => this.#positionGuardedBy(order) === position);
+    const sizes = lost.map(([{ terms }, { shrunkBy }]) => {
+      const size = shrunkBy ?? (terms && unfilledQuantity(terms.order));
       return size?.gt(0) ? size : toDecimal(position.quantity).abs(); // it ends with its position
     });
     return Decimal.sum(

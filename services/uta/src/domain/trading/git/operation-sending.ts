@@ -9,7 +9,7 @@ import { projectOperation } from './commit-record.ts';
 import { isAccepted, parseOperationResult, failedResult } from './operation-result.ts';
 import { mayHaveUnnamedOrder, type LedgerOrder } from './order-record.ts';
 import type { PushJournal } from './push-journal.ts';
-import { stopsToReturn } from './returned-stops.ts';
+import { exitsToReturn } from './returned-stops.ts';
 import { isHalfDone, ReplacementRule, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
 
 /** What an operation has to know of its commit. */
@@ -81,7 +81,7 @@ class CommitSending {
   readonly #config: SendingConfig;
   readonly #approved: ApprovedOperations;
   readonly #replacementRule: ReplacementRule;
-  /** The approved ones, and after them the stops that are placed again. */
+  /** The approved ones, and after them what brings exits back. */
   readonly #operations: Operation[];
   /** By the places of their operations. Missing for those that have yet to go out. */
   readonly #results: OperationResult[] = [];
@@ -104,10 +104,10 @@ class CommitSending {
   async run(): Promise<{ operations: Operation[]; results: OperationResult[] }> {
     const { operations, replacements } = this.#approved;
     await this.#sendAll([...operations.keys()]);
-    const stops = await stopsToReturn(this.#approved, this.#results, this.#config);
-    this.#operations.push(...stops.values());
+    const exits = await exitsToReturn(this.#approved, this.#results, this.#config);
+    this.#operations.push(...exits.values());
     await this.#sendAll([...this.#operations.keys()].slice(operations.length));
-    const returned = new Set([...stops.keys()].filter((_, index) => isAccepted(this.#results[operations.length + index]!)));
+    const returned = new Set([...exits.keys()].filter((_, index) => isAccepted(this.#results[operations.length + index]!)));
     return { operations: this.#operations, results: withLostExitWarnings(this.#results, replacements, returned) };
   }
 
@@ -182,7 +182,7 @@ class CommitSending {
     if (problem !== undefined) return earlier ?? failedResult(operation.action, problem);
     const result = await sendOperation(this.#config, operation, {
       earlier,
-      unasked: this.#approved.unasked === true && !this.#isReturnedStop(index),
+      unasked: this.#approved.unasked === true && !this.#isReturnedExit(index),
       laterOperations: this.#operations.slice(index + 1),
       lateProblem: () => this.#lateProblem(index),
     });
@@ -198,27 +198,26 @@ class CommitSending {
     while (clock.elapsed() < this.#busyUntil) {
       await pause(Math.min(this.#busyUntil - clock.elapsed(), 1000), clock);
       // Not before a stop comes back: he may end its position in another window.
-      if (!this.#isReturnedStop(index)) await this.#approved.betweenOperations();
+      if (!this.#isReturnedExit(index)) await this.#approved.betweenOperations();
     }
     noteWait(undefined);
   }
 
   /**
-   * While a position waits without its stop for its sale, or with one that is for less already, with nothing; for another order, only with what
-   * is for the same position.
+   * While a position waits without its stop, or a part of it, for its sale, with nothing; for another order, only with what is for the same
+   * position.
    */
   async #letOwnerGoFirst(index: number): Promise<void> {
-    if (this.#results.length === 0 || this.#isReturnedStop(index)) return;
+    if (this.#results.length === 0 || this.#isReturnedExit(index)) return;
     const operation = this.#operations[index]!;
     const hasLostStop = this.#isHalfDone(index);
-    const hasSmallerStop = this.#results.some((_, place) => this.#isReductionFor(index, place));
-    if ((hasLostStop || hasSmallerStop) && operation.action === 'closePosition') return;
+    if (hasLostStop && operation.action === 'closePosition') return;
     await this.#approved.betweenOperations(hasLostStop && 'contract' in operation ? holdingKey(operation.contract) : undefined);
   }
 
   async #problemOf(index: number): Promise<string | undefined> {
     const operation = this.#operations[index]!;
-    if (this.#isReturnedStop(index)) {
+    if (this.#isReturnedExit(index)) {
       // The position needs it also while the disk is full.
       await this.#config.journal?.noteSending(this.#approved.hash, index, projectOperation(operation)).catch(() => undefined);
       return undefined;
@@ -255,7 +254,7 @@ class CommitSending {
   async #leftWaitingProblem(index: number): Promise<string | undefined> {
     for (const [place, result] of this.#results.entries()) {
       const operation = this.#operations[place];
-      if (this.#isReductionFor(index, place) && result && !isAccepted(result) && !(await this.#isReduced(place))) return notReducedText;
+      if (this.#makesRoomFor(index, place) && result && !isAccepted(result) && (await this.#mayBeTooLarge(place))) return notReducedText;
       if (operation?.action !== 'cancelOrder' || !result || !this.#wasTurnedAway(place, result) || !this.#mayShareInstrument(place, index))
         continue;
       const order = await this.#config.readOrder(operation.orderId);
@@ -266,28 +265,26 @@ class CommitSending {
     return undefined;
   }
 
-  /** Whether an order is to be for less, since this close leaves less: as it is, it would sell more than that, and open a new position. */
-  #isReductionFor(index: number, place: number): boolean {
-    const [change, close] = [this.#operations[place], this.#operations[index]];
-    const isSized = change?.action === 'modifyOrder' && change.changes.totalQuantity !== undefined;
-    return isSized && close?.action === 'closePosition' && close.quantity !== undefined && this.#mayShareInstrument(place, index);
+  /** Whether an order is to give way for this operation. */
+  #makesRoomFor(index: number, place: number): boolean {
+    return this.#approved.replacements.some(({ cancelledIndex, placedIndex }) => cancelledIndex === place && placedIndex === index);
   }
 
-  /** The broker may have made the change although its answer was lost. */
-  async #isReduced(place: number): Promise<boolean> {
+  /** Whether an order that was to be made smaller still waits as it was. The broker may have made the change although its answer was lost. */
+  async #mayBeTooLarge(place: number): Promise<boolean> {
     const change = this.#operations[place];
     if (change?.action !== 'modifyOrder' || !change.changes.totalQuantity) return false;
     const order = await this.#config.readOrder(change.orderId);
-    return order !== undefined && isWorking(order) && order.order.totalQuantity.lte(change.changes.totalQuantity);
+    return !order || !isWorking(order) || order.order.totalQuantity.gt(change.changes.totalQuantity);
   }
 
-  #isReturnedStop(index: number): boolean {
+  #isReturnedExit(index: number): boolean {
     return index >= this.#approved.operations.length;
   }
 
   /** Whether a position has lost a stop, or may have, and waits for this operation. */
   #isHalfDone(index: number): boolean {
-    return this.#isReturnedStop(index) || isHalfDone(index, this.#results, this.#approved.replacements);
+    return this.#isReturnedExit(index) || isHalfDone(index, this.#results, this.#approved.replacements);
   }
 
   #isWayOut(index: number): boolean {

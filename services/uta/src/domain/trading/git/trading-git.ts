@@ -392,7 +392,7 @@ export class TradingGit extends LedgerReader {
     const operations = wireOperations(sent);
     const since = this.#now();
     this.#sending = { hash, message, operations, since, by: by ?? null };
-    const [before, termsOf] = await Promise.all([this.#stateBefore(sent), this.#termsOfCancelled(sent)]);
+    const [before, termsOf] = await Promise.all([this.#stateBefore(sent), this.#termsOfNamed(sent)]);
     const author = { ...(by && { by }), ...(unasked && { unasked }) };
     await this.#beginInJournal({ hash, message, operations, timestamp: since, ...author });
     const countBefore = this.commitCount;
@@ -460,7 +460,7 @@ export class TradingGit extends LedgerReader {
   /** Which orders protect a position depends on its side, and it may have been opened elsewhere. Matters only where orders are replaced. */
   async #stateBefore(operations: readonly Operation[]): Promise<GitState> {
     const isReplacing =
-      operations.some(({ action }) => action === 'cancelOrder') &&
+      operations.some((one) => one.action === 'cancelOrder' || (one.action === 'modifyOrder' && one.changes.totalQuantity)) &&
       operations.some((one) => one.action === 'placeOrder' || (one.action === 'closePosition' && one.quantity !== undefined));
     return (isReplacing ? await this.#readState(maxStateBeforeMs) : undefined) ?? lastKnownState(this.history.commits);
   }
@@ -486,10 +486,10 @@ export class TradingGit extends LedgerReader {
   }
 
   /** An order may have been placed elsewhere a moment ago, so that the ledger has not heard of it. */
-  async #termsOfCancelled(operations: readonly Operation[]) {
+  async #termsOfNamed(operations: readonly Operation[]) {
     const termsOf = (orderId: string) => this.orders.find(orderId)?.terms;
     const unknownIds = operations.flatMap((one) =>
-      operations.length > 1 && one.action === 'cancelOrder' && !termsOf(one.orderId) ? [one.orderId] : [],
+      operations.length > 1 && 'orderId' in one && !termsOf(one.orderId) ? [one.orderId] : [],
     );
     const read = new Map(await Promise.all(unknownIds.map(async (id) => [id, await this.#config.readOrder(id)] as const)));
     return (orderId: string) => termsOf(orderId) ?? read.get(orderId);
