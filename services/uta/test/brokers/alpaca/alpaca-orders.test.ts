@@ -2,7 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { pause } from '@corvask/base/clock.ts';
 import { Decimal } from 'decimal.js';
 import { eventually } from '@corvask/testing/eventually.ts';
+import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
+import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { expect, test, vi } from 'vitest';
+import { jsonFormOf } from '../../../src/domain/trading/git/commit-record.ts';
 import { openAtAlpaca } from './alpaca-account-fixture.ts';
 
 const limit = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '90', tif: 'GTC' } as const;
@@ -185,6 +188,21 @@ test('an order that was changed is not cancelled or changed by its old id', asyn
   const error = `The order was changed before, and is ${submitted[0]?.orderId} since: name that one`;
   expect(rejected).toMatchObject([{ error }, { error }]);
   expect(alpaca.orders.map(({ status }) => status)).toEqual(['replaced', 'new']);
+});
+
+test('who decides on an order that he has changed since it was to be cancelled reads of the one that will be', async () => {
+  await using opened = await openAtAlpaca();
+  const { account, push } = opened;
+  account.stagePlaceOrder(limit);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  account.stageCancelOrder({ orderId });
+  const { hash } = account.commit('by an agent');
+  await account.changeAtOnce({ orderId, lmtPrice: '95' }, 'his own', Infinity);
+  const operations = jsonFormOf(account.git.status().staged);
+  const readings = await account.operationReader.read(operations, { once: true });
+  const [cancellation] = weigh(operations, { ...readings, limits: [], isPaper: false, now: 0 }).operations;
+  expect(sentenceOf(cancellation!.words)).toMatch(/^Cancel: Buy 5 AAPL .* at 95 USD or less/); // and not of one that has ended
+  expect((await account.push(hash)).submitted).toMatchObject([{ status: 'cancelled' }]);
 });
 
 const stop = { ...limit, action: 'SELL', orderType: 'STP', lmtPrice: undefined, auxPrice: '80' } as const;
