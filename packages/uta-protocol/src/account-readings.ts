@@ -6,9 +6,11 @@ import { needsRate, type DollarRates } from './currency-worth.ts';
 import {
   decimalIfSet,
   positionOf,
+  resultingOrderOf,
   unfilledQuantity,
   unfilledSumOfGroups,
   signedSize,
+  waitsForTrigger,
   type HeldPosition,
   type WaitingOrder,
 } from './holding.ts';
@@ -109,14 +111,34 @@ export const quantityStepOf = (details: ContractDetails | null): string =>
   decimalIfSet(String(details?.['sizeIncrement']))?.toFixed() ?? '0';
 
 /**
+ * A change as the order that it makes: a sale that waits far off may go out at once by it. A stop goes on waiting, and protects, and what is
+ * only made smaller sells no more than before.
+ */
+export function changeAsPlacement(operation: JsonOperation, orders: readonly WaitingOrder[]): JsonOperation {
+  if (operation.action !== 'modifyOrder') return operation;
+  const made = resultingOrderOf(
+    operation,
+    orders.find(({ orderId }) => orderId === operation.orderId),
+  );
+  const { totalQuantity: _, ...terms } = operation.changes;
+  const maySellMore = made && !waitsForTrigger(made.order.orderType) && (made.addsQuantity || Object.keys(terms).length > 0);
+  return maySellMore ? { action: 'placeOrder', contract: made.contract, order: made.order } : operation;
+}
+
+/**
  * Which positions the operations end, whole or in part, as a text. When `endsOthersThanRead` by the time they are sent, the owner has to decide
  * anew: a close without a quantity takes all that is held by then, one with a quantity buys where the position has turned round, and a sale
  * opens a short position where a stop has sold the shares before it, or so many that they no longer do for all sales together. Coins are never
  * short. Undefined while the positions aren't known.
  */
-export function endedPositionsTextOf(operations: readonly JsonOperation[], positions: AccountReadings['positions']): string | undefined {
+export function endedPositionsTextOf(
+  operations: readonly JsonOperation[],
+  positions: AccountReadings['positions'],
+  changedOrders: readonly WaitingOrder[] = [],
+): string | undefined {
   const closes = closesIn(operations);
-  const orders = operations.flatMap((one) => (one.action === 'placeOrder' && one.contract.secType !== 'CRYPTO' ? [one] : []));
+  const placements = operations.map((operation) => changeAsPlacement(operation, changedOrders));
+  const orders = placements.flatMap((one) => (one.action === 'placeOrder' && one.contract.secType !== 'CRYPTO' ? [one] : []));
   if (positions.state !== 'there') return closes.length > 0 || orders.some(({ order }) => order.action === 'SELL') ? undefined : '';
   const sizeOf = (contract: HeldPosition['contract']) => signedSize(positionOf(positions.value, contract));
   const ending = orders.filter(({ contract, order }) => {

@@ -174,7 +174,11 @@ export class Weighing {
       total: totalOf(operations),
       cash: this.#measures && settleCash(operations, this.#measures, valueOf(positions), this.#formats),
       share: shareToTell(operations, this.#readings.limits),
-      endedPositionsText: endedPositionsTextOf(this.#operations, positions),
+      endedPositionsText: endedPositionsTextOf(
+        this.#operations,
+        positions,
+        this.#operations.flatMap((operation) => orderOf(operation, this.#readings) ?? []),
+      ),
       ...this.#missingReadings,
     };
   }

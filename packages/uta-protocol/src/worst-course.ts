@@ -237,48 +237,65 @@ export class WorstCourse {
    * options until these are bought back.
    */
   #growthWithout(orderId: string, changed?: WaitingOrder): Growth[] {
-    const situation = this.#situation;
-    const order = [...this.#countedAsFilled].find((one) => one.orderId === orderId);
-    if (order === undefined) return situation.orders ? [] : [unreadOutliving];
-    if (situation.positions === undefined || situation.orders === undefined) return [unreadOutliving];
+    const { positions, orders } = this.#situation;
+    const order = this.#filledOrder(orderId);
+    if (order === undefined) return orders ? [] : [unreadOutliving];
+    if (positions === undefined || orders === undefined) return [unreadOutliving];
     const legs = [true, false].map((buys): Leg => ({ contract: order.contract, buys, sells: !buys, by: 'order' }));
     const worths = () => {
       this.countWaiting();
       return legs.map((leg) => this.#worstWorthOf(leg));
     };
     const before = worths();
-    this.update({ ...situation, orders: [...situation.orders.filter((one) => one !== order), ...(changed ? [changed] : [])] });
-    const after = worths();
-    const growths = legs.map((leg, index): Growth => {
-      const share = this.#shareOf(leg, { otherwise: before[index]!, after: after[index]!, includesOpenOrders: true });
-      return { symbol: order.contract.symbol, by: 'outliving', isCertain: true, share };
+    return this.#without(order, changed, () => {
+      const after = worths();
+      return legs.map((leg, index): Growth => {
+        const share = this.#shareOf(leg, { otherwise: before[index]!, after: after[index]!, includesOpenOrders: true });
+        return { symbol: order.contract.symbol, by: 'outliving', isCertain: true, share };
+      });
     });
-    this.update(situation);
-    return growths;
   }
 
-  /** What written options oblige to once the operation has sold what covers them, and didn't before. */
+  /** An order that waits and counts as filled. */
+  #filledOrder(orderId: string): WaitingOrder | undefined {
+    return [...this.#countedAsFilled].find((one) => one.orderId === orderId);
+  }
+
+  /** What is read where an order is cancelled, or changed into another one. */
+  #without<T>(order: WaitingOrder, changed: WaitingOrder | undefined, read: () => T): T {
+    const situation = this.#situation;
+    this.update({ ...situation, orders: [...(situation.orders ?? []).filter((one) => one !== order), ...(changed ? [changed] : [])] });
+    const answer = read();
+    this.update(situation);
+    return answer;
+  }
+
+  /** What written options oblige to once the operation has sold what covers them, or no longer buys them back, and didn't before. */
   newObligations(operation: JsonOperation, resultingOrder: ResultingOrder | undefined): NewObligation[] {
+    const buyBack = 'orderId' in operation ? this.#filledOrder(operation.orderId) : undefined;
+    if (buyBack) return this.#obligationsWithout(buyBack, resultingOrder as WaitingOrder | undefined);
     const order = this.#orderOf(operation, resultingOrder);
     if (order === undefined || this.#situation.positions === undefined || !this.#maySellCover(order)) return [];
     this.countWaiting();
     const own = this.#holdingOf(order.contract);
     const sold = unfilledQuantity(order.order);
-    const [now, then] = this.#obligationsBy(order);
-    return then.flatMap(({ quantity, price }, index) => {
-      if (quantity.lte(now[index]!.quantity)) return [];
-      const right = rights[index]!;
-      const written = optionsOf(this.#groupOf(own.contract.symbol), right).filter((one) => sizeWithWritten(one).lt(one === own ? sold : 0));
-      return [
-        {
-          right,
-          quantity: quantity.sub(now[index]!.quantity),
-          price: price.sub(now[index]!.price),
-          contract: (written[0] ?? own).contract,
-          uncovered: written.includes(own) ? [] : written.map(({ contract }) => contract),
-        },
-      ];
+    return increasesOf(...this.#obligationsBy(order)).map((one) => {
+      const written = optionsOf(this.#groupOf(own.contract.symbol), one.right).filter((held) =>
+        sizeWithWritten(held).lt(held === own ? sold : 0),
+      );
+      const uncovered = written.includes(own) ? [] : written.map(({ contract }) => contract);
+      return { ...one, contract: (written[0] ?? own).contract, uncovered };
     });
+  }
+
+  /** The shares that cover an option may be on sale until that is bought back. */
+  #obligationsWithout(buyBack: WaitingOrder, changed: WaitingOrder | undefined): NewObligation[] {
+    const { contract } = buyBack;
+    const obligations = () => {
+      this.countWaiting();
+      return this.#obligations(contract.symbol, (one) => (isShare(one) ? one.sizeAfter('short') : sizeWithWritten(one)));
+    };
+    return increasesOf(obligations(), this.#without(buyBack, changed, obligations)).map((one) => ({ ...one, contract, uncovered: [] }));
   }
 
   /** Not where an order sells what the one buys for which it waits. */
@@ -558,6 +575,15 @@ function closingOrder(
     addsQuantity: true,
   };
 }
+
+/** By how much written options oblige to more then than now. */
+const increasesOf = (now: readonly Obligation[], then: readonly Obligation[]): Pick<NewObligation, 'right' | 'quantity' | 'price'>[] =>
+  then.flatMap(({ quantity, price }, index) => {
+    const before = now[index] ?? { quantity: zero, price: zero };
+    return quantity.gt(before.quantity)
+      ? [{ right: rights[index]!, quantity: quantity.sub(before.quantity), price: price.sub(before.price) }]
+      : [];
+  });
 
 /** What stands between the same beginning and the same end of two lists. */
 function differenceOf<T>(before: readonly T[], after: readonly T[]): [removed: readonly T[], added: readonly T[]] {

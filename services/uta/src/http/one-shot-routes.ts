@@ -66,6 +66,7 @@ export const modifyOrderSchema = z.object({
   auxPrice: text.exactOptional(),
   trailStopPrice: text.exactOptional(),
   trailingPercent: text.exactOptional(),
+  endedPositionsText,
   message,
 });
 
@@ -101,7 +102,9 @@ export function oneShotRoutes(context: UTARouteContext) {
     })
     .post('/uta/:id/wallet/modify-order', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
-      const { message: commitMessage, ...change } = await readOrderRequest(c, modifyOrderSchema);
+      const { message: commitMessage, endedPositionsText: read, ...change } = await readOrderRequest(c, modifyOrderSchema);
+      const { orderId, ...changes } = change;
+      await assertEndsAsRead(account, [{ action: 'modifyOrder', orderId, changes }], read);
       return answerPush(account.changeAtOnce(change, commitMessage, approvalValidUntil(c)));
     })
     .post('/uta/:id/wallet/cancel-order', async (c) => {

@@ -86,6 +86,20 @@ test('a close of a part goes out as its owner has read it, and not where he has 
   expect(await close('sim|AAPL 2')).toMatchObject([200, { submitted: [{ status: 'filled' }] }]);
 });
 
+test('a sale that waits is changed as its owner has read it, and not once a stop has sold what it was to end', async () => {
+  const broker = new MockBroker({ id: 'sim' });
+  await using opened = await openApp([broker]);
+  const wallet = (act: string, order: object) => opened.call('POST', `trading/uta/sim/wallet/${act}`, order);
+  await wallet('place-order', buy);
+  await wallet('place-order', { ...buy, action: 'SELL', orderType: 'LMT', lmtPrice: '200' });
+  const orderId = opened.utaManager.get('sim')?.git.getPendingOrderIds()[0]?.orderId;
+  const change = (lmtPrice: string) =>
+    wallet('modify-order', { orderId, lmtPrice, endedPositionsText: 'sim|AAPL SELL', message: 'Sooner' });
+  expect(await change('190')).toMatchObject([200, { submitted: [{ status: 'submitted' }] }]);
+  await wallet('place-order', { ...buy, action: 'SELL' });
+  expect(await change('90')).toEqual([409, { phase: 'validate', error: expect.stringContaining('has changed meanwhile') }]);
+});
+
 test('an order without its fields is refused in words', async () => {
   await using opened = await openApp([new MockBroker({ id: 'sim' })]);
   const refusal = { error: expect.stringMatching(/^placeOrder: .*nerithId/s) };

@@ -18,6 +18,7 @@ function open() {
     guard: { cooldownSecondsBySymbol: () => [] },
     fx: undefined,
     clock,
+    buysOption: () => false,
   });
   const price = async (...options: Parameters<OperationReader['read']> extends [unknown, ...infer Rest] ? Rest : never) => {
     const reading = reader.read([purchase], ...options);

@@ -60,15 +60,17 @@ function openPipeline(
   };
   const guard = resolveGuards(configs, { clock, warn: (line) => warnings.push(line) });
   const fx = new FxService({ warn: () => undefined });
-  const operationReader = new OperationReader({ reader, market, guard, fx, clock });
+  const operationReader = new OperationReader({ reader, market, guard, fx, clock, buysOption });
   const pipeline = createGuardPipeline(async () => ({ success: true, error: 'sent', filledQty }), guard, {
     isPaper: false,
-    buysOption: () => false,
+    buysOption,
     readAnew: (operation) => operationReader.readAnew(operation),
   });
   const push = async (operation: Operation, unasked = false) => ((await pipeline(operation, { unasked })) as { error: string }).error;
   return { push, reader, clock, warnings, reads: () => reads };
 }
+
+const buysOption = () => false;
 
 const cashOrder = (cashQty: number, symbol: string) =>
   placeOperation('BUY', 1, symbol, { cashQty: new Decimal(cashQty), totalQuantity: UNSET_DECIMAL });
