@@ -91,7 +91,12 @@ interface NumberedOrder {
 
 export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, clock: Clock) {
   const orders = gatewayOrderRegistry(link, clock);
-  const { idOf, toOpenOrder, listOpen, find, read } = orders;
+  const { idOf, toOpenOrder, listOpen, find } = orders;
+
+  async function read(orderId: string): Promise<OpenOrder | undefined> {
+    const order = await orders.read(orderId);
+    return order && instruments.orderInQuotedUnit(order);
+  }
 
   /**
    * Sends orders that belong together, the first one before its exits, and waits until the gateway has told of them all; of a changed
@@ -275,7 +280,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
       find: findSent,
     });
     return resultWithOutcome(result, order, clock, async (orderId) => {
-      const now = await readOrderInQuotedUnit(orderId);
+      const now = await read(orderId);
       return now && readResult(now);
     });
   }
@@ -369,11 +374,6 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     return request.quantity && assertExact(instrument, { totalQuantity: request.quantity });
   }
 
-  async function readOrderInQuotedUnit(orderId: string): Promise<OpenOrder | undefined> {
-    const order = await read(orderId);
-    return order && instruments.orderInQuotedUnit(order);
-  }
-
   /** All, or those with these ids: the gateway is asked what each is for. Those that have an entry are told with it. */
   async function listWorking(orderIds?: readonly string[]): Promise<OpenOrder[]> {
     const open = await listOpen();
@@ -390,7 +390,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
   /** What still waits, as in the list of all open orders. */
   async function readAll(orderIds: string[]): Promise<OpenOrder[]> {
     const open = new Map(orderIds.length > 0 ? (await listWorking(orderIds)).map((order) => [order.orderId, order]) : []);
-    const found = await Promise.all(orderIds.map(async (orderId) => open.get(orderId) ?? readOrderInQuotedUnit(orderId)));
+    const found = await Promise.all(orderIds.map(async (orderId) => open.get(orderId) ?? read(orderId)));
     return found.filter((order) => order !== undefined);
   }
 
@@ -399,7 +399,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
 
   return {
     adoptOrderIds: orders.adoptOrderIds,
-    read: readOrderInQuotedUnit,
+    read,
     readAll,
     listOpen: () => listWorking(),
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>

@@ -349,3 +349,20 @@ test('an agent that repeats the change of an order and a purchase does not buy t
   expect(isPossible).toBe(false);
   expect(commit).toThrow(/^Nothing was committed: the same went out/);
 });
+
+test('a share that is quoted in pence was bought for pence also where its order fills while it is changed or cancelled', async () => {
+  await using opened = await openAtGateway();
+  const { gateway, account, push } = opened;
+  const nerithId = 'ibkr|910001';
+  await account.market.learnInstrument(nerithId);
+  const place = async () => {
+    account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'LMT', totalQuantity: '10', lmtPrice: '70', tif: 'GTC' });
+    return (await push()).submitted[0]?.orderId ?? '';
+  };
+  account.stageModifyOrder({ orderId: await place(), lmtPrice: '75' });
+  expect((await push()).submitted).toMatchObject([{ status: 'filled', filledPrice: '72.5' }]);
+  const orderId = await place();
+  gateway.fill(gateway.orders.at(-1)!.permId, 4);
+  account.stageCancelOrder({ orderId });
+  expect((await push()).submitted).toMatchObject([{ status: 'cancelled', filledQty: '4', filledPrice: '70' }]);
+});
