@@ -72,5 +72,5 @@ test.for([
   expect(git.orderHistory()).toMatchObject([{ status: 'cancelled', timeInForce: tif }]);
   const isExpired = words.includes('that day');
   expect(git.orderHistory()[0]?.isExpired).toBe(isExpired ? true : undefined);
-  expect(git.status().refused).toEqual(isExpired ? [expect.objectContaining({ outcomes: ['expired'], isNews: true })] : undefined);
+  expect(git.status().refused).toEqual(isAsked ? undefined : [expect.objectContaining({ outcomes: ['expired'], isNews: true })]);
 });

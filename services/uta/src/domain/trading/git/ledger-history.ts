@@ -1,9 +1,10 @@
 import { turn } from '@corvask/base/turns.ts';
+import { endingSide, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, OperationAction, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { reviveCommit } from './commit-record.ts';
-import { LostStops } from './lost-stops.ts';
+import { isStop, LostStops } from './lost-stops.ts';
 import { LedgerOrders } from './ledger-orders.ts';
-import { endingOf } from './order-record.ts';
+import { endingOf, wasEndedAtBroker } from './order-record.ts';
 
 const orderActions = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
 
@@ -32,10 +33,17 @@ export class LedgerHistory {
     return history;
   }
 
-  /** Whether the commit tells of an order of this account that was valid that day only, and not filled by then. Exits end with their order. */
+  /**
+   * Whether the commit tells of an order of this account that the broker has ended before it was filled. Exits end with their order, sales with
+   * their position, and `lostStops` tells of stops.
+   */
   tellsExpiry(commit: GitCommit<WireOrder>, index: number): boolean {
     const order = this.ledgerOrders.orderNamedBy(commit, index);
-    return order?.endedIn === commit && !order.entry && !order.origin?.isForeign && endingOf(order).isExpired === true;
+    const { terms, entry, origin } = order ?? {};
+    if (order?.endedIn !== commit || !origin || origin.isForeign || entry) return false;
+    const position = positionOf(commit.stateAfter.positions, origin.contract);
+    const isMissed = position && endingSide(position) === origin.side ? !terms || !isStop(terms.order) : origin.side === 'BUY';
+    return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }
 
   /** Whether the commit tells of an order that its owner believes to be refused. */

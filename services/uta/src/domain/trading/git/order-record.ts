@@ -90,8 +90,12 @@ export function endingOf(order: OrderRecord): OrderEnding {
   const tif = terms?.order.tif ?? '';
   if (tif === 'IOC' || tif === 'FOK') return { isMissed: true };
   // The broker has ended an order that was valid for a day only. Whether that day was over isn't known.
-  return tif === 'DAY' && result.action === 'syncOrders' ? { isExpired: true } : {};
+  return tif === 'DAY' && wasEndedAtBroker(order) ? { isExpired: true } : {};
 }
+
+/** Whether an order was cancelled, and not from here: a broker ends also those without an end of their own, such as after 90 days or a split. */
+export const wasEndedAtBroker = ({ result, wasCancelledHere, replacedBy }: OrderRecord): boolean =>
+  result?.status === 'cancelled' && result.action === 'syncOrders' && !wasCancelledHere && !replacedBy;
 
 /** Whether news takes back what an order has filled. It stays so: a paper account knows nothing of orders from before its start. */
 export const forgetsFill = (known: OperationResult | undefined, news: Pick<OperationResult, 'status' | 'filledQty'>): boolean =>
