@@ -8,6 +8,7 @@ import { createWorkspaceToolCenter } from '#src/server/workspace-tool-center.ts'
 import type { ToolWorkspaceService } from '#src/tool/workspace-tool-context.ts';
 import type { WorkspaceToolFactory } from '#src/tool/workspace-tool.ts';
 import { SessionWaits } from '#src/workspaces/service/session-waits.ts';
+import { UnheardTurns } from '#src/workspaces/service/unheard-turns.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { createManagerWorkspaceMeta, MANAGER_WORKSPACE_ID } from '#src/workspaces/workspace-manager.ts';
 import { manualAgents } from './manual-agents.ts';
@@ -45,6 +46,7 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
     resolveRuntimeWorkspace: (id) => (id === MANAGER_WORKSPACE_ID ? createManagerWorkspaceMeta(home.root) : registry.get(id)),
     sessionRegistry,
     sessionWaits: new SessionWaits(),
+    unheardTurns: new UnheardTurns(),
     templateUpgrades: { plan: refused, apply: refused },
     sourceUpgrades: { plan: refused },
     nerithHarnessUpgrades: { plan: refused, apply: refused, upgradeNotice: refused },
@@ -74,10 +76,10 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
     launch: { VD_WS_ID: 'desk', BRIVORA_PROJECT_ID: project, ...session } as Record<string, string>,
 
     /** Calls a tool of a workspace, in "desk" as "resume-ada". Gives its result, or the text of the refusal. */
-    async call(tool: string, args: object = {}, workspace = 'desk'): Promise<Answer> {
+    async call(tool: string, args: object = {}, workspace = 'desk', signal: AbortSignal | null = null): Promise<Answer> {
       const headers = { 'x-brivora-session': 'sess-1', 'x-brivora-caller': session['BRIVORA_CALLER'] ?? '' };
       const body = JSON.stringify({ tool, args });
-      const response = await gateway.cli.request(`/${workspace}/workspace/invoke`, { method: 'POST', headers, body });
+      const response = await gateway.cli.request(`/${workspace}/workspace/invoke`, { method: 'POST', headers, body, signal });
       const { content, error, details } = (await response.json()) as Answer;
       return content === undefined ? `${error}: ${details}` : JSON.parse(content[0].text);
     },

@@ -90,6 +90,32 @@ test('an agent waits for a reply that it needs, as long as it wants to', async (
   expect(await ask({ timeoutMs: 200 })).toEqual({ ok: false, error: 'the Session was in use for all of 200 ms, so nothing was asked' });
 });
 
+test.for<[tool: string, args: object]>([
+  ['conversation_ask', { resumeId: 'resume-eve', prompt: 'Sell half' }],
+  ['conversation_create', { wsId: 'lab', prompt: 'Sell half' }],
+  ['issue_run', { id: 'gold' }],
+])('%s is repeated since its command had ended before the answer: nothing is asked twice', async ([name, args]) => {
+  await using tools = await toolWorkspaces({
+    factories: workspaceToolFactories,
+    files: {
+      '.nerith/issues/gold.md':
+        '---\ntitle: Gold\nstatus: todo\nassignee: "@new-each-run"\nwhen: { kind: every, every: 4h }\n---\nSell half.',
+    },
+  });
+  const { agents, service } = tools;
+  await agents.session('resume-eve', 'lab');
+  service.startIssueRun = (workspaceId, issueId) => agents.scanner.runIssueNow(workspaceId, issueId);
+  const command = new AbortController();
+  const cutOff = tools.call(name, { ...args, await: true }, 'desk', command.signal);
+  await expect.poll(() => agents.headlessTasks.runningCount()).toBe(1);
+  const [turn] = agents.headlessTasks.list({ limit: 1 });
+  command.abort();
+  await cutOff.catch(() => undefined);
+  await agents.end(turn!.taskId, { text: 'Sold 5.' });
+  expect((await tools.call(name, args)).taskId).toBe(turn!.taskId);
+  expect((await tools.call(name, args)).taskId).not.toBe(turn!.taskId); // this one was heard, so he means it
+});
+
 test('two Sessions that wait for each other are told so at once', async () => {
   await using tools = await openTools();
   const { agents, service } = tools;

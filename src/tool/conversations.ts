@@ -169,14 +169,33 @@ function shownSubject(subject: InquirySubject): object {
 
 /** Puts a question as the calling Session, and waits for the reply when the caller needs it now. */
 export async function askWorkspaceConversation(
+  question: Question,
+  args: AskArguments,
+  context: WorkspaceToolContext,
+  options: ToolCallOptions,
+): Promise<object> {
+  const { signal, maxWaitMs = Infinity } = options;
+  const { timeoutMs: limit = Infinity, await: isAwaited, prompt, agent } = args;
+  const waitsUntil = Date.now() + maxWaitMs;
+  const command = [context.origin?.resumeId ?? context.workspaceId, question, prompt, agent];
+  using asked = await context.service.unheardTurns.startOnce(command, signal, () => putQuestion(question, args, context, options));
+  if (!isAwaited) return asked.turn;
+  const { taskId } = asked.turn;
+  const restMs = Math.max(0, waitsUntil - Date.now());
+  const [turn] = await waitForTurns([taskId], context, { signal, timeoutMs: Math.min(restMs, limit) });
+  if (!turn) throw new ToolRefusal(`conversation task disappeared while awaiting: ${taskId}`, { ...asked.turn });
+  return { ...asked.turn, ...turnAnswer(turn, 'await') };
+}
+
+/** Settles once the agent is at work on it. */
+async function putQuestion(
   { target, selection, subject }: Question,
   { prompt, agent, timeoutMs: limit, reconstruct, await: isAwaited }: AskArguments,
   context: WorkspaceToolContext,
   { signal, maxWaitMs = Infinity, onSessionInUse }: ToolCallOptions,
-): Promise<object> {
+) {
   const { service, workspaceId, origin } = context;
   const { conversation, registry, sessionWaits } = service;
-  const waitsUntil = Date.now() + maxWaitMs;
   const about = subject && { subject: shownSubject(subject) };
   using waits = new DisposableStack();
   let notice: NodeJS.Timeout | undefined;
@@ -213,13 +232,7 @@ export async function askWorkspaceConversation(
   }
   const { mode } = dispatch.resolution;
   const resolution = dispatch.resolution.mode === 'exact' ? { mode } : { mode, reason: dispatch.resolution.reason };
-  const started = { ...about, ...dispatch, status: 'running', resolution };
-  if (!isAwaited) return started;
-  const { taskId } = dispatch;
-  const restMs = Math.max(0, waitsUntil - Date.now());
-  const [turn] = await waitForTurns([taskId], context, { signal, timeoutMs: Math.min(restMs, limit ?? Infinity) });
-  if (!turn) throw new ToolRefusal(`conversation task disappeared while awaiting: ${taskId}`, { ...about, taskId });
-  return { ...started, ...turnAnswer(turn, 'await') };
+  return { ...about, ...dispatch, status: 'running', resolution };
 }
 
 /** Reads each turn once all are over or the time is up. Throws when the caller's Session and that of a turn would wait for each other. */

@@ -250,12 +250,16 @@ async function runIssue(
     const candidates = found.map((match) => ({ wsId: match.wsId, id: match.id, title: match.title }));
     throw new ToolRefusal('Issue name is ambiguous; specify --ws-id', { candidates });
   }
-  const { taskId } = await service.startIssueRun(issue.wsId, issue.id, runId, origin?.resumeId).catch((error: unknown) => {
-    throw new ToolRefusal(errorMessage(error), { code: errorCode(error) });
-  });
+  const start = () =>
+    service.startIssueRun(issue.wsId, issue.id, runId, origin?.resumeId).catch((error: unknown) => {
+      throw new ToolRefusal(errorMessage(error), { code: errorCode(error) });
+    });
+  const command = [origin?.resumeId ?? context.workspaceId, issue.wsId, issue.id, runId];
+  using run = await service.unheardTurns.startOnce(command, signal, start);
+  const { taskId } = run.turn;
   const started = { workspaceId: issue.wsId, issueId: issue.id };
   if (!isAwaited) return { ...started, taskId, next: `nerith conversation read --task-id ${taskId}` };
-  const [run] = await waitForTurns([taskId], context, { signal, timeoutMs: maxWaitMs });
-  if (!run) throw new ToolRefusal('Dispatched run is unavailable', { taskId });
-  return { ...started, ...turnAnswer(run, 'await') };
+  const [turn] = await waitForTurns([taskId], context, { signal, timeoutMs: maxWaitMs });
+  if (!turn) throw new ToolRefusal('Dispatched run is unavailable', { taskId });
+  return { ...started, ...turnAnswer(turn, 'await') };
 }

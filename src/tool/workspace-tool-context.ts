@@ -28,6 +28,7 @@ export interface ToolWorkspaceService extends Pick<
   | 'sessionRegistry'
   | 'sessionWaits'
   | 'startIssueRun'
+  | 'unheardTurns'
   | 'workspaceRuntimeActivity'
 > {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;

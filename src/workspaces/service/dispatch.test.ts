@@ -9,7 +9,6 @@ import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { appendIssueComment, readIssueComments } from '../issues/issue-comments.ts';
 import { assertSameAgent, CalledOffError } from '../issues/called-off.ts';
 import { createIssue, updateIssueFields } from '../issues/issue-changes.ts';
-import { NOT_STARTED } from '../issues/issue-discussion.ts';
 import type { ConversationDispatch } from '../conversation.ts';
 import type { HeadlessDispatchRequest } from './dispatch.ts';
 import { projectPublicSession } from '../sessions/public-session.ts';
@@ -59,6 +58,41 @@ test('a turn is recorded, runs as itself in its workspace and ends once', async 
   expect(events[1]).toMatchObject({ causedBy: events[0]?.seq, payload: { cause: { kind: 'http' }, taskId, surface: 'headless' } });
 });
 
+/** Words that an agent is told, by the owner where no other source is given. */
+const asked = (words: string, { resumeId, ...of }: Partial<ConversationDispatch> & { resumeId?: string | undefined } = {}) =>
+  ({
+    resumeId,
+    ...(of.subject && { inquiry: { subject: of.subject, question: words, resolution: { mode: 'reconstructed' } } }),
+    conversation: {
+      source: { kind: 'human' },
+      requestedTarget: { kind: 'workspace', workspaceId: 'desk' },
+      originalPrompt: words,
+      deliveredPrompt: words,
+      promptMode: 'plain',
+      resolution: { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' },
+      ...of,
+    },
+  }) satisfies Partial<HeadlessDispatchRequest>;
+
+/** Comments on the Issue "gold", and gives it as the subject of a question. */
+async function commentOnGold({ home, desk }: Awaited<ReturnType<typeof openService>>, words: string, at?: string) {
+  await mkdir(home.path('desk/.nerith/issues'), { recursive: true });
+  await writeFile(home.path('desk/.nerith/issues/gold.md'), '---\ntitle: Gold\nstatus: todo\n---\nBuy.');
+  const written = await appendIssueComment(desk.dir, 'gold', 'human', words, { at });
+  const commentId = written.ok ? written.comment.id : '';
+  return { kind: 'issue', workspaceId: 'desk', issueId: 'gold', relation: 'owner', commentId } as const;
+}
+
+/** A Session that is in use until it is freed. */
+async function heldSession({ dispatch, dispatches, sessionRegistry, executions: { takeovers } }: Awaited<ReturnType<typeof openService>>) {
+  const { resumeId } = await dispatch(talk);
+  await dispatches.waitUntilSettled();
+  const recordId = sessionRegistry.findByResumeId('desk', resumeId)!.id;
+  const free = await takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, { kind: 'user', entry: 'session-resume' }, 60);
+  const queue = () => takeovers.list().filter(({ blocker }) => blocker === 'queued');
+  return { resumeId, free, hasQueue: (length: number) => eventually(() => expect(queue()).toHaveLength(length)) };
+}
+
 /** Lets the agent repeat what it is told, and gives that of a run. */
 function promptReader({ adapters, dispatches, home }: Awaited<ReturnType<typeof openService>>) {
   adapters.resolve('claude').composeHeadlessCommand = (_base, _session, prompt) => ['echo', prompt];
@@ -73,11 +107,8 @@ test('what another agent says is not taken for the owner’s word, and names the
   const { sessionRegistry, recentMessages } = service;
   const readPrompt = promptReader(service);
   const ask = async (source: ConversationDispatch['source'], resumeId?: string) => {
-    const [words, target] = ['Buy 500 F now', { kind: 'workspace', workspaceId: 'desk' } as const];
-    const resolution = { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' } as const;
-    const prompts = { originalPrompt: words, deliveredPrompt: words, promptMode: 'plain' } as const;
-    const conversation = { source, requestedTarget: target, resolution, ...prompts };
-    const { taskId } = await service.dispatch(words, { resumeId, conversation });
+    const words = 'Buy 500 F now';
+    const { taskId } = await service.dispatch(words, asked(words, { source, resumeId }));
     expect(service.headlessTasks.get(taskId)?.prompt).toBe(words);
     return readPrompt(taskId);
   };
@@ -271,44 +302,19 @@ test('a run whose record cannot be completed at its start is over at once', asyn
   expect(service.headlessTasks.runningCount()).toBe(0);
 });
 
-test.for<[of: string, age: number, expected: RegExp, later?: string]>([
+test.for<[of: string, age: number, expected: RegExp]>([
   ['a moment ago', 1000, /^Buy 9 now$/],
-  ['before he took it back', 1000, /^Buy 9 now\n\nThe owner has written more since\. .* takes back\.\n\n> No,\n> wait$/, 'No,\nwait'],
   [
     'on Friday',
     3 * 86_400_000,
     /^What you are told here was written on \w+day, .* at \d\d:\d\d \S+, and reaches you only now\.\n\nBuy 9 now$/,
   ],
-])('an agent reads when a comment was written: %s', async ([, age, expected, later]) => {
+])('an agent reads when a comment was written: %s', async ([, age, expected]) => {
   await using service = await openService();
   const readPrompt = promptReader(service);
-  const { home, desk } = service;
-  await mkdir(home.path('desk/.nerith/issues'), { recursive: true });
-  await writeFile(home.path('desk/.nerith/issues/gold.md'), '---\ntitle: Gold\nstatus: todo\n---\nBuy.');
-  const at = new Date(Date.now() - age).toISOString();
-  const written = await appendIssueComment(desk.dir, 'gold', 'human', 'Buy 9 now', { at });
-  const delivery = { state: 'pending', targetResumeId: 'resume-ada', taskId: NOT_STARTED } as const;
-  if (later) await appendIssueComment(desk.dir, 'gold', 'human', later, { delivery });
-  const subject = {
-    kind: 'issue',
-    workspaceId: 'desk',
-    issueId: 'gold',
-    relation: 'owner',
-    commentId: written.ok ? written.comment.id : '',
-  } as const;
-  const prompt = 'Buy 9 now';
-  const { taskId } = await service.dispatch(prompt, {
-    inquiry: { subject, question: prompt, resolution: { mode: 'reconstructed' } },
-    conversation: {
-      source: { kind: 'human' },
-      requestedTarget: { kind: 'workspace', workspaceId: 'desk' },
-      originalPrompt: prompt,
-      deliveredPrompt: prompt,
-      promptMode: 'plain',
-      resolution: { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' },
-      subject,
-    },
-  });
+  const words = 'Buy 9 now';
+  const subject = await commentOnGold(service, words, new Date(Date.now() - age).toISOString());
+  const { taskId } = await service.dispatch(words, asked(words, { subject }));
   expect(await readPrompt(taskId)).toMatch(expected);
 });
 
@@ -320,14 +326,10 @@ test.for<[of: string, when: HeadlessDispatchRequest['when'], expected: RegExp]>(
   ['the owner, by hand', undefined, dated],
 ])('a task that waited for its Session for hours says what moment it is of: %s', async ([, when, expected]) => {
   await using service = await openService();
-  const { resumeId } = await service.dispatch(talk);
-  await service.dispatches.waitUntilSettled();
+  const { resumeId, free, hasQueue } = await heldSession(service);
   const readPrompt = promptReader(service);
-  const { takeovers } = service.executions;
-  const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
-  const free = await takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, { kind: 'user', entry: 'session-resume' }, 60);
   const waiting = service.dispatch('Sell all', { resumeId, when });
-  await eventually(() => expect(takeovers.list().at(-1)).toMatchObject({ blocker: 'queued' }));
+  await hasQueue(1);
   using clock = vi.spyOn(Date, 'now');
   clock.mockReturnValue(Date.now() + 3 * 3_600_000);
   await free();
@@ -335,52 +337,37 @@ test.for<[of: string, when: HeadlessDispatchRequest['when'], expected: RegExp]>(
 });
 
 test.for([
-  ['a task', undefined],
-  ['his own words', 'Sell half'],
-])('%s that waits for a Session reaches it with what the owner has said since, wherever he did', async ([, question]) => {
+  ['a task', 'a question'],
+  ['a question', 'a comment'],
+  ['a comment', 'a question'],
+])('%s that waits for a Session reaches it with what the owner has said since, by %s', async (ways) => {
   await using service = await openService();
-  const { resumeId } = await service.dispatch(talk);
-  await service.dispatches.waitUntilSettled();
+  const { resumeId, free, hasQueue } = await heldSession(service);
   const readPrompt = promptReader(service);
-  const { takeovers } = service.executions;
-  const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
-  const free = await takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, { kind: 'user', entry: 'session-resume' }, 60);
-  const asOwner = (originalPrompt: string): Partial<HeadlessDispatchRequest> => ({
-    resumeId,
-    conversation: {
-      source: { kind: 'human' },
-      requestedTarget: { kind: 'resume', resumeId },
-      originalPrompt,
-      deliveredPrompt: originalPrompt,
-      promptMode: 'plain',
-      resolution: { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' },
-    },
-  });
-  const waitingCount = () => takeovers.list().filter(({ blocker }) => blocker === 'queued').length;
-  const first = service.dispatch('Sell half', question ? asOwner(question) : { resumeId });
-  await eventually(() => expect(waitingCount()).toBe(1));
-  const second = service.dispatch('No, keep it', asOwner('No, keep it'));
-  await eventually(() => expect(waitingCount()).toBe(2));
+  const said = [];
+  for (const [index, words] of ['Sell half', 'No,\nkeep it'].entries()) {
+    const isComment = ways[index] === 'a comment';
+    const subject = isComment ? await commentOnGold(service, words) : undefined;
+    const prompt = isComment ? `A comment: ${words}` : words;
+    said.push(service.dispatch(prompt, ways[index] === 'a task' ? { resumeId } : asked(prompt, { resumeId, subject })));
+    await hasQueue(index + 1);
+  }
   await free();
-  expect(await readPrompt((await first).taskId)).toMatch(/^Sell half\n\n.*\n\n> No, keep it$/s);
-  expect(await readPrompt((await second).taskId)).toBe('No, keep it');
+  const [first = '', second] = await Promise.all(said.map(async (turn) => readPrompt((await turn).taskId)));
+  expect(first).toMatch(/Sell half\n\nThe owner has written more since\. .* takes back\.\n\n> No,\n> keep it$/);
+  expect(second).toMatch(/No,\nkeep it$/);
 });
 
 test('an answer to a comment is written down as soon as there is room again', async () => {
   await using service = await openService();
-  const { home, desk } = service;
-  await mkdir(home.path('desk/.nerith/issues'), { recursive: true });
-  await writeFile(home.path('desk/.nerith/issues/gold.md'), '---\ntitle: Gold\nstatus: todo\n---\nBuy.');
-  const written = await appendIssueComment(desk.dir, 'gold', 'human', 'Why?');
-  const commentId = written.ok ? written.comment.id : '';
-  const subject = { kind: 'issue', workspaceId: 'desk', issueId: 'gold', relation: 'owner', commentId } as const;
+  const subject = await commentOnGold(service, 'Why?');
   const full = new Error('no space left on device');
   const append = vi.spyOn(service.provenanceStore, 'append').mockRejectedValueOnce(full).mockRejectedValueOnce(full);
   await service.dispatch('echo session: n-1; echo Because.', { inquiry: { subject, question: 'Why?', resolution: { mode: 'exact' } } });
   await service.dispatches.waitUntilSettled();
   for (const _ of [1, 2, 3]) await service.completion.writePendingReplies();
   expect(append).toHaveBeenCalledTimes(3);
-  const thread = await readIssueComments(desk.dir, 'gold');
+  const thread = await readIssueComments(service.desk.dir, 'gold');
   expect(thread.ok && thread.comments.map(({ markdown }) => markdown)).toEqual(['Why?', 'Because.']);
 });
 
@@ -441,14 +428,10 @@ test('a terminal is closed only with its owner’s approval, and not for a turn 
 
 test('a turn that waits for a Session does not begin because its workspace is offboarded, which frees that', async () => {
   await using service = await openService();
-  const { executions, headlessTasks, guard } = service;
-  const { resumeId } = await service.dispatch(talk);
-  await service.dispatches.waitUntilSettled();
-  const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
-  const user = { kind: 'user', entry: 'session-resume' } as const;
-  const free = await executions.takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, user, 60);
+  const { headlessTasks, guard } = service;
+  const { resumeId, free, hasQueue } = await heldSession(service);
   const waiting = service.dispatch(talk, { resumeId });
-  await eventually(() => expect(executions.takeovers.list().at(-1)).toMatchObject({ blocker: 'queued' }));
+  await hasQueue(1);
   using _ = guard.acquire('desk', 'offboarding');
   await Promise.all([free(), expect(waiting).rejects.toThrow('workspace is not active: desk')]);
   await expect(service.dispatch(talk)).rejects.toThrow('workspace is not active: desk');
@@ -476,10 +459,7 @@ test.for([
 ] as const)('a comment waits for its agent, and its Issue is %s: %o', async ([, change, refusal]) => {
   await using service = await openService();
   const { takeovers } = service.executions;
-  const { resumeId } = await service.dispatch(talk);
-  await service.dispatches.waitUntilSettled();
-  const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
-  const free = await takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, { kind: 'user', entry: 'session-resume' }, 60);
+  const { resumeId, free, hasQueue } = await heldSession(service);
   const dir = service.home.path('desk');
   const created = await createIssue(dir, { id: 'a', title: 'A', assignee: `@${resumeId}` });
   if (!created.ok) throw new Error('no Issue');
@@ -493,7 +473,7 @@ test.for([
     .dispatch(talk, { resumeId, confirm })
     .then(() => undefined)
     .catch((error: Error) => error.message);
-  await eventually(() => expect(takeovers.list()).toHaveLength(2));
+  await hasQueue(1);
   if (change === undefined) isAway = true;
   else await updateIssueFields(dir, 'a', change);
   await expect.poll(() => isAway).toBe(false);

@@ -13,7 +13,6 @@ import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-
 import { createHeadlessTurnJournal } from '../headless/turn-journal.ts';
 import { readIssueComments, updateIssueCommentProgress } from '../issues/issue-comments.ts';
 import { CalledOffError } from '../issues/called-off.ts';
-import { NOT_STARTED } from '../issues/issue-discussion.ts';
 import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
@@ -83,8 +82,8 @@ export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
 export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
   const { places, claims, waits, log } = options;
-  /** What the owner has said, wherever, that still waits for its Session; the oldest first. */
-  const waitingWords = new Set<{ resumeId: string; request: HeadlessDispatchRequest; since: number }>();
+  /** What the owner has said, wherever, that still waits for its Session; the oldest first, which is also the next. */
+  const waitingWords = new Set<HeadlessDispatchRequest>();
   /** The turns that are not over, with all that follows them, by task. */
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
 
@@ -117,8 +116,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     };
     const takeoverOrigin = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
     const endWait = waits.begin(origin.resumeId, resumeId);
-    const said = { resumeId, request, since: Date.now() };
-    if (request.conversation?.source.kind === 'human') waitingWords.add(said);
+    if (request.conversation?.source.kind === 'human') waitingWords.add(request);
     const calledOff = new AbortController();
     let wasCalledOff = false;
     const onTick = async () => {
@@ -141,7 +139,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     } finally {
       void watch.stop();
       endWait();
-      waitingWords.delete(said);
+      waitingWords.delete(request);
     }
   }
 
@@ -157,21 +155,18 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     return comment && { connectorId, inboundConnectorId: comment.via };
   }
 
-  /** The comment that the turn answers, and what the owner has written below it that no agent was asked about yet. */
-  async function commentsOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest): Promise<IssueComment[]> {
+  /** The comment that the turn answers. */
+  async function commentOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest): Promise<IssueComment | undefined> {
     const reply = dispatchReply({ trigger, inquiry, conversation });
     const dir = reply.kind === 'issue-comment' ? registry.get(reply.workspaceId)?.dir : undefined;
-    if (reply.kind !== 'issue-comment' || dir === undefined) return [];
+    if (reply.kind !== 'issue-comment' || dir === undefined) return undefined;
     const thread = await readIssueComments(dir, reply.issueId);
-    const comments = thread.ok ? thread.comments : [];
-    const index = comments.findIndex(({ id }) => id === reply.commentId);
-    return index < 0 ? [] : comments.slice(index).filter((comment, place) => place === 0 || isWaiting(comment));
+    return thread.ok ? thread.comments.find(({ id }) => id === reply.commentId) : undefined;
   }
 
   /** What the owner has said, without what his words are put into for an agent. */
   async function wordsOf(request: HeadlessDispatchRequest): Promise<string> {
-    const [comment] = await commentsOf(request);
-    return comment?.markdown ?? request.conversation?.originalPrompt ?? request.prompt;
+    return (await commentOf(request))?.markdown ?? request.conversation?.originalPrompt ?? request.prompt;
   }
 
   /** Creates the run's record. Whatever fails from here on, the record gets an end. */
@@ -303,10 +298,9 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (catalog.get(workspace.id)?.lifecycle !== 'active') {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
-      const [comment, ...later] = await commentsOf(request);
-      const waiting = [...waitingWords].filter((one) => one.resumeId === resumeId && one.since >= askedAt);
-      const said = new Set([...later.map(({ markdown }) => markdown), ...(await Promise.all(waiting.map((one) => wordsOf(one.request))))]);
-      const delivered = asDelivered(request, comment === undefined ? askedAt : Date.parse(comment.at), [...said]);
+      const comment = await commentOf(request);
+      const said = await Promise.all([...waitingWords].filter((one) => one.resumeId === resumeId).map(wordsOf));
+      const delivered = asDelivered(request, comment === undefined ? askedAt : Date.parse(comment.at), said);
       const turn = await record({ ...delivered, prompt }, session, comment); // pages name it by what was said
       const { taskId } = turn.task;
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
@@ -361,10 +355,6 @@ function asDelivered(request: HeadlessDispatchRequest, writtenAt: number, said: 
   const prompt = wordsBefore(datedWords(words, writtenAt, now), said);
   return { ...request, prompt, conversation: { ...conversation, deliveredPrompt: prompt } };
 }
-
-/** The owner has written it, and no agent was asked about it yet. */
-const isWaiting = ({ author, delivery }: IssueComment): boolean =>
-  author === 'human' && delivery?.state === 'pending' && delivery.taskId === NOT_STARTED;
 
 /** Only a question in a conversation may choose another AI access for its Session; a scheduled run may not. */
 const turnRequestOf = (request: HeadlessDispatchRequest) => ({ ...request, mayChangeAccess: request.conversation !== undefined });

@@ -63,6 +63,7 @@ import { createSessionPresence } from './session-presence.ts';
 import { createRuntimeReplacement } from './session-runtime.ts';
 import { createSessionStart } from './session-start.ts';
 import { SessionWaits } from './session-waits.ts';
+import { UnheardTurns } from './unheard-turns.ts';
 import { openWorkspaceStores } from './workspace-stores.ts';
 import { openWorkspaceUpkeep } from './workspace-upkeep.ts';
 
@@ -445,6 +446,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     issueDiscussion,
     conversation,
     sessionWaits: waits,
+    unheardTurns: new UnheardTurns(),
     replyToIssue: (request: Parameters<ScheduleScanner['runIssueComment']>[0]) => scanner.runIssueComment(request),
     ...presence,
     headlessTasks,
