@@ -233,6 +233,26 @@ test('prices that only their own markets tell are asked for once in a while, and
   expect(await look()).toEqual(['6', undefined, false]);
 });
 
+test('a price is as old as what it is made of, and not as what other markets told once', async () => {
+  const prices: Record<string, string | undefined> = { ...inDollars, 'EUR/USD': '1.25', 'DOT/EUR': '4', 'DOT/USD': undefined };
+  const answer = krakenAnswers(bookWith(prices, { DOT: '10' }));
+  let areToldTogether = false;
+  const { broker, clock } = await open('kraken', (request) =>
+    isForManyTickers(request) && !areToldTogether ? { error: [], result: {} } : answer(request),
+  );
+  const look = async () => {
+    const [position] = await broker.getPositions();
+    return [position?.marketPrice, position?.priceStatus];
+  };
+  expect(await look()).toEqual(['5', undefined]);
+  await pause(70_000, clock);
+  expect(await look()).toEqual(['5', 'old']);
+  areToldTogether = true;
+  prices['DOT/USD'] = '6';
+  await pause(70_000, clock);
+  expect(await look()).toEqual(['6', undefined]);
+});
+
 test('a coin without a price hides nothing else, and says so', async () => {
   const markets: Record<string, string | undefined> = { 'BTC/USDT': '60000', 'SOL/USDT': '100', 'LUNA/USDT': undefined };
   const { broker } = await open('gate', gateAnswers(bookWith(markets, { USDT: '1000', SOL: '2', LUNA: '3' })));
