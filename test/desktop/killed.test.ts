@@ -70,7 +70,7 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
   const written = '[guardian] UTA exited unexpectedly code=null signal=SIGKILL';
   await eventually(async () => expect(await readFile(machine.path('logs/desktop.log'), 'utf8')).toContain(written));
   await requestFromPage(last, 'PUT', '/config/trading', { mode: 'pro' });
-  await tells(last, '[guardian] UTA online');
+  await eventually(() => expect(last.output().match(/UTA online/g)).toHaveLength(2));
   // An impatient owner asks twice.
   for (const signal of ['SIGINT', 'SIGINT'] as const) process.kill(last.pid, signal);
   expect(await last.ended).toEqual({ code: 0, signal: null });

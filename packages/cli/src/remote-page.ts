@@ -1,11 +1,11 @@
 // The system of another machine at an address of this one. The page is this machine's own: nothing that the other one sends is run at an
 // address that the systems here trust.
-import { createServer } from 'node:net';
 import { resolve } from 'node:path';
 import { buildInterface } from '@corvask/supervisor/interface-build.ts';
+import { isPortFree } from '@corvask/supervisor/probe-port.ts';
 import { isStandaloneExecutable } from './installed-release.ts';
 import { LauncherError } from './launcher-error.ts';
-import { allocateLoopbackPort, LOOPBACK } from './runtime-client.ts';
+import { allocateLoopbackPort } from './runtime-client.ts';
 import { connectSsh, type PrintText, type SshTunnelOptions } from './ssh-connect.ts';
 import { WebRelay } from './web-relay.ts';
 
@@ -54,24 +54,17 @@ export async function openRemotePage(options: RemotePageOptions, print: PrintTex
   }
 }
 
-export const isLoopbackPortAvailable = (port: number): Promise<boolean> =>
-  new Promise((done) => {
-    const server = createServer();
-    server.once('error', () => done(false));
-    server.listen({ host: LOOPBACK, port, exclusive: true }, () => server.close(() => done(true)));
-  });
-
 /** A port in use is not offered: the owner would see the page of another program there. */
 async function chooseLocalPort(
   { localPort, preferredLocalPort }: Pick<RemotePageOptions, 'localPort' | 'preferredLocalPort'>,
   print: PrintText,
 ): Promise<number> {
   if (localPort !== 0) {
-    if (await isLoopbackPortAvailable(localPort)) return localPort;
+    if (await isPortFree(localPort)) return localPort;
     throw new LauncherError('EPORT', `Local port ${localPort} is in use by another program. Choose another one, or leave it out.`);
   }
   if (preferredLocalPort == null) return allocateLoopbackPort();
-  if (await isLoopbackPortAvailable(preferredLocalPort)) return preferredLocalPort;
+  if (await isPortFree(preferredLocalPort)) return preferredLocalPort;
   const port = await allocateLoopbackPort();
   print(`Remembered local port ${preferredLocalPort} is busy; using ${port} instead.`);
   return port;

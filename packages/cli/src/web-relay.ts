@@ -370,12 +370,7 @@ export class WebRelay {
       }
       case 'POST /relay/v1/connect': {
         const { machine, project } = membersOf(await readBody(incoming));
-        const isNamed =
-          typeof machine === 'string' &&
-          PROJECT_KEY.test(machine) &&
-          typeof project === 'string' &&
-          /^[a-z][a-z0-9_-]{0,63}$/.test(project);
-        if (isNamed) answer(await this.connect(machine, project));
+        if (isKey(machine) && isKey(project)) answer(await this.connect(machine, project));
         else sendJson(outgoing, 400, { error: 'Select a registered Machine and NerithProject.' });
         return;
       }
@@ -407,6 +402,8 @@ const fetchProject = ({ url, socketPath }: Endpoint, id: string) =>
     socketPath,
     isShort: true,
   });
+
+const isKey = (value: unknown): value is string => typeof value === 'string' && PROJECT_KEY.test(value);
 
 const pathOf = ({ url = '/' }: IncomingMessage, origin: string): string => new URL(url, origin).pathname;
 

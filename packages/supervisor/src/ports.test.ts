@@ -4,7 +4,7 @@ import { resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mo
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { parseEnabledEnv, selectPorts, webUrlOf } from './ports.ts';
-import { isPortFree, probeFreePort } from './probe-port.ts';
+import { isPortFree } from './probe-port.ts';
 
 /** The ports of one start, whose page ends again. */
 async function select(home: string, env: Record<string, string> = {}) {
@@ -23,7 +23,6 @@ async function holder(host: string) {
 test.for(['127.0.0.1', '0.0.0.0', '::'])('a port held on %s is taken', async (host) => {
   await using taken = await holder(host);
   expect(await isPortFree(taken.port)).toBe(false);
-  await expect(probeFreePort(taken.port, taken.port)).rejects.toThrow(`no free port in range ${taken.port}..${taken.port}`);
 });
 
 test('a port that an outgoing connection uses is waited for', async () => {

@@ -2,15 +2,12 @@
 import type { AddressInfo, Server } from 'node:net';
 import { resolve } from 'node:path';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
-import { readForeignText } from '@corvask/base/read-text.ts';
 import { DEFAULT_WEB_PORT, isPort } from '@corvask/base/web-port.ts';
-import { ifPossible } from '@corvask/base/error-code.ts';
 import { awaitPagePort, listenForPage, openListener, type PagePortOptions } from './page-port.ts';
-import { isPortFree, probeFreePort } from './probe-port.ts';
+import { isPortFree } from './probe-port.ts';
+import { settingsIn } from './settings-file.ts';
 
 type Env = Record<string, string | undefined>;
-type PortNames = 'web' | 'mcp' | 'uta' | 'connector';
 
 export function parsePort(raw: unknown, origin: string): number {
   const text = typeof raw === 'string' ? raw.trim() : raw;
@@ -19,30 +16,13 @@ export function parsePort(raw: unknown, origin: string): number {
   throw new Error(`[guardian] invalid port ${JSON.stringify(raw)} from ${origin} — expected an integer in 1..65535`);
 }
 
-const MAX_BYTES = 1 << 20;
-
-/** What a configuration file holds, undefined when that is nothing of use: the runtime sets a damaged file aside, and tells. */
-function readConfigObject(home: string, name: string): { path: string; members: Record<string, unknown> } | undefined {
-  const path = resolve(home, 'data/config', name);
-  const members = ifPossible((): unknown => JSON.parse(readForeignText(path, MAX_BYTES)));
-  return isRecord(members) ? { path, members } : undefined;
-}
-
-export function readPortsFile(home: string): Partial<Record<PortNames, number>> {
-  const file = readConfigObject(home, 'ports.json');
-  const ports: Partial<Record<PortNames, number>> = {};
-  if (file === undefined) return ports;
-  for (const name of ['web', 'mcp', 'uta', 'connector'] as const) {
-    if (Object.hasOwn(file.members, name)) ports[name] = parsePort(file.members[name], `${file.path} ("${name}")`);
-  }
-  return ports;
-}
-
-export function readMcpConfigFile(home: string): { enabled: boolean; port?: number } {
-  const file = readConfigObject(home, 'mcp.json');
-  if (file === undefined) return { enabled: false };
-  const enabled = file.members['enabled'] === true;
-  return Object.hasOwn(file.members, 'port') ? { enabled, port: parsePort(file.members['port'], `${file.path} ("port")`) } : { enabled };
+/** The ports that a file of the home's settings names. */
+function portsIn<Name extends string>(path: string, names: readonly Name[]): Partial<Record<Name, number>> {
+  const settings = settingsIn(path);
+  const pinned = names.filter((name) => Object.hasOwn(settings, name));
+  return Object.fromEntries(pinned.map((name) => [name, parsePort(settings[name], `${path} ("${name}")`)])) as Partial<
+    Record<Name, number>
+  >;
 }
 
 export function parseEnabledEnv(text: string | undefined): boolean | undefined {
@@ -87,19 +67,20 @@ export interface PortOptions extends Omit<PagePortOptions, 'host'> {
  * taken tells him, and does its work.
  */
 export async function selectPorts({ home, env, web, ...options }: PortOptions): Promise<SelectedPorts> {
-  const file = readPortsFile(home);
-  const mcp = readMcpConfigFile(home);
+  const file = portsIn(resolve(home, 'data/config/ports.json'), ['web', 'mcp', 'uta', 'connector']);
+  const mcpFile = resolve(home, 'data/config/mcp.json');
+  const ofMcp = portsIn(mcpFile, ['port']);
   const page = web ? await openPage(selectPort('BRIVORA_WEB_PORT', env, file.web, DEFAULT_WEB_PORT), env, options) : undefined;
   const selected = new Set<number>();
   const claimPort = async (variable: string, fileValue: number | undefined, fallback: number): Promise<number> => {
     const { value, explicitOrigin } = selectPort(variable, env, fileValue, fallback);
-    const isFree = async (port: number) => !selected.has(port) && isPortFree(port);
-    const port = explicitOrigin === undefined ? await probeFreePort(value, value + 100, isFree).catch(() => value) : value;
+    let port = value;
+    if (explicitOrigin === undefined) while (port < value + 100 && (selected.has(port) || !(await isPortFree(port)))) port += 1;
     selected.add(port);
     return port;
   };
-  const isMcpOn = parseEnabledEnv(env['BRIVORA_MCP_ENABLED']) ?? mcp.enabled;
-  const mcpPort = isMcpOn ? await claimPort('BRIVORA_MCP_PORT', file.mcp ?? mcp.port, DEFAULT_WEB_PORT + 1) : undefined;
+  const isMcpOn = parseEnabledEnv(env['BRIVORA_MCP_ENABLED']) ?? settingsIn(mcpFile)['enabled'] === true;
+  const mcpPort = isMcpOn ? await claimPort('BRIVORA_MCP_PORT', file.mcp ?? ofMcp.port, DEFAULT_WEB_PORT + 1) : undefined;
   const utaPort = await claimPort('BRIVORA_UTA_PORT', file.uta, (mcpPort ?? DEFAULT_WEB_PORT) + 1);
   const connectorPort = await claimPort('BRIVORA_CONNECTOR_PORT', file.connector, Math.max(47_334, utaPort + 1));
   return {

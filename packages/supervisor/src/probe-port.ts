@@ -1,18 +1,6 @@
 import { connect, createServer } from 'node:net';
 import { errorCode } from '@corvask/base/error-code.ts';
 
-/** The first free port of a bounded range, so that a machine whose range is taken fails at once. */
-export async function probeFreePort(
-  start: number,
-  end: number = start + 100,
-  isFree: (port: number) => Promise<boolean> = isPortFree,
-): Promise<number> {
-  for (let port = start; port <= end; port += 1) {
-    if (await isFree(port)) return port;
-  }
-  throw new Error(`probeFreePort: no free port in range ${start}..${end}`);
-}
-
 /**
  * A listener on one address may open beside another's wildcard listener, and the other way round: only all four tell. On a Mac and on Windows
  * a listener that other machines could reach makes the system ask the owner; a connection finds out as much.

@@ -4,9 +4,8 @@ import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Clock } from '@corvask/base/clock.ts';
-import { errorCode, ifPossible } from '@corvask/base/error-code.ts';
+import { errorCode } from '@corvask/base/error-code.ts';
 import { callServer } from '@corvask/base/loopback-client.ts';
-import { readForeignText } from '@corvask/base/read-text.ts';
 import { growingLimit } from '@corvask/base/time-limit.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import type { ServerAddress } from '@corvask/base/server-address.ts';
@@ -15,10 +14,11 @@ import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
 import type { ServerName } from './server-environment.ts';
 import { childIsRunning, stopChild } from './child-shutdown.ts';
 import { ServiceRevival } from './service-revival.ts';
+import { settingsIn } from './settings-file.ts';
 
 /** Shows whether the runtime serves its web API. Without the last part it would first ask the release feed, over the network. */
 const READINESS_PATH = '/api/version?currentOnly=1';
-export const UTA_READY_TIMEOUT_MS = 15_000;
+const READY_TIMEOUT_MS = 15_000;
 const SIGTERM_GRACE_MS = 5000;
 const UTA_RESTART_GRACE_MS = 8000;
 const WATCH_EVERY_MS = 2000;
@@ -218,7 +218,8 @@ export class ServerProcesses {
     if (!isWanted || this.#stopping) return;
     this.start(name);
     const isReady = await this.waitFor(name);
-    if (!this.#stopping) this.#log(`[guardian] ${services[name].name} ${isReady ? 'online' : 'did not become ready'}`);
+    const outcome = isReady ? 'online' : `did not become ready within ${READY_TIMEOUT_MS / 1000}s — ${services[name].effect}`;
+    if (!this.#stopping) this.#log(`[guardian] ${services[name].name} ${outcome}`);
     if (!isReady) void this.waitFor(name, Infinity); // on a busy machine it may answer later, and then its death is told
   }
 
@@ -226,7 +227,7 @@ export class ServerProcesses {
    * Whether a server answers in time. Any answer below 500 shows that it does its work. While the runtime reports a step
    * of its start, the wait goes on, however long it takes.
    */
-  async waitFor(name: ServerName, timeoutMs: number = UTA_READY_TIMEOUT_MS): Promise<boolean> {
+  async waitFor(name: ServerName, timeoutMs: number = READY_TIMEOUT_MS): Promise<boolean> {
     const path = name === 'nerith' ? READINESS_PATH : services[name].healthPath;
     let deadline = performance.now() + timeoutMs;
     let loggedStep = '';
@@ -269,10 +270,7 @@ const startupStepIn = (body: unknown): string | undefined =>
   isRecord(body) && typeof body['starting'] === 'string' ? body['starting'] : undefined;
 
 /** Whether the owner has switched the connector service on; anything unreadable counts as off. */
-export function readConnectorServiceEnabled(home: string): boolean {
-  const value = ifPossible((): unknown => JSON.parse(readForeignText(resolve(home, CONNECTOR_SWITCH_FILE), 1 << 20)));
-  return isRecord(value) && value['enabled'] === true;
-}
+export const readConnectorServiceEnabled = (home: string): boolean => settingsIn(resolve(home, CONNECTOR_SWITCH_FILE))['enabled'] === true;
 
 /** What a restart flag asks of the trading account service: only the "lite" mode goes without it. */
 export function planUTATransition(mode: TradingMode, running: boolean): 'none' | 'start' | 'stop' | 'restart' {
