@@ -3,11 +3,18 @@ import { useQuery, type QueryKey } from '@tanstack/preact-query';
 import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import { Problem } from './answer.tsx';
+import { get } from './api.ts';
 
 /** The list goes on after `before`; at its end there is none. */
 export interface ListPart<T> {
   items: readonly T[];
   before?: string | undefined;
+}
+
+/** Part of a list, of an answer in which it has this name. */
+export async function getPart<T>(name: string, path: string): Promise<ListPart<T>> {
+  const { [name]: items, before } = await get<Record<string, unknown>>(path);
+  return { items: items as T[], before: before as string | undefined };
 }
 
 interface LongListOptions<T> {

@@ -3,8 +3,8 @@ import { useState } from 'preact/hooks';
 import type { HeadlessTaskRecord } from '../../src/workspaces/headless/task-registry.ts';
 import { useAction } from './action.tsx';
 import { Problem } from './answer.tsx';
-import { get, post } from './api.ts';
-import { useLongList, type ListPart } from './long-list.tsx';
+import { post } from './api.ts';
+import { getPart, useLongList } from './long-list.tsx';
 import { ForeignWords } from './foreign-words.tsx';
 import { formHandler } from './form-handler.ts';
 import { TakeoverCard } from './sessions/takeover-card.tsx';
@@ -29,10 +29,7 @@ interface QuestionsProps {
 }
 
 /** Answers to an Issue's comments are none: they stand among the comments. */
-async function readQuestions(path: string, before = ''): Promise<ListPart<Inquiry>> {
-  const answer = await get<{ inquiries: Inquiry[]; before?: string }>(`${path}?questions=1&before=${before}`);
-  return { items: answer.inquiries, before: answer.before };
-}
+const readQuestions = (path: string, before = '') => getPart<Inquiry>('inquiries', `${path}?questions=1&before=${before}`);
 
 const noAnswer = 'Its conversation cannot go on, so a question would get no answer.';
 

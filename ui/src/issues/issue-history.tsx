@@ -4,11 +4,10 @@ import type { IssueActivityEntry, IssueDetail } from '../../../src/workspaces/is
 import type { IssueComment } from '../../../src/workspaces/issues/issue-thread.ts';
 import { runFinding } from '../../../src/workspaces/issues/run-finding.ts';
 import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
-import { get } from '../api.ts';
 import { ForeignWords } from '../foreign-words.tsx';
 import { moment, dateAndTime } from '../format.ts';
 import { decisionWords, useFollowUps } from '../inbox/follow-ups.ts';
-import { useLongList, type ListPart } from '../long-list.tsx';
+import { getPart, useLongList, type ListPart } from '../long-list.tsx';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
@@ -23,10 +22,7 @@ const useIssueList = <T,>(path: string, name: string, first: ListPart<T>, idOf: 
   useLongList({
     first,
     idOf,
-    read: async (last, limit) => {
-      const older = await get<Record<string, unknown>>(`${path}/${name}?brief=1&before=${encodeURIComponent(last)}&limit=${limit}`);
-      return { items: older[name] as T[], before: older['before'] as string | undefined };
-    },
+    read: (last, limit) => getPart<T>(name, `${path}/${name}?brief=1&before=${encodeURIComponent(last)}&limit=${limit}`),
     queryKey: ['issues', path, name],
     more,
   });

@@ -16,6 +16,7 @@ import { SecretInput } from '../secret-input.tsx';
 import { useSessionGroups } from '../sessions/session-queries.ts';
 import { workspaceName } from '../workspaces/workspace-queries.ts';
 import { Options } from '../options.tsx';
+import { OutsideLink } from '../outside-link.tsx';
 import { useGet } from '../use-get.ts';
 
 interface Connectors {
@@ -140,9 +141,7 @@ function Connector({ definition, takesApprovals, config, isServiceOn, health, is
   const links = setupLinks.map(({ key, url }, index) => (
     <Fragment key={key}>
       {index > 0 && ' or '}
-      <a href={url} target="_blank" rel="noreferrer">
-        {url.replace('https://', '')}
-      </a>
+      <OutsideLink href={url}>{url.replace('https://', '')}</OutsideLink>
     </Fragment>
   ));
   // The mark at its title says so already.

@@ -3,7 +3,7 @@ import { useRef } from 'preact/hooks';
 import type { AdapterCapabilities } from '../../../src/workspaces/cli-adapter.ts';
 import type { PublicSession } from '../../../src/workspaces/sessions/public-session.ts';
 import { every, get, post, SOON } from '../api.ts';
-import type { ListPart } from '../long-list.tsx';
+import { getPart, type ListPart } from '../long-list.tsx';
 import { useGet } from '../use-get.ts';
 import type { Workspace } from '../workspaces/workspace-queries.ts';
 import { useTakeovers } from './takeover-queries.ts';
@@ -30,12 +30,8 @@ export const groupsQuery = { queryKey: ['sessions'], queryFn: readGroups };
 export const useSessionGroups = () => useQuery({ ...groupsQuery, refetchInterval: every(SOON) });
 
 /** Those of one workspace, the newest first, or those after the one that is named. */
-export async function readSessions(workspaceId: string, before: string | undefined, limit: number): Promise<ListPart<Session>> {
-  const answer = await get<{ sessions: Session[]; before?: string }>(
-    `/workspaces/${workspaceId}/sessions?limit=${limit}${before === undefined ? '' : `&before=${before}`}`,
-  );
-  return { items: answer.sessions, before: answer.before };
-}
+export const readSessions = (workspaceId: string, before: string | undefined, limit: number): Promise<ListPart<Session>> =>
+  getPart('sessions', `/workspaces/${workspaceId}/sessions?limit=${limit}${before === undefined ? '' : `&before=${before}`}`);
 
 /** One Session, which the lists may leave out since it rests for long. */
 export const sessionQuery = (id: string) =>

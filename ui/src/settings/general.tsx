@@ -3,6 +3,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { patch, post } from '../api.ts';
 import { Computers } from '../computers.tsx';
 import { useInterfacePreferences } from '../appearance.ts';
+import { OutsideLink } from '../outside-link.tsx';
 import { useGet } from '../use-get.ts';
 import { DataHome } from './data-home.tsx';
 import { LocaleChoice } from './locale-choice.tsx';
@@ -20,9 +21,7 @@ export function General() {
         <h3>Thanks</h3>
         <p>
           Charts are drawn with TradingView Lightweight Charts™, Copyright © 2026{' '}
-          <a href="https://www.tradingview.com/" target="_blank" rel="noreferrer">
-            TradingView, Inc.
-          </a>
+          <OutsideLink href="https://www.tradingview.com/">TradingView, Inc.</OutsideLink>
         </p>
       </section>
     </>

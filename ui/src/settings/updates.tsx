@@ -10,6 +10,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { post, put } from '../api.ts';
 import { desktop } from '../desktop-bridge.ts';
 import { dateAndTime } from '../format.ts';
+import { OutsideLink } from '../outside-link.tsx';
 import { isOwnSystem } from '../relay.ts';
 import { Toggle } from '../toggle.tsx';
 import { useGet } from '../use-get.ts';
@@ -146,11 +147,7 @@ function Version({ mayLook, children }: { mayLook: boolean; children: ComponentC
             <>
               <p>
                 Version {current}. {hasUpdate && `Version ${latest} is out.`}{' '}
-                {hasUpdate && releaseUrl !== null && (
-                  <a href={releaseUrl} target="_blank" rel="noreferrer">
-                    What is new
-                  </a>
-                )}
+                {hasUpdate && releaseUrl !== null && <OutsideLink href={releaseUrl}>What is new</OutsideLink>}
               </p>
               {wayToUpdate !== undefined && <p class="quiet">{wayToUpdate}</p>}
               {error !== null && <p class="quiet">{plain(error)}</p>}

@@ -2,10 +2,9 @@ import { useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import type { GitLogEntry, GitStatus } from '../../../src/workspaces/git-views.ts';
 import { Answer } from '../answer.tsx';
-import { get } from '../api.ts';
 import { moment } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
-import { useLongList, type ListPart } from '../long-list.tsx';
+import { getPart, useLongList } from '../long-list.tsx';
 import { useGet } from '../use-get.ts';
 import type { Workspace } from './workspace-queries.ts';
 
@@ -13,10 +12,8 @@ import type { Workspace } from './workspace-queries.ts';
 export function Changes({ workspace: { id } }: { workspace: Workspace }) {
   const [isWhole, setWhole] = useState(false);
   const status = useGet<GitStatus>(['git', id, 'status'], `/workspaces/${id}/git/status`);
-  const readLog = async (limit: number, before = ''): Promise<ListPart<GitLogEntry>> => {
-    const answer = await get<{ entries: GitLogEntry[]; before?: string }>(`/workspaces/${id}/git/log?limit=${limit}&before=${before}`);
-    return { items: answer.entries, before: answer.before };
-  };
+  const readLog = (limit: number, before = '') =>
+    getPart<GitLogEntry>('entries', `/workspaces/${id}/git/log?limit=${limit}&before=${before}`);
   const log = useQuery({ queryKey: ['git', id, 'log'], queryFn: () => readLog(100) });
   const { items: entries, button } = useLongList({
     first: log.data,
