@@ -6,7 +6,6 @@ export const defaultNewsFeeds = [
     source: 'fed',
     categories: ['macro'],
     description: 'US Federal Reserve press releases, FOMC statements, enforcement actions.',
-    enabled: true,
   },
   {
     name: 'ECB Press',
@@ -14,7 +13,6 @@ export const defaultNewsFeeds = [
     source: 'ecb',
     categories: ['macro'],
     description: 'European Central Bank press releases and policy statements.',
-    enabled: true,
   },
   {
     name: 'MarketWatch Top Stories',
@@ -22,7 +20,6 @@ export const defaultNewsFeeds = [
     source: 'marketwatch',
     categories: ['markets', 'us'],
     description: 'Broad daily US market news and commentary.',
-    enabled: true,
   },
   {
     name: 'WSJ Markets',
@@ -30,7 +27,6 @@ export const defaultNewsFeeds = [
     source: 'wsj-markets',
     categories: ['markets', 'us'],
     description: 'Wall Street Journal — US markets and equities coverage.',
-    enabled: true,
   },
   {
     name: 'CNBC Economy',
@@ -38,7 +34,6 @@ export const defaultNewsFeeds = [
     source: 'cnbc-economy',
     categories: ['macro', 'markets'],
     description: 'CNBC — US economic data, Fed coverage, policy analysis.',
-    enabled: true,
   },
   {
     name: 'MarketWatch Real-time',
@@ -166,7 +161,6 @@ export const defaultNewsFeeds = [
     source: 'nikkei-asia',
     categories: ['markets', 'asia'],
     description: 'Japan and broader APAC business coverage.',
-    enabled: true,
   },
   {
     name: 'SCMP Business',
@@ -174,7 +168,6 @@ export const defaultNewsFeeds = [
     source: 'scmp-business',
     categories: ['markets', 'asia'],
     description: 'South China Morning Post — Hong Kong and China business.',
-    enabled: true,
   },
   {
     name: 'SCMP Economy',
@@ -190,7 +183,6 @@ export const defaultNewsFeeds = [
     source: 'coindesk',
     categories: ['crypto'],
     description: 'Major crypto news outlet — market and regulatory coverage.',
-    enabled: true,
   },
   {
     name: 'CoinTelegraph',

@@ -1,5 +1,6 @@
 import type { Credentials } from '@corvask/mercalto/executor.ts';
 import type { MarketDataConfig } from '../../core/config-sections.ts';
+import { isHubSet } from './hub.ts';
 
 type ProviderKeys = MarketDataConfig['providerKeys'];
 export type ProviderKeyName = keyof ProviderKeys;
@@ -28,6 +29,6 @@ export function buildSDKCredentials(keys: ProviderKeys, hub?: MarketDataConfig['
     const key = keys[name as ProviderKeyName];
     return key ? [[field, key]] : [];
   });
-  const viaHub = hub?.enabled && hub.baseUrl !== '' ? servedByHub.map((name) => [sdkKeyMapping[name], `hub:${hub.baseUrl}`]) : [];
+  const viaHub = hub && isHubSet(hub) ? servedByHub.map((name) => [sdkKeyMapping[name], `hub:${hub.baseUrl}`]) : [];
   return Object.fromEntries([...viaHub, ...given]) as Credentials;
 }

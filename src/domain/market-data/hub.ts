@@ -19,6 +19,9 @@ export interface HubOptions {
 /** Gives a finished board, or null when the hub has none to give. */
 export type HubBoard = (name: string) => Promise<ReferenceBoard | null>;
 
+/** Whether the owner has one. */
+export const isHubSet = ({ enabled, baseUrl }: HubSettings): boolean => enabled && baseUrl !== '';
+
 const timeLimitMs = 5000;
 const probeLimitMs = 3000;
 const BREAKER_MS = 60_000;
@@ -37,7 +40,7 @@ async function askHub(fetch: HubOptions['fetch'], url: string, limitMs: number):
 export function createHubFetcher({ hub, fetch, clock = systemClock }: HubOptions): HubBoard {
   const downUntil = new Map<string, number>();
   return async (name) => {
-    if (!hub.enabled || hub.baseUrl === '' || clock.elapsed() < (downUntil.get(name) ?? 0)) return null;
+    if (!isHubSet(hub) || clock.elapsed() < (downUntil.get(name) ?? 0)) return null;
     try {
       const board = await askHub(fetch, address(hub.baseUrl, `/api/reference/${name}`), timeLimitMs);
       if (!isRecord(board) || !isRecord(board['meta'])) return null;
@@ -64,7 +67,7 @@ const KNOWN_PARAMS = new Set(['provider', 'start_date', 'end_date']);
 
 /** The client with its market-wide calendars taken from the hub, as long as the hub has them. */
 export function withHubCalendars(client: SDKEquityClient, { hub, fetch, clock = systemClock }: HubOptions): SDKEquityClient {
-  if (!hub.enabled || hub.baseUrl === '') return client;
+  if (!isHubSet(hub)) return client;
   let downUntil = 0;
 
   const calendar =

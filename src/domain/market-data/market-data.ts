@@ -9,7 +9,7 @@ import { createBarService, type BarServiceNeeds } from './bars/bar-service.ts';
 import { createSymbolFinder } from './symbol-finder.ts';
 import { createMarketDataClients } from './clients/market-data-clients.ts';
 import { buildSDKCredentials } from './credentials.ts';
-import { createHubFetcher, withHubCalendars } from './hub.ts';
+import { createHubFetcher, isHubSet, withHubCalendars } from './hub.ts';
 import { createReferenceData } from './reference/reference-data.ts';
 import { createSymbolIndex } from './symbol-search/symbol-index.ts';
 import { aggregateSymbolSearch, type MarketSearch } from './symbol-search/symbol-search.ts';
@@ -61,7 +61,7 @@ export function startMarketData({ homes, config, utaManager, fetch, clock, log }
   });
   const findSymbol = createSymbolFinder(marketSearch, config.providers);
   const credentials = buildSDKCredentials(config.providerKeys, config.hub);
-  const hasHub = config.hub.enabled && config.hub.baseUrl !== '';
+  const hasHub = isHubSet(config.hub);
   /** What the owner has to do before a provider answers. A hub has what needs a key. */
   const missingKey = (provider: string) => (hasHub ? undefined : executor.missingKey(provider, credentials));
   return { loadSymbols: symbolIndex.load, missingKey, executor, clients, equityClient, marketSearch, findSymbol, reference, barService };
