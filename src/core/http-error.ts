@@ -2,6 +2,7 @@ import type { HttpBindings } from '@hono/node-server';
 import type { Context, ErrorHandler } from 'hono';
 import * as z from 'zod';
 import { errorCode, errorMessage, errorText } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { parseForeignJson, TooManyValuesError } from '@corvask/base/foreign-json.ts';
 import { isNestedTooDeeply, MAX_BODY_BYTES } from './size-limits.ts';
 import { TooCostlyError } from './foreign-work.ts';
@@ -34,6 +35,17 @@ export const readJson = async (c: Context, maxBytes: number = MAX_BODY_BYTES): P
 export async function readOptionalJson(c: Context): Promise<unknown> {
   const text = await readText(c);
   return text.trim() === '' ? undefined : parseJson(text);
+}
+
+/** The members of the body; none when it is missing, no JSON or no object. */
+export async function safeJson(c: Context): Promise<Record<string, unknown>> {
+  try {
+    const body = await readJson(c);
+    return isRecord(body) ? body : {};
+  } catch (error) {
+    if (error instanceof SyntaxError) return {};
+    throw error;
+  }
 }
 
 /** The same for a body that is passed on as it is. */

@@ -1,10 +1,9 @@
 // A call of one tool over HTTP, as the command lines make it.
-import { isRecord } from '@corvask/base/is-record.ts';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 import { addWorkDetail } from '../core/tracked-work.ts';
 import { argumentSizeProblem } from '../core/size-limits.ts';
-import { HttpError, readJson } from '../core/http-error.ts';
+import { HttpError, safeJson } from '../core/http-error.ts';
 import type { Tool } from '../core/tool-center.ts';
 import { withCommandNames } from './cli-commands.ts';
 import { shortAnswer, type ShortAnswer } from './short-answer.ts';
@@ -20,11 +19,7 @@ export interface ToolCall {
 }
 
 export async function readToolCall(c: Context): Promise<ToolCall> {
-  const body = await readJson(c).catch((error: unknown) => {
-    if (error instanceof SyntaxError) return undefined;
-    throw error;
-  });
-  const { tool, args, short } = isRecord(body) ? body : {};
+  const { tool, args, short } = await safeJson(c);
   const name = typeof tool === 'string' ? tool : '';
   addWorkDetail(name);
   return { name, args: args ?? {}, isShort: short === true };

@@ -16,8 +16,7 @@ export interface PluginContext {
   toolCallLog: ToolCallLog;
   /** The mode in force now; ask at each use. */
   tradingModePolicy: () => Promise<TradingModePolicy>;
-  /** To be told when the owner has added a trading account. */
-  /** True for the first account, for which the trading service has to be started. */
+  /** To be called when the owner has added a trading account. True for the first one, for which the trading service has to be started. */
   tradingAccountAdded: () => boolean;
   market: MarketData;
   newsProvider: INewsProvider | undefined;

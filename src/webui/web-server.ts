@@ -10,14 +10,10 @@ import { listen } from '../core/listen.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { uiBundlePath, type Roots } from '../core/paths.ts';
 import { unconfirmedPermissionSince } from '../core/trading-permission.ts';
-import type { EntityStore } from '../core/entity-store.ts';
-import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
 import type { WebPeer } from './web-peer.ts';
-import type { PluginContext } from './plugin-context.ts';
 import type { StopList } from '../core/stop-list.ts';
 import { openWebChannels } from '../core/web-channels.ts';
 import { initializeWindowsWorkspaceShellPreference } from '../core/windows-workspace-shell.ts';
-import type { WorkspaceService } from '../workspaces/service/workspace-service.ts';
 import type { ToolGateway } from '../server/tool-gateway.ts';
 import { bootstrapToken, getTokenInfo } from '../services/auth/admin-token.ts';
 import { loginSessionsPath, openLoginSessions } from '../services/auth/login-sessions.ts';
@@ -44,13 +40,8 @@ interface WebPluginConfig {
   starting: StartingPage;
 }
 
-interface ServedParts {
-  context: PluginContext;
-  notices: OwnerNotices;
-  workspaceService: WorkspaceService;
-  entities: EntityStore;
+interface ServedParts extends Pick<RouteInputs, 'context' | 'notices' | 'workspaceService' | 'entities' | 'chats'> {
   tools: ToolGateway;
-  chats: RouteInputs['chats'];
   /** Whether the web listener serves the agents' commands too. */
   localCliOnWeb: boolean;
 }
@@ -96,24 +87,12 @@ export async function openWebServer({ roots, project, env, stops, log, port, sta
 
   return {
     trustedOrigins: settings.trustedOrigins,
-    async serve({ context, notices, workspaceService, entities, tools, chats, localCliOnWeb }: ServedParts): Promise<void> {
+    async serve(parts: ServedParts): Promise<void> {
+      const { workspaceService, tools, localCliOnWeb } = parts;
       const surfaceWs = [attachHarnessSurfaceWS(workspaceService)];
       let surfaceGatewayServer: Server | undefined;
       const surfaceGatewayPort = () => (surfaceGatewayServer?.address() as AddressInfo | null | undefined)?.port;
-      const routes = webRoutes({
-        context,
-        notices,
-        roots,
-        project,
-        env,
-        workspaceService,
-        entities,
-        tools,
-        chats,
-        channels,
-        surfaceGatewayPort,
-        log,
-      });
+      const routes = webRoutes({ ...parts, roots, project, env, channels, surfaceGatewayPort, log });
       const app = createWebApp({
         settings,
         sessions,

@@ -16,7 +16,7 @@ import { readStructuredOutput } from './headless/turn-reply.ts';
 import { assertSameAgent } from './issues/called-off.ts';
 import { readIssue } from './issues/workspace-issues.ts';
 import type { SessionRuntimeSelection } from './launch/session-runtime-binding.ts';
-import { defaultWorkspaces, type WorkspaceResolution } from './lifecycle/default-workspaces.ts';
+import { chosenWorkspace, defaultWorkspaces, type WorkspaceResolution } from './lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from './lifecycle/workspace-registry.ts';
 import type { ScheduleScanner, StartedRun } from './schedule/schedule-scanner.ts';
 import type { HeadlessDispatch } from './service/dispatch.ts';
@@ -110,9 +110,8 @@ export function createWorkspaceConversationControl({
       );
       return { mode: 'reconstructed', workspaceId, reason: 'harness-default' };
     }
-    const kind = defaultWorkspaces[harness === 'verdane' ? 'verdane' : 'auto-prediction'];
-    const workspace = registry.get(kind.rememberedId(preferences) ?? '');
-    if (workspace?.template !== kind.template) return { mode: 'unavailable', reason: `${harness}-not-initialized` };
+    const workspace = chosenWorkspace(harness === 'verdane' ? 'verdane' : 'auto-prediction', preferences, registry);
+    if (workspace === undefined) return { mode: 'unavailable', reason: `${harness}-not-initialized` };
     return { mode: 'reconstructed', workspaceId: workspace.id, reason: 'harness-default' };
   }
 

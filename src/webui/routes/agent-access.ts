@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import * as z from 'zod';
-import { refusal } from '../../core/http-error.ts';
+import { refusal, safeJson } from '../../core/http-error.ts';
 import { createAIProvider } from '../../ai-providers/ai-provider.ts';
 import { inferCredentialVendor } from '../../ai-providers/vendor-endpoints.ts';
 import { credentialWires, credentialWireShapeEnum, type Credential } from '../../core/credential.ts';
@@ -14,7 +14,6 @@ import {
   resolveInjectionModel,
 } from '../../workspaces/launch/credential-projection.ts';
 import { getAgentCredentialReadiness } from '../../workspaces/launch/credential-readiness.ts';
-import { safeJson } from './session-request.ts';
 import { runtimeWorkspace, answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 

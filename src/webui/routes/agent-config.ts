@@ -4,7 +4,7 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { PathTraversal } from '@corvask/base/inside-directory.ts';
-import { refusal } from '../../core/http-error.ts';
+import { refusal, safeJson } from '../../core/http-error.ts';
 import { createAIProvider } from '../../ai-providers/ai-provider.ts';
 import { ProbeRefusedError, probeByWireShape } from '../../ai-providers/credential-probe.ts';
 import { MODEL_REASONING_EFFORTS, resolveModelSemantics, type ModelSemantics } from '../../ai-providers/model-semantics.ts';
@@ -18,7 +18,7 @@ import { readWorkspaceConfig } from '../../workspaces/launch/credential-readines
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { storedKeyFor } from '../stored-key.ts';
 import type { AgentAccessRouteOptions } from './agent-access.ts';
-import { safeJson, validId } from './session-request.ts';
+import { validId } from './session-request.ts';
 import { runtimeWorkspace, answerFailure } from './workspace-request.ts';
 
 const KEY_NEEDED = 'Enter the API key again: a stored key is only sent to its own endpoint.';

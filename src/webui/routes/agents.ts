@@ -1,5 +1,5 @@
 import { Hono, type Context } from 'hono';
-import { refusal } from '../../core/http-error.ts';
+import { refusal, safeJson } from '../../core/http-error.ts';
 import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { CliAdapter } from '../../workspaces/cli-adapter.ts';
@@ -7,7 +7,6 @@ import type { WorkspaceServiceConfig } from '../../workspaces/config.ts';
 import type { AgentAvailability } from '../../workspaces/launch/agent-detection.ts';
 import { NativeAIProvider } from '../../workspaces/launch/native-provider.ts';
 import { redactLaunchCommand } from '../../workspaces/launch/shown-command.ts';
-import { safeJson } from './session-request.ts';
 import { runtimeWorkspace, answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 

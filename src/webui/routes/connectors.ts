@@ -18,12 +18,11 @@ import {
   readPublicConnectorConfig,
   triggerConnectorRestart,
 } from '../../core/connector-config.ts';
-import { HttpError, readJson, refusal } from '../../core/http-error.ts';
+import { HttpError, readJson, refusal, safeJson } from '../../core/http-error.ts';
 import type { InboxConnectorBridge } from '../../services/connector/inbox-bridge.ts';
 import { isConnectorDeskCadence, type ConnectorDesk } from '../../workspaces/issues/connector-desk.ts';
 import { detailIssue } from '../../workspaces/issues/issue-detail.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
-import { safeJson } from './session-request.ts';
 
 export interface ConnectorRouteOptions {
   home: string;

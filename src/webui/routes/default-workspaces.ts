@@ -1,11 +1,11 @@
 import { Hono } from 'hono';
-import { refusal } from '../../core/http-error.ts';
+import { refusal, safeJson } from '../../core/http-error.ts';
 import { preferencesPath, readPreferences } from '../../core/preferences.ts';
-import { defaultWorkspaces, type DefaultWorkspaceKind, type WorkspaceResolution } from '../../workspaces/lifecycle/default-workspaces.ts';
+import { chosenWorkspace, defaultWorkspaces } from '../../workspaces/lifecycle/default-workspaces.ts';
 import type { ProjectWorkspaces } from '../../workspaces/lifecycle/project-workspaces.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
-import { creationStatuses } from './quick-chat.ts';
-import { safeJson, validId } from './session-request.ts';
+import { resolvedWorkspace } from './quick-chat.ts';
+import { validId } from './session-request.ts';
 import { answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
@@ -24,33 +24,22 @@ interface DefaultWorkspaceRouteOptions {
   log: RouteLog;
 }
 
-const resolvedWorkspace = (resolution: WorkspaceResolution): WorkspaceMeta => {
-  if (resolution.ok) return resolution.workspace;
-  throw refusal(creationStatuses.get(resolution.code) ?? 500, resolution.code, resolution.message);
-};
-
 /** The workspaces that every owner has, one of each kind. Mounted under `/api/workspaces`. */
 export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceRouteOptions) {
   const { registry, projectWorkspaces, publicMeta } = service;
   const preferences = preferencesPath(home);
-  const rememberedWorkspaceId = async (kind: DefaultWorkspaceKind) =>
-    defaultWorkspaces[kind].rememberedId(await readPreferences(preferences));
 
   /** For the two kinds with several workspaces, of which the owner chooses the default one. */
   function routesOfKind(kind: 'verdane' | 'auto-prediction', label: string) {
-    const { template, remember } = defaultWorkspaces[kind];
+    const { template, rememberedId, remember } = defaultWorkspaces[kind];
     const code = kind.replace('-', '_');
-    const workspaceWithId = (id: string | null): WorkspaceMeta | undefined => {
-      const workspace = registry.get(id ?? '');
-      return workspace?.template === template ? workspace : undefined;
-    };
     const resolveOrCreate = () =>
       kind === 'verdane' ? service.resolveOrCreateVerdaneWorkspace() : service.resolveOrCreateAutoPredictionWorkspace();
     return new Hono()
       .get('/default-workspace', async (c) => {
-        const configuredWorkspaceId = await rememberedWorkspaceId(kind);
-        const defaultWorkspaceId = workspaceWithId(configuredWorkspaceId)?.id ?? null;
-        return c.json({ defaultWorkspaceId, configuredWorkspaceId, ready: defaultWorkspaceId !== null });
+        const stored = await readPreferences(preferences);
+        const defaultWorkspaceId = chosenWorkspace(kind, stored, registry)?.id ?? null;
+        return c.json({ defaultWorkspaceId, configuredWorkspaceId: rememberedId(stored), ready: defaultWorkspaceId !== null });
       })
       .put('/default-workspace', async (c) => {
         const { workspaceId } = await safeJson(c);
@@ -62,7 +51,7 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
         return c.json({ defaultWorkspaceId: workspaceId, ready: true });
       })
       .post('/initialize', async (c) => {
-        const known = workspaceWithId(await rememberedWorkspaceId(kind));
+        const known = chosenWorkspace(kind, await readPreferences(preferences), registry);
         if (known !== undefined) return c.json({ workspace: await publicMeta(known) });
         if (registry.list().some((workspace) => workspace.template === template)) {
           const message = `select an existing ${label} Workspace before continuing`;
@@ -89,10 +78,11 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
       return c.json(await projectWorkspaces.readProjectWorkspaceSetup());
     })
     .post('/chat/initialize', async (c) => {
-      const { template, remember } = defaultWorkspaces.chat;
+      const { template, rememberedId, remember } = defaultWorkspaces.chat;
       const existed = registry.list().some((workspace) => workspace.template === template);
       const find = async () => {
-        const workspace = resolvedWorkspace(await service.resolveOrCreateChatWorkspace(await rememberedWorkspaceId('chat')));
+        const preferred = rememberedId(await readPreferences(preferences));
+        const workspace = resolvedWorkspace(await service.resolveOrCreateChatWorkspace(preferred));
         await remember(workspace.id, preferences);
         return publicMeta(workspace);
       };

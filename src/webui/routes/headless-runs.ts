@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { refusal } from '../../core/http-error.ts';
+import { refusal, safeJson } from '../../core/http-error.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { CliAdapter, ResumeIntent } from '../../workspaces/cli-adapter.ts';
@@ -21,7 +21,7 @@ import { resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeSettings } from '../
 import { sessionBusyError } from '../../workspaces/sessions/session-start-error.ts';
 import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
 import { answerSessionError, blockedRefusal, credentialRefusal, workspaceToWorkIn } from './session-refusals.ts';
-import { safeJson, validId, validIds } from './session-request.ts';
+import { validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
 

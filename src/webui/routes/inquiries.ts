@@ -1,7 +1,7 @@
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { Hono, type Context } from 'hono';
 import { foreignWork } from '../../core/foreign-work.ts';
-import { HttpError, readJson, refusal } from '../../core/http-error.ts';
+import { HttpError, readJson, refusal, safeJson } from '../../core/http-error.ts';
 import type { InboxStore } from '../../core/inbox-store.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { ConversationAskInput, WorkspaceConversationControl } from '../../workspaces/conversation-control.ts';
@@ -88,11 +88,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
   return new Hono()
     .get('/inbox/:id', (c) => list(c, { kind: 'inbox', entryId: c.req.param('id') }))
     .post('/inbox/:id', async (c) => {
-      const body = await readJson(c).catch((error: unknown) => {
-        if (error instanceof SyntaxError) return {};
-        throw error;
-      });
-      const question = promptFromRequest(body);
+      const question = promptFromRequest(await safeJson(c));
       const entryId = c.req.param('id');
       const entry = await inboxStore.get(entryId);
       if (entry === null) throw refusal(404, 'not_found');

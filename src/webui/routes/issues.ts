@@ -1,6 +1,6 @@
 import { Hono, type Context } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { HttpError, refusal } from '../../core/http-error.ts';
+import { HttpError, refusal, safeJson } from '../../core/http-error.ts';
 import { longAnswer } from '../../core/long-answer.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
@@ -17,7 +17,7 @@ import { ScheduledIssueRunNowError } from '../../workspaces/schedule/schedule-sc
 import { wholeNumber } from '../whole-number.ts';
 import { dispatchRefusal } from './dispatch-refusal.ts';
 import { parseIssueEdit, type IssueEditOptions } from './issue-edit.ts';
-import { safeJson, validIds } from './session-request.ts';
+import { validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 import { activeWorkspace } from './workspace-request.ts';
 

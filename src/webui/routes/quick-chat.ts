@@ -1,11 +1,16 @@
 import { Hono } from 'hono';
-import { refusal } from '../../core/http-error.ts';
+import { refusal, safeJson } from '../../core/http-error.ts';
 import { preferencesPath, readPreferences } from '../../core/preferences.ts';
-import { defaultWorkspaces, type DefaultWorkspaceKind } from '../../workspaces/lifecycle/default-workspaces.ts';
+import {
+  chosenWorkspace,
+  defaultWorkspaces,
+  type DefaultWorkspaceKind,
+  type WorkspaceResolution,
+} from '../../workspaces/lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionCreatedBy } from '../../workspaces/sessions/session-birth.ts';
 import type { SessionRouteOptions } from './session-service.ts';
-import { launchChoiceOf, parseSeedPrompt, safeJson } from './session-request.ts';
+import { launchChoiceOf, parseSeedPrompt } from './session-request.ts';
 
 type ChatSurface = Extract<SessionCreatedBy, { kind: 'interactive' }>['surface'];
 
@@ -16,12 +21,17 @@ const kinds: Readonly<Record<DefaultWorkspaceKind, { birth: ChatSurface; code?: 
 };
 
 /** How the failures to find or make a default workspace are answered; any other is an internal error. */
-export const creationStatuses = new Map<string, number>([
+const creationStatuses = new Map<string, number>([
   ['tag_in_use', 409],
   ['unknown_template', 400],
   ['unknown_source_version', 400],
   ['invalid_tag', 400],
 ]);
+
+export function resolvedWorkspace(resolution: WorkspaceResolution): WorkspaceMeta {
+  if (resolution.ok) return resolution.workspace;
+  throw refusal(creationStatuses.get(resolution.code) ?? 500, resolution.code, resolution.message);
+}
 
 /** Starts a conversation from a prompt alone, wherever it belongs. Mounted under `/api/workspaces`. */
 export function quickChatRoutes({ service, home, log }: SessionRouteOptions) {
@@ -29,21 +39,21 @@ export function quickChatRoutes({ service, home, log }: SessionRouteOptions) {
 
   async function resolveTarget(kind: DefaultWorkspaceKind, targetId: string | undefined): Promise<WorkspaceMeta> {
     const { template, rememberedId, remember } = defaultWorkspaces[kind];
-    const { code = '', label = '' } = kinds[kind];
     const target = targetId === undefined ? undefined : service.registry.get(targetId);
     if (targetId !== undefined && target === undefined) throw refusal(404, 'workspace_not_found');
-    const rememberedWorkspaceId = rememberedId(await readPreferences(preferences));
+    const stored = await readPreferences(preferences);
     if (kind !== 'chat') {
+      const { code = '', label = '' } = kinds[kind];
       if (target !== undefined && target.template !== template) throw refusal(400, 'workspace_template_mismatch');
-      const chosen = service.registry.get(rememberedWorkspaceId ?? '');
-      if (chosen?.template !== template) {
+      const chosen = chosenWorkspace(kind, stored, service.registry);
+      if (chosen === undefined) {
         const message = `${label} needs a default Workspace before research can start`;
         throw refusal(409, `${code}_not_initialized`, target === undefined ? message : undefined);
       }
       if (target !== undefined && target.id !== chosen.id) throw refusal(400, `${code}_workspace_not_default`);
       return chosen;
     }
-    const workspace = target ?? (await chatWorkspace(rememberedWorkspaceId));
+    const workspace = target ?? (await chatWorkspace(rememberedId(stored)));
     if (workspace.template === template) {
       await remember(workspace.id, preferences).catch((err: unknown) => log.warn('quick_chat.preference_write_failed', { err }));
     }
@@ -52,10 +62,8 @@ export function quickChatRoutes({ service, home, log }: SessionRouteOptions) {
 
   async function chatWorkspace(preferredId: string | null): Promise<WorkspaceMeta> {
     const resolved = await service.resolveOrCreateChatWorkspace(preferredId);
-    if (resolved.ok) return resolved.workspace;
-    const { code, message } = resolved;
-    log.error('quick_chat.create_failed', { code, message });
-    throw refusal(creationStatuses.get(code) ?? 500, code, message);
+    if (!resolved.ok) log.error('quick_chat.create_failed', { code: resolved.code, message: resolved.message });
+    return resolvedWorkspace(resolved);
   }
 
   return new Hono().post('/quick-chat', async (c) => {

@@ -1,10 +1,10 @@
 import { Hono } from 'hono';
-import { refusal } from '../../core/http-error.ts';
+import { refusal, safeJson } from '../../core/http-error.ts';
 import { projectPublicSessionRuntime } from '../../workspaces/launch/session-runtime-binding.ts';
 import { sessionPresence, sessionPresenceSchema } from '../../workspaces/sessions/resume-registry.ts';
 import type { SessionRouteOptions } from './session-service.ts';
 import { assertAvailable } from './session-refusals.ts';
-import { safeJson, validIds } from './session-request.ts';
+import { validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 import { activeWorkspace, runtimeWorkspace } from './workspace-request.ts';
 

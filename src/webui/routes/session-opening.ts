@@ -1,11 +1,11 @@
 import { Hono, type Context } from 'hono';
-import { HttpError, refusal } from '../../core/http-error.ts';
+import { HttpError, refusal, safeJson } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { PublicSession } from '../../workspaces/sessions/public-session.ts';
 import { resumeObstacleError } from '../../workspaces/sessions/session-start-error.ts';
 import type { SessionRouteOptions } from './session-service.ts';
 import { assertAvailable, startRefusal, workspaceToWorkIn } from './session-refusals.ts';
-import { safeJson, startedSession, validIds } from './session-request.ts';
+import { startedSession, validIds } from './session-request.ts';
 
 interface OpenedSession {
   session: PublicSession;

@@ -1,10 +1,9 @@
 // How the Session routes read their requests, and find the Sessions that these name.
 import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { Context } from 'hono';
-import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
-import { readJson, refusal } from '../../core/http-error.ts';
+import { refusal } from '../../core/http-error.ts';
 import type { SessionRuntimeSelection } from '../../workspaces/launch/session-runtime-binding.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
@@ -31,17 +30,6 @@ export function startedSession({ sessionRegistry }: SessionService, wsId: string
   const record = sessionRegistry.get(wsId, recordId);
   if (record === undefined) throw refusal(500, 'registry_failed', missing);
   return record;
-}
-
-/** The members of the body; none when it is missing, no JSON or no object. */
-export async function safeJson(c: Context): Promise<Record<string, unknown>> {
-  try {
-    const body = await readJson(c);
-    return isRecord(body) ? body : {};
-  } catch (error) {
-    if (error instanceof SyntaxError) return {};
-    throw error;
-  }
 }
 
 /** The first prompt of a Session, undefined for none. Throws the answer to one that cannot be taken. */

@@ -1,5 +1,5 @@
 import { Hono } from 'hono';
-import { refusal } from '../../core/http-error.ts';
+import { refusal, safeJson } from '../../core/http-error.ts';
 import { longAnswer } from '../../core/long-answer.ts';
 import { projectPublicSession } from '../../workspaces/sessions/public-session.ts';
 import { SESSIONS_PER_WORKSPACE } from '../../workspaces/service/public-view.ts';
@@ -8,7 +8,7 @@ import { isAvailable, sessionPresence } from '../../workspaces/sessions/resume-r
 import { wholeNumber } from '../whole-number.ts';
 import type { SessionRouteOptions } from './session-service.ts';
 import { assertAvailable, workspaceToWorkIn } from './session-refusals.ts';
-import { launchChoiceOf, parseSeedPrompt, safeJson, sessionNamed, validId, validIds } from './session-request.ts';
+import { launchChoiceOf, parseSeedPrompt, sessionNamed, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
 

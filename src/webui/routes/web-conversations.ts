@@ -2,7 +2,7 @@ import { Hono, type Context } from 'hono';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { longAnswer } from '../../core/long-answer.ts';
-import { readOptionalJson, refusal } from '../../core/http-error.ts';
+import { readOptionalJson, refusal, safeJson } from '../../core/http-error.ts';
 import { prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
 import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runtime-binding.ts';
 import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
@@ -12,7 +12,7 @@ import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transp
 import { pausedError, sessionBusyError, sessionInUseError } from '../../workspaces/sessions/session-start-error.ts';
 import type { SessionRouteOptions } from './session-service.ts';
 import { assertAvailable, blockedRefusal, credentialRefusal } from './session-refusals.ts';
-import { parseAiChoice, safeJson, sessionNamed, startedSession } from './session-request.ts';
+import { parseAiChoice, sessionNamed, startedSession } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
 

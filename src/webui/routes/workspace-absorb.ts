@@ -1,9 +1,9 @@
 import { Hono } from 'hono';
-import { refusal } from '../../core/http-error.ts';
+import { refusal, safeJson } from '../../core/http-error.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { AbsorbResolution } from '../../workspaces/upgrades/absorb-plan.ts';
 import type { WorkspaceAbsorbManager } from '../../workspaces/upgrades/workspace-absorb.ts';
-import { safeJson, validIds } from './session-request.ts';
+import { validIds } from './session-request.ts';
 import { choicesOf, answerReviewFailure, type RouteLog } from './workspace-request.ts';
 
 export interface WorkspaceAbsorbService {

@@ -1,9 +1,9 @@
 import { Hono } from 'hono';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { HttpError, refusal } from '../../core/http-error.ts';
+import { HttpError, refusal, safeJson } from '../../core/http-error.ts';
 import type { WorkspaceLifecycleResult } from '../../workspaces/lifecycle/offboarding-assessment.ts';
 import type { WorkspaceLifecycleManager } from '../../workspaces/lifecycle/workspace-lifecycle.ts';
-import { safeJson, validIds } from './session-request.ts';
+import { validIds } from './session-request.ts';
 import { answerFailure, type RouteLog } from './workspace-request.ts';
 
 export interface WorkspaceLifecycleService {

@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { refusal } from '../../core/http-error.ts';
+import { refusal, safeJson } from '../../core/http-error.ts';
 import { longAnswer } from '../../core/long-answer.ts';
 import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
 import type { WebLaunchOptions } from '../../workspaces/service/interactive-sessions.ts';
@@ -9,7 +9,7 @@ import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';
 import { isAvailable } from '../../workspaces/sessions/resume-registry.ts';
 import type { SessionRouteOptions } from './session-service.ts';
-import { launchChoiceOf, parseSeedPrompt, safeJson, startedSession } from './session-request.ts';
+import { launchChoiceOf, parseSeedPrompt, startedSession } from './session-request.ts';
 
 /**
  * Every Web conversation of the Workspace Manager starts with these. The surface cannot show an agent's own question whether it

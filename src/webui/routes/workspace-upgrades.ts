@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { readJson, refusal } from '../../core/http-error.ts';
+import { readJson, refusal, safeJson } from '../../core/http-error.ts';
 import { preferencesPath, readHarnessPreferences } from '../../core/preferences.ts';
 import { readUpdatePreferences, updatePreferencesPath } from '../../core/update-preferences.ts';
 import { NERITH_HARNESS_SKILLS } from '../../workspaces/harness/harness-policy.ts';
@@ -11,7 +11,7 @@ import type { HarnessUpgrades } from '../../workspaces/upgrades/harness-upgrades
 import type { createHarnessViews } from '../../workspaces/upgrades/harness-views.ts';
 import type { createTemplateUpgrades } from '../../workspaces/upgrades/template-upgrades.ts';
 import type { SkillProjectionRequest } from '../../workspaces/upgrades/upgrade-plan.ts';
-import { safeJson, validIds } from './session-request.ts';
+import { validIds } from './session-request.ts';
 import { choicesOf, answerReviewFailure, reviewRefusals, type RouteLog } from './workspace-request.ts';
 
 /** Moves a workspace to another release of the repository that it was made from. */

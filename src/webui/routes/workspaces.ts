@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Credential } from '../../core/credential.ts';
 import { readCredentials } from '../../core/credential-vault.ts';
-import { HttpError, refusal } from '../../core/http-error.ts';
+import { HttpError, refusal, safeJson } from '../../core/http-error.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { CliAdapter } from '../../workspaces/cli-adapter.ts';
 import { compatibleCredentials } from '../../workspaces/launch/credential-projection.ts';
@@ -16,7 +16,6 @@ import {
   type WorkspaceRuntimeMode,
 } from '../../workspaces/sessions/runtime-settings.ts';
 import { readWorkspaceMetadata, workspaceMetadataSchema, writeWorkspaceMetadata } from '../../workspaces/workspace-metadata.ts';
-import { safeJson } from './session-request.ts';
 import { activeWorkspace, answerFailure, type RouteLog } from './workspace-request.ts';
 
 export interface WorkspacesService {

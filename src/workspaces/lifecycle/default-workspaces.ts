@@ -41,6 +41,13 @@ export const defaultWorkspaces = {
 } satisfies Record<string, DefaultWorkspace>;
 export type DefaultWorkspaceKind = keyof typeof defaultWorkspaces;
 
+/** The workspace that was chosen for a kind, as long as it is there and still fits. */
+export function chosenWorkspace(kind: DefaultWorkspaceKind, preferences: Preferences, { get }: Pick<WorkspaceRegistry, 'get'>) {
+  const { template, rememberedId } = defaultWorkspaces[kind];
+  const workspace = get(rememberedId(preferences) ?? '');
+  return workspace?.template === template ? workspace : undefined;
+}
+
 export type WorkspaceResolution = WorkspaceCreateResult | { ok: false; code: 'create_failed'; message: string };
 
 interface ResolverOptions {
