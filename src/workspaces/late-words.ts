@@ -17,9 +17,15 @@ const timeForm = {
 } as const;
 const timeText = (time: number): string => new Date(time).toLocaleString('en-GB', timeForm);
 
-/** Somebody's words as an agent gets them: they say so when they were written a while before it reads them. */
-export const datedWords = (words: string, writtenAt: number, readAt: number): string =>
-  isLate(writtenAt, readAt) ? `What you are told here was written on ${timeText(writtenAt)}, and reaches you only now.\n\n${words}` : words;
+/**
+ * Somebody's words as an agent gets them: they say so when they were written a while before it reads them, or before the owner has talked to it
+ * (`wasOpen`). "Sell half" must not follow the "No, keep it" that came after it.
+ */
+export function datedWords(words: string, writtenAt: number, readAt: number, wasOpen = false): string {
+  if (!wasOpen && !isLate(writtenAt, readAt)) return words;
+  const order = wasOpen ? ' What the owner has told you here since then counts more.' : '';
+  return `What you are told here was written on ${timeText(writtenAt)}, and reaches you only now.${order}\n\n${words}`;
+}
 
 /**
  * The same where the owner has written more since, which still waits: "Sell half" must not be carried out before "No, keep it" is read. Each of

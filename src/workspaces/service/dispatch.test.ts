@@ -93,6 +93,20 @@ async function heldSession({ dispatch, dispatches, sessionRegistry, executions: 
   return { resumeId, free, hasQueue: (length: number) => eventually(() => expect(queue()).toHaveLength(length)) };
 }
 
+/** Opens a Session in a terminal, as its owner does. */
+function openTerminal({ executions, sessionRegistry }: Awaited<ReturnType<typeof openService>>, resumeId: string) {
+  const completed = Promise.withResolvers<ExecutionOutcome>();
+  const recordId = sessionRegistry.findByResumeId('desk', resumeId)!.id;
+  const typing = { workspaceId: 'desk', resumeId, recordId, agent: 'claude', surface: 'terminal', intent: 'resume' } as const;
+  return executions.start(
+    { ...typing, origin: { kind: 'user', entry: 'session-resume' }, configuration: { credentialSource: 'native' } },
+    {
+      start: async () => ({ value: undefined, completed: completed.promise }),
+      stop: async () => completed.resolve({ reason: 'closed', failed: false }),
+    },
+  );
+}
+
 /** Lets the agent repeat what it is told, and gives that of a run. */
 function promptReader({ adapters, dispatches, home }: Awaited<ReturnType<typeof openService>>) {
   adapters.resolve('claude').composeHeadlessCommand = (_base, _session, prompt) => ['echo', prompt];
@@ -358,6 +372,20 @@ test.for([
   expect(second).toMatch(/No,\nkeep it$/);
 });
 
+test('words that waited while the owner talked to their agent don’t count as his last', async () => {
+  await using service = await openService();
+  const { resumeId } = await service.dispatch(talk);
+  await service.dispatches.waitUntilSettled();
+  const readPrompt = promptReader(service);
+  await openTerminal(service, resumeId);
+  const waiting = service.dispatch('Sell half', asked('Sell half', { resumeId }));
+  await eventually(() => expect(service.executions.takeovers.list().at(-1)).toMatchObject({ state: 'pending' }));
+  await service.executions.stop(resumeId, 'user-pause'); // he has said "No, keep it" there
+  expect(await readPrompt((await waiting).taskId)).toMatch(/^What you .* told you here since then counts more\.\n\nSell half$/);
+  const { taskId } = await service.dispatch('Sell all', asked('Sell all', { resumeId }));
+  expect(await readPrompt(taskId)).toBe('Sell all');
+});
+
 test('an answer to a comment is written down as soon as there is room again', async () => {
   await using service = await openService();
   const subject = await commentOnGold(service, 'Why?');
@@ -376,16 +404,7 @@ test('a terminal is closed only with its owner’s approval, and not for a turn 
   const { executions, places, headlessTasks } = service;
   const { resumeId } = await service.dispatch(talk);
   await service.dispatches.waitUntilSettled();
-  const row = service.sessionRegistry.findByResumeId('desk', resumeId)!;
-  const completed = Promise.withResolvers<ExecutionOutcome>();
-  const typing = { workspaceId: 'desk', resumeId, recordId: row.id, agent: 'claude', surface: 'terminal', intent: 'resume' } as const;
-  await executions.start(
-    { ...typing, origin: { kind: 'user', entry: 'session-resume' }, configuration: { credentialSource: 'native' } },
-    {
-      start: async () => ({ value: undefined, completed: completed.promise }),
-      stop: async () => completed.resolve({ reason: 'closed', failed: false }),
-    },
-  );
+  await openTerminal(service, resumeId);
   const taken = Array.from({ length: 8 }, () => places.reserve());
   await expect(service.dispatch(talk, { resumeId })).rejects.toMatchObject({ code: 'capacity' });
   expect(executions.takeovers.list().filter(({ state }) => state === 'pending')).toEqual([]);
