@@ -19,7 +19,7 @@ import type { SessionRecord } from '../session-record.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
-import { executionConfiguration, executionOriginSchema, type ExecutionOrigin } from '../sessions/execution.ts';
+import { executionConfiguration, executionOriginSchema, mayGoOn, type ExecutionOrigin } from '../sessions/execution.ts';
 import type { ConversationIds } from '../conversations/conversation-ids.ts';
 import { mintAssignedSessionId, resolveWebLaunchResume } from '../conversations/launch-resume.ts';
 import { isAvailable, type ResumeRegistry } from '../sessions/resume-registry.ts';
@@ -221,16 +221,14 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
 
   async function changeRuntime(
     workspace: WorkspaceMeta,
-    { id, resumeId }: SessionRecord,
+    { resumeId }: SessionRecord,
     adapter: CliAdapter,
     selection: SessionRuntimeSelection,
   ): Promise<void> {
     if (!isAvailable(resumeRegistry.get(resumeId))) throw new Error('Session identity is unavailable');
     const runtime = await createSessionRuntimeBinding({ adapter, selection, home });
-    const phase = webHost.get(id)?.phase ?? 'stopped';
-    if (!['idle', 'failed', 'stopped'].includes(phase)) {
+    if (mayGoOn(executions.current(resumeId)))
       throw new HeadlessResumeError('busy', 'Wait for the current response before changing AI configuration');
-    }
     launch.composeSpawnInputs({ workspace, adapter, runtime }); // throws for a choice that the agent cannot start with
     await executions.stopToReplace(resumeId, 'AI configuration changed');
     await replaceSessionRuntime(workspace, adapter, resumeId, runtime);

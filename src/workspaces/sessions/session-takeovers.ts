@@ -7,7 +7,7 @@ import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { readStored, foreignChangeListener } from '#src/core/stored-file.ts';
-import { executionOriginSchema, type ExecutionOrigin, type SessionExecutionRecord } from './execution.ts';
+import { executionOriginSchema, mayGoOn, type ExecutionOrigin, type SessionExecutionRecord } from './execution.ts';
 
 const text = z.string().min(1).max(256);
 
@@ -361,8 +361,8 @@ export class SessionTakeovers {
 }
 
 /** Why the holder of a Session can't be stopped now. A terminal needs the owner's approval, since he may be typing there. */
-function blockerOf({ phase, surface, activity }: SessionExecutionRecord, request: TakeoverRequest): TakeoverRequest['blocker'] {
-  if (surface === 'headless' || phase !== 'running') return 'queued';
-  if (surface === 'terminal') return isApproved(request) ? undefined : 'terminal';
-  return activity === 'idle' ? undefined : 'working';
+function blockerOf(holder: SessionExecutionRecord, request: TakeoverRequest): TakeoverRequest['blocker'] {
+  if (holder.surface === 'headless' || holder.phase !== 'running') return 'queued';
+  if (holder.surface === 'terminal') return isApproved(request) ? undefined : 'terminal';
+  return mayGoOn(holder) ? 'working' : undefined;
 }

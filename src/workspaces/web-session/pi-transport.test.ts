@@ -145,14 +145,14 @@ test('a silent Pi fails the start after a minute, and an open conversation until
     ...once,
     ...prompted,
     ...['get_state', 'get_messages'].map((type) => ({ expect: { type } })),
-    { expect: { type: 'abort' } },
+    ...answering({ isStreaming: true }),
   ];
-  await using conversation = conversationWith([...steps, ...events({ type: 'turn_start' })], { clock });
+  await using conversation = conversationWith(steps, { clock });
   await conversation.start();
   await conversation.prompt('Go');
   await clock.advance(50 + 15_000);
   expect(conversation.host.get('row')).toMatchObject({ phase: 'failed', error: 'Pi RPC get_state timed out' });
-  conversation.abort().catch(() => undefined);
+  await clock.advance(5000);
   await conversation.until(({ phase }) => phase === 'working');
 });
 

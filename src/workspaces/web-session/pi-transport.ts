@@ -8,6 +8,8 @@ import type { WebSessionTransport, WebSessionTransportContext } from './web-tran
 const MAX_PROMPT_CHARS = 16_000;
 /** Pi answers once it is up, which takes long on a busy machine. */
 const START_LIMIT_MS = 60_000;
+/** After a question that Pi has left without an answer. */
+const ASK_AGAIN_MS = 5000;
 const DIALOGS: readonly unknown[] = ['select', 'confirm', 'input', 'editor'];
 
 type Members = Record<string, unknown>;
@@ -139,7 +141,10 @@ export class PiRpcTransport implements WebSessionTransport {
     this.#cancelRefresh();
     this.#cancelRefresh = clock.after(ms, () => {
       this.#refresh().catch((error: unknown) => {
-        if (!this.#disposed && !channel.closed) state.fail(errorMessage(error));
+        if (this.#disposed || channel.closed) return;
+        state.fail(errorMessage(error));
+        this.#phaseUnknown = true; // it may be at work all the same
+        this.#refreshIn(ASK_AGAIN_MS);
       });
     });
   }
