@@ -24,7 +24,7 @@ async function support() {
   const toolCenter = new ToolCenter(async () => []);
   const runtimeBinding = { version: 1, credential: { source: 'native' }, model: 'my-model' } as const;
   await resumeRegistry.ensure({ resumeId: 'resume-ada', wsId: 'desk', agent: 'claude', runtimeBinding });
-  const desks = createConnectorDesks(service);
+  const desks = createConnectorDesks({ ...service, catalog: { setChats: async () => undefined } });
   /** Where Sessions are open. */
   const surfaces = new Map<string, string>();
   const executions = { current: (resumeId: string) => (surfaces.has(resumeId) ? { surface: surfaces.get(resumeId) } : null) };

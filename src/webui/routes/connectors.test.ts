@@ -1,9 +1,11 @@
 import { access, copyFile, mkdir, rm } from 'node:fs/promises';
 import { updateConnectorAdapterSettings } from '#src/core/connector-config.ts';
+import { openWorkspaceLists } from '#src/workspaces/lifecycle/workspace-lists.ts';
 import { createConnectorDesks } from '#src/workspaces/service/desks.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
 import { routeClient } from '#test/route-client.ts';
 import { createConnectorRoutes } from './connectors.ts';
 
@@ -18,15 +20,15 @@ async function settingsPage() {
     if (answer.status === 0) request.socket.destroy();
     else response.writeHead(answer.status).end(JSON.stringify(answer.body));
   });
-  const workspaces = [{ id: 'w1', dir: home.path('w1') }];
-  const registry = { list: () => workspaces, get: (id: string) => workspaces.find((workspace) => workspace.id === id) };
+  const lists = await openWorkspaceLists({ launcherRoot: home.root, hasSessions: () => false, log: recordedLogger().logger });
+  await lists.catalog.recordCreated({ id: 'w1', tag: 'w1', dir: home.path('w1'), createdAt: '' });
   const call = routeClient(
     createConnectorRoutes({
       home: home.root,
       address: { baseUrl: peer.url, project: 'own' },
       bridge: { health: async () => ({ enabled: false, status: 'disabled' }) },
       noteOwnerAtPage: () => undefined,
-      service: createConnectorDesks({ registry: registry as never, resumeRegistry: { get: () => undefined } }),
+      service: createConnectorDesks({ ...lists, resumeRegistry: { get: () => undefined } }),
     }),
   );
   const flag = home.path('data/control/restart-connector.flag');

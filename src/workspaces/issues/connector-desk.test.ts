@@ -1,20 +1,22 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import {
   connectorDeskDefaultWhat,
   createConnectorDesk,
+  deskKey,
   disableConnectorDesk,
   extraConnectorDeskKeys,
   findConnectorDesks,
   updateConnectorDesk,
 } from './connector-desk.ts';
 import { updateIssueFields } from './issue-changes.ts';
+import { readWorkspaceIssues } from './workspace-issues.ts';
 
 const desk = 'telegram-phone-desk';
 async function workspaces(files: Record<string, string> = {}) {
   const home = await tempHome({ 'a/x': '', 'b/x': '', ...files });
-  const all = ['a', 'b'].map((id) => ({ id, dir: home.path(id) }));
+  const all: { id: string; dir: string; chats?: string[] }[] = ['a', 'b'].map((id) => ({ id, dir: home.path(id) }));
   const create = (index: number, connectorId = 'telegram') =>
     createConnectorDesk({
       connectorId,
@@ -23,7 +25,12 @@ async function workspaces(files: Record<string, string> = {}) {
       workspaces: all,
       canGoOn: (resumeId) => resumeId === 'resume-ada',
     });
-  return Object.assign(home, { all, create });
+  const desks = async () => {
+    const read = await Promise.all(all.map(async (workspace) => ({ workspace, read: await readWorkspaceIssues(workspace.dir) })));
+    const counting = (await findConnectorDesks(all)).map(({ wsId, issue: { id } }) => deskKey(wsId, id));
+    return { counting, extra: [...extraConnectorDeskKeys(read)].toSorted() };
+  };
+  return Object.assign(home, { all, create, desks });
 }
 
 test('a connector has one desk, which comes back as it was left', async () => {
@@ -73,16 +80,17 @@ test('of copied desks the first counts in which an agent answers, and none befor
     'b/.nerith/issues/btc-watch.md': deskOf('slack'),
     'b/.nerith/issues/slack-phone-desk.md': deskOf('slack'),
   });
-  const desks = await findConnectorDesks(home.all.toReversed());
-  expect(desks.map(({ wsId, issue: { id } }) => `${wsId}:${id}`)).toEqual([
-    'b:f',
-    'a:f',
-    'b:slack-phone-desk',
-    'a:btc-watch',
-    'a:z',
-    'b:a',
-  ]);
-  expect(extraConnectorDeskKeys(desks)).toEqual(new Set(['a:f', 'a:btc-watch', 'b:a']));
+  expect(await home.desks()).toEqual({ counting: ['b:f', 'b:slack-phone-desk', 'a:z'], extra: ['a:btc-watch', 'a:f', 'b:a'] });
+});
+
+test('nobody takes a chat by an Issue that looks like its desk, also while the file of that is away', async () => {
+  const files = ['a', 'b'].map((id) => [`${id}/.nerith/issues/${desk}.md`, deskOf('telegram')]);
+  await using home = await workspaces(Object.fromEntries(files));
+  home.all.splice(0, 2, { ...home.all[0]!, chats: [] }, { ...home.all[1]!, chats: ['telegram'] });
+  const desks = { counting: [`b:${desk}`], extra: [`a:${desk}`] };
+  expect(await home.desks()).toEqual(desks);
+  await rm(home.path(`b/.nerith/issues/${desk}.md`));
+  expect(await home.desks()).toEqual({ ...desks, counting: [] });
 });
 
 test('a file that cannot be read keeps the name of a desk', async () => {

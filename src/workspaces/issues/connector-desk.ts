@@ -2,7 +2,8 @@
 import type { IssueWhen } from '../../core/schedule.ts';
 import { issueAssigneeResumeId, NEW_THEN_RESUME_ASSIGNEE } from './issue-assignee.ts';
 import { createIssue, updateIssueFields, type CreatedIssue, type UpdatedIssue } from './issue-changes.ts';
-import { connectorDeskIssueId, isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { connectorDeskIssueId, type IssueRecord } from './issue-document.ts';
 import { readIssueComments } from './issue-comments.ts';
 import { compareDesks, ISSUES_DIR_REL, readWorkspaceIssues, type WorkspaceIssues } from './workspace-issues.ts';
 
@@ -22,9 +23,11 @@ To send a Workspace file, put [[relative/path.ext]] in your final reply. Images 
 const COMMENT_PROMPT = '{comment}';
 const deskWriteOptions = { allowConnectorDesk: true };
 
-interface Workspace {
-  id: string;
-  dir: string;
+type Workspace = Pick<WorkspaceMeta, 'id' | 'dir' | 'chats'>;
+/** A workspace, whose Issues were just read. */
+interface ReadWorkspace {
+  workspace: Workspace;
+  read: WorkspaceIssues;
 }
 
 export interface ConnectorDesk {
@@ -33,28 +36,32 @@ export interface ConnectorDesk {
   issue: IssueRecord;
 }
 
-/** The desks of these workspaces; the first of each connector is the one that counts. */
+/** The desk of each chat, or of this one. Any agent can write an Issue that looks like one: the workspace is the owner's choice. */
 export async function findConnectorDesks(workspaces: readonly Workspace[], connectorId?: string): Promise<ConnectorDesk[]> {
-  const workspaceIssues = await Promise.all(workspaces.map(async ({ id, dir }) => ({ wsId: id, read: await readWorkspaceIssues(dir) })));
-  return connectorDesksOf(workspaceIssues).filter((desk) => connectorId === undefined || desk.connectorId === connectorId);
+  const read = await Promise.all(workspaces.map(async (workspace) => ({ workspace, read: await readWorkspaceIssues(workspace.dir) })));
+  return connectorDesksOf(read).filter((desk) => connectorId === undefined || desk.connectorId === connectorId);
 }
 
-/** The same of workspaces that were just read. */
-export function connectorDesksOf(workspaces: readonly { wsId: string; read: WorkspaceIssues }[]): ConnectorDesk[] {
-  return workspaces
-    .flatMap(({ wsId, read }) =>
-      (read.ok ? read.issues.filter(isConnectorDeskIssue) : []).map((issue) => ({ wsId, connectorId: issue.connectorDesk ?? '', issue })),
-    )
-    .toSorted((a, b) => a.connectorId.localeCompare(b.connectorId, 'en') || compareDesks(a, b));
-}
+const connectorDesksOf = (workspaces: readonly ReadWorkspace[]): ConnectorDesk[] =>
+  deskIssuesOf(workspaces)
+    .filter(({ chats, connectorId }) => chats?.includes(connectorId) ?? true)
+    .toSorted((a, b) => a.connectorId.localeCompare(b.connectorId, 'en') || Number(!a.chats) - Number(!b.chats) || compareDesks(a, b))
+    .filter(({ connectorId }, index, sorted) => connectorId !== sorted[index - 1]?.connectorId)
+    .map(({ wsId, connectorId, issue }) => ({ wsId, connectorId, issue }));
+
+const deskIssuesOf = (workspaces: readonly ReadWorkspace[]) =>
+  workspaces.flatMap(({ workspace: { id: wsId, chats }, read }) =>
+    (read.ok ? read.issues : []).flatMap((issue) =>
+      issue.connectorDesk ? [{ wsId, chats, connectorId: issue.connectorDesk, issue }] : [],
+    ),
+  );
 
 export const deskKey = (wsId: string, issueId: string): string => `${wsId}:${issueId}`;
+const keyOf = ({ wsId, issue }: Pick<ConnectorDesk, 'wsId' | 'issue'>): string => deskKey(wsId, issue.id);
 
-/** The keys of the desks that do not count. */
-export function extraConnectorDeskKeys(sorted: readonly ConnectorDesk[]): Set<string> {
-  const extra = sorted.filter(({ connectorId }, index) => sorted.findIndex((desk) => desk.connectorId === connectorId) < index);
-  return new Set(extra.map(({ wsId, issue }) => deskKey(wsId, issue.id)));
-}
+/** The keys of the Issues that look like a desk and are none. */
+export const extraConnectorDeskKeys = (workspaces: readonly ReadWorkspace[]): Set<string> =>
+  new Set(deskIssuesOf(workspaces).map(keyOf)).difference(new Set(connectorDesksOf(workspaces).map(keyOf)));
 
 /** Why an agent cannot read what the owner writes in a connector's chat; undefined while it can, and where there is no chat. */
 export async function connectorDeskTrouble(workspaces: readonly Workspace[], connectorId: string): Promise<string | undefined> {

@@ -32,6 +32,7 @@ export const recordSchema = z.object({
   createdAt: text,
   template: optionalText,
   spawnedFromVersion: optionalText,
+  chats: text.array().optional().catch(undefined),
   lifecycle: z.enum(['active', 'offboarding', 'departed', 'restoring', 'purging', 'purged']),
   updatedAt: text,
   departedDir: optionalText,
@@ -101,6 +102,13 @@ export class WorkspaceCatalog {
     });
   }
 
+  /** Notes of each workspace in which chats it answers. */
+  setChats(chatsOf: (record: WorkspaceCatalogRecord) => string[]): Promise<void> {
+    return this.#writes.run(() =>
+      this.#save([...this.#records.values()].map((record) => recordSchema.parse({ ...record, chats: chatsOf(record) }))),
+    );
+  }
+
   beginOffboarding(request: {
     meta: WorkspaceMeta;
     departedDir: string;
@@ -159,13 +167,16 @@ export class WorkspaceCatalog {
     const others = [...this.#active.values()].filter(({ id }) => id !== changed.id);
     const tag = changed.lifecycle === 'active' ? freeTag(changed.tag, others) : changed.tag;
     const record = recordSchema.parse({ ...changed, tag }); // its fields in their order
-    const workspaces = [...new Map(this.#records).set(record.id, record).values()];
+    await this.#save([...new Map(this.#records).set(record.id, record).values()]);
+    return record;
+  }
+
+  async #save(workspaces: readonly WorkspaceCatalogRecord[]): Promise<void> {
     await this.#file.replace(JSON.stringify({ version: 1, workspaces }, null, 2));
     const before = this.#active;
     this.#records = byId(workspaces);
     this.#active = activeOf(workspaces);
     if (!isDeepStrictEqual(this.#active, before)) await this.#saveActive([...this.#active.values()]);
-    return record;
   }
 }
 
@@ -187,8 +198,8 @@ export const recordFromMeta = ({ dir: activeDir, ...meta }: WorkspaceMeta): Work
 });
 
 export const catalogRecordToMeta = (record: WorkspaceCatalogRecord): WorkspaceMeta => {
-  const { id, tag, activeDir, createdAt, template, spawnedFromVersion } = record;
-  return { id, tag, dir: activeDir, createdAt, template, spawnedFromVersion };
+  const { id, tag, activeDir, createdAt, template, spawnedFromVersion, chats } = record;
+  return { id, tag, dir: activeDir, createdAt, template, spawnedFromVersion, chats };
 };
 
 export function parseRecords(root: unknown): WorkspaceCatalogRecord[] {

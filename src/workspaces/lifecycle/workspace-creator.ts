@@ -192,6 +192,7 @@ async function buildWorkspace({ id, tag, dir, template, agents, sourceEnv, log, 
     createdAt: new Date().toISOString(),
     template: template.name,
     spawnedFromVersion: template.version,
+    chats: [],
   };
   const state = initializeWorkspaceTemplateState(workspace, template, appHome);
   await step('warn', 'template_state.initialize_failed', 'template baseline initialization failed', state);

@@ -14,6 +14,11 @@ const workspaceMetaSchema = z.object({
   /** The template it was made from, and that template's version then. */
   template: optionalText,
   spawnedFromVersion: optionalText,
+  /**
+   * The connectors in whose chats the owner has an agent of it answer. Kept here, since agents write the Issues themselves. Missing while only an
+   * earlier release has known the workspace: then its Issues tell.
+   */
+  chats: z.array(z.string()).optional().catch(undefined),
 });
 export type WorkspaceMeta = Readonly<z.infer<typeof workspaceMetaSchema>>;
 

@@ -13,7 +13,7 @@ import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import { olderThreadParts } from '../issues/issue-comments.ts';
 import { assertSameAgent, assertSameIssue } from '../issues/called-off.ts';
-import { connectorDesksOf, deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
+import { deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { isFireable } from '../issues/issue-document.ts';
 import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
@@ -196,7 +196,7 @@ export class ScheduleScanner {
         at,
         // The last scan may be long ago, as after a sleep of the machine; a new Issue's first time must not fall in between.
         newSince: Math.min(at - this.#intervalMs, this.#lastScanAt ?? at),
-        extraDesks: extraConnectorDeskKeys(connectorDesksOf(workspaces)),
+        extraDesks: extraConnectorDeskKeys(workspaces),
       };
       const scanned = await Promise.all(workspaces.map(({ workspace, read }) => this.#scanWorkspace(workspace, read, scan)));
       for (const { workspace, issue } of inFairOrder(scanned.map(({ due }) => due))) {
@@ -349,10 +349,8 @@ export class ScheduleScanner {
       throw new ScheduledIssueRunNowError('not_fireable', `This Issue is ${issue.status}; reopen it before running.`);
     }
     const { connectorDesk } = issue;
-    if (
-      connectorDesk &&
-      extraConnectorDeskKeys(await findConnectorDesks(registry.list(), connectorDesk)).has(deskKey(workspaceId, issueId))
-    ) {
+    const [desk] = connectorDesk ? await findConnectorDesks(registry.list(), connectorDesk) : [];
+    if (connectorDesk && !(desk?.wsId === workspaceId && desk.issue.id === issueId)) {
       throw new ScheduledIssueRunNowError('not_fireable', `Only one ${connectorDesk} phone-desk Issue may fire in this Nerith Project.`);
     }
     return workspace;

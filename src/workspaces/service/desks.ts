@@ -10,6 +10,7 @@ import {
   updateConnectorDesk,
   type ConnectorDesk,
 } from '../issues/connector-desk.ts';
+import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 
@@ -27,9 +28,11 @@ class ConnectorDeskError extends Error {
 /** The desks of all connectors, each the owner's chat with one Session. Changes take turns, since a connector has one desk. */
 export function createConnectorDesks({
   registry,
+  catalog,
   resumeRegistry,
 }: {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+  catalog: Pick<WorkspaceCatalog, 'setChats'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
 }) {
   const changes = new WriteQueue();
@@ -38,7 +41,18 @@ export function createConnectorDesks({
   const connectorDesk = async (connectorId: string): Promise<ConnectorDesk | undefined> =>
     (await findConnectorDesks(registry.list(), connectorId))[0];
 
+  /** To this workspace, or to none. */
+  const giveChat = (connectorId: string, wsId?: string): Promise<void> =>
+    catalog.setChats(({ id, chats = [] }) => [...chats.filter((chat) => chat !== connectorId), ...(id === wsId ? [connectorId] : [])]);
+
   return {
+    /** Takes over from homes of earlier releases which desks have answered there. To be called before agents work. */
+    noteChats: async (): Promise<void> => {
+      if (registry.list().every(({ chats }) => chats !== undefined)) return;
+      const desks = await findConnectorDesks(registry.list());
+      await catalog.setChats(({ id, chats }) => chats ?? desks.flatMap(({ wsId, connectorId }) => (wsId === id ? [connectorId] : [])));
+    },
+
     connectorDesk,
     connectorDeskTrouble: (connectorId: string) => connectorDeskTrouble(registry.list(), connectorId),
 
@@ -52,7 +66,10 @@ export function createConnectorDesks({
         const workspace = registry.get(wsId);
         if (workspace === undefined) throw new ConnectorDeskError('ConnectorDeskNotFound', `workspace not found: ${wsId}`);
         const created = await createConnectorDesk({ connectorId, label, workspace, workspaces: registry.list(), canGoOn });
-        if (created.ok) return { wsId, connectorId, issue: created.issue };
+        if (created.ok) {
+          await giveChat(connectorId, wsId);
+          return { wsId, connectorId, issue: created.issue };
+        }
         if (created.reason === 'invalid') throw new Error(created.error);
         throw new ConnectorDeskError('ConnectorDeskConflict', `Chat on ${label} already exists as ${created.wsId}/${created.id}`);
       }),
@@ -76,18 +93,15 @@ export function createConnectorDesks({
         throw new ConnectorDeskError('ConnectorDeskInvalid', updated.error);
       }),
 
-    /** Gives the desk that was turned off; undefined when there was none. Copies of it end, too: else one of them would have the chat next. */
+    /** Gives the desk that was turned off; undefined when there was none. */
     disableConnectorDesk: (connectorId: string): Promise<ConnectorDesk | undefined> =>
       changes.run(async () => {
-        let first: ConnectorDesk | undefined;
-        for (;;) {
-          const desk = await connectorDesk(connectorId);
-          const workspace = desk && registry.get(desk.wsId);
-          if (desk === undefined || workspace === undefined) return first;
-          const disabled = await disableConnectorDesk(workspace.dir, desk.issue.id);
-          if (!disabled.ok) throw new Error(disabled.reason === 'invalid' ? disabled.error : 'Chat could not be turned off');
-          first ??= { ...desk, issue: disabled.issue };
-        }
+        const desk = await connectorDesk(connectorId);
+        await giveChat(connectorId);
+        const workspace = desk && registry.get(desk.wsId);
+        if (desk === undefined || workspace === undefined) return undefined;
+        const disabled = await disableConnectorDesk(workspace.dir, desk.issue.id);
+        return disabled.ok ? { ...desk, issue: disabled.issue } : desk;
       }),
   };
 }

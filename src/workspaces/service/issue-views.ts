@@ -23,7 +23,7 @@ import {
   type ScheduleStanding,
 } from '../issues/issue-board.ts';
 import { olderThreadParts, readIssueComments } from '../issues/issue-comments.ts';
-import { connectorDesksOf, deskKey, extraConnectorDeskKeys } from '../issues/connector-desk.ts';
+import { deskKey, extraConnectorDeskKeys } from '../issues/connector-desk.ts';
 import {
   detailIssue,
   issueActivityRecords,
@@ -215,7 +215,7 @@ export function createIssueViews(options: IssueViewOptions) {
       const moment = momentNow();
       const read = registry.list().map(async (workspace) => ({ workspace, wsId: workspace.id, read: await readIssues(workspace) }));
       const workspaces = await Promise.all(read);
-      const extraDesks = extraConnectorDeskKeys(connectorDesksOf(workspaces));
+      const extraDesks = extraConnectorDeskKeys(workspaces);
       const works = workspaces.map(async ({ workspace, wsId, read: issueFiles }) => {
         if (!issueFiles.ok) return [];
         const issues = issueFiles.issues.filter(({ id }) => !extraDesks.has(deskKey(wsId, id)));

@@ -332,6 +332,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     clock,
   });
   troubleReports.start();
+  const { noteChats, ...desks } = createConnectorDesks(stores);
+  await noteChats().catch((err: unknown) => log.warn('workspaces.chats_not_noted', { err }));
   const deskInbound = startDeskInbound({
     registry,
     headlessTasks,
@@ -439,7 +441,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     }),
     computeSpawnPlan: launch.computeSpawnPlan,
     ...issueViews,
-    ...createConnectorDesks({ registry, resumeRegistry }),
+    ...desks,
     issueTracker: tracker,
     issueRuns,
     startIssueRun: issueRuns.startIssueRun,
