@@ -124,6 +124,16 @@ test.for<[WordedOperation, string, WordsContext?]>([
     { order: exit, openOrders: [exit, { ...exit, orderId: '8' }], position: { side: 'long', quantity: '10' } },
   ],
   [
+    { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '70' } },
+    expect.stringMatching(/note the limit lies above the stop: if the price falls on, nothing is sold: Sell 10 AAPL/),
+    {
+      order: {
+        ...placing({ action: 'SELL', orderType: 'STP LMT', totalQuantity: '10', auxPrice: '80', lmtPrice: '79' }),
+        endsWithPosition: true,
+      },
+    },
+  ],
+  [
     placing({ action: 'SELL', totalQuantity: '3' }),
     'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid today, short by 5 already: this would sell still more',
     { position: { side: 'short', quantity: '5' } },
@@ -140,7 +150,7 @@ test.for<[WordedOperation, string, WordsContext?]>([
     'Buy back 2 AAPL (share, NASDAQ, USD) at the market, of 5 held',
     { position: { side: 'short', quantity: '5' } },
   ],
-])('%j reads %s', ([operation, words, context]) => expect(operationSentence(operation, context)).toBe(words));
+])('%j reads %s', ([operation, words, context]) => expect(operationSentence(operation, context)).toEqual(words));
 
 test('every field of an order that was given a value is in its words', () => {
   const { orderId: _, ...fields } = new Order();

@@ -112,7 +112,7 @@ export function operationWords(
   switch (operation.action) {
     case 'placeOrder': {
       const words = orderWords(operation, formats, openOrders);
-      words.terms.push(...warningTerms(operation, { position, openOrders, formats }));
+      words.terms.push(...warningTerms(operation, { position, openOrders, formats }), ...limitNotes(operation));
       if (isPaper && operation.order.cashQty !== undefined) {
         words.terms.push({ name: 'this', text: 'trades nothing: the paper account takes quantities only' });
       }
@@ -161,6 +161,7 @@ export function operationWords(
           ...(order && (addsQuantity || !cannotOpenPosition(order))
             ? warningTerms(withOrderChanges(order, changes), { position, openOrders: others, formats }, addsQuantity)
             : []),
+          ...(order ? limitNotes(withOrderChanges(order, changes)) : []),
         ],
         ...concernedOrderWords(orderId, order, openOrders, formats),
       };
@@ -198,7 +199,7 @@ export const mayOpenShort = ({ secType }: { secType: string }): boolean => secTy
  * others no more than before.
  */
 function warningTerms(
-  { contract, order, tpsl }: WordedOrder,
+  { contract, order }: WordedOrder,
   { position, openOrders = [], formats = plainFormats }: WordsContext,
   addsQuantity = true,
 ): OperationWords['terms'] {
@@ -231,12 +232,15 @@ function warningTerms(
     const refusal = crossing.some(({ refusesOtherSide }) => refusesOtherSide) ? ', so the broker will refuse it' : '';
     terms.push({ name: 'while', text: `an order the other way is open${refusal}: ${ordersSentence(crossing, formats)}` });
   }
-  const { stopLoss } = tpsl ?? {};
-  const limitNote =
+  return terms;
+}
+
+/** Of a stop, or of the one that comes with an order. */
+function limitNotes({ order, tpsl: { stopLoss } = {} }: WordedOrder): OperationWords['terms'] {
+  const text =
     (order.orderType === 'STP LMT' && limitBetterThanStopNote(order.action, order.auxPrice, order.lmtPrice)) ||
     limitBetterThanStopNote(order.action === 'BUY' ? 'SELL' : 'BUY', stopLoss?.price, stopLoss?.limitPrice);
-  if (limitNote) terms.push({ name: 'note', text: limitNote });
-  return terms;
+  return text ? [{ name: 'note', text }] : [];
 }
 
 /** A stop whose limit is better than its trigger waits for the price to turn: it may be meant, but it protects nothing. */
