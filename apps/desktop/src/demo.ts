@@ -13,7 +13,6 @@ import { registerAppScheme } from './app-scheme.ts';
 import { createAppWindow, keepToOwnPages, setApplicationMenu } from './app-window.ts';
 import { runDemoSmoke } from './demo-run.ts';
 import { registerBrivoraIpc } from './ipc.ts';
-import { readKeyboardInputSourceId } from './keyboard-input-source.ts';
 import type { DataHomeStatus } from './renderer-bridge.ts';
 import { handleBrivoraIpcMessage } from './runtime-messages.ts';
 import { answerPage } from './web-channel.ts';
@@ -95,7 +94,6 @@ function serveWindow(child: ChildProcess): void {
       setAskOnStartup: () => Promise.resolve(status),
       openCurrent: () => Promise.resolve(''),
     },
-    keyboard: { getInputSourceId: () => readKeyboardInputSourceId() },
   });
   ipcMain.handle('brivora:updater:get-status', () => null);
   ipcMain.handle('brivora:updater:check-for-updates', () => ({ supported: false, reason: 'not-packaged' }));

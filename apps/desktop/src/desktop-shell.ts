@@ -16,7 +16,6 @@ import { installConnectionSwitching } from './connection-switching.ts';
 import { scheduleDataHomeRelaunch } from './data-home-desktop.ts';
 import { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { registerBrivoraIpc } from './ipc.ts';
-import { readKeyboardInputSourceId } from './keyboard-input-source.ts';
 import { preloadScript } from './preload-script.ts';
 import { shellEnd, type Running } from './shell-end.ts';
 import { printBanner } from './start-banner.ts';
@@ -107,7 +106,6 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
       env,
       getNerithProcess: system.runtime,
       dataHome: dataHomeController(startupHome, scheduleDataHomeRelaunch({ isQuitting: end.hasBegun, shutdown, appImage })),
-      keyboard: { getInputSourceId: () => readKeyboardInputSourceId() },
     });
 
     printBanner({ mode, home, appHome, managedRuntime, ...(await system.prepare()) });

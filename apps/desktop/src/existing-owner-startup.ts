@@ -4,14 +4,13 @@ import { join } from 'node:path';
 import { errorDetails, errorMessage } from '@corvask/base/error-code.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
 import {
-  decideExistingOwnerStartup,
   inspectBrivoraInstance,
   ownerLabel,
-  probeLoopbackAuthStatus,
-  readDiscoveredRuntimeStatus,
+  readExistingOwner,
   waitForEndingOwner,
   type ActiveOwnership,
-  type ExistingOwnerDecision,
+  type ExistingOwner,
+  type HomeOwner,
 } from '@corvask/guardian-runtime/existing-owner.ts';
 import { originalHomeInUse } from '@corvask/guardian-runtime/home-ownership.ts';
 import { dialog, shell } from 'electron';
@@ -44,11 +43,8 @@ export async function resolveExistingOwnerStartup(options: ExistingOwnerOptions)
     }
     return { action: 'continue', takeover: false };
   }
-  const discovered = await readDiscoveredRuntimeStatus({ homeRoot: home });
-  const web = discovered?.endpoints.web;
-  const probeOk = web !== undefined && (await probeLoopbackAuthStatus(web, discovered?.project));
-  const decision = decideExistingOwnerStartup({ home, lock, discovered, probeOk, canChooseAnother });
-  return existingOwnerSmokeMode(env) ? takeSmokeHandoff(decision, env) : presentExistingOwnerDialog(decision);
+  const owner = { ...lock.owner, ...(await readExistingOwner(home, lock)) };
+  return existingOwnerSmokeMode(env) ? takeSmokeHandoff(owner, env) : askAboutOwner(home, owner, canChooseAnother);
 }
 
 export const existingOwnerSmokeMode = (env: NodeJS.ProcessEnv): 'open-browser' | undefined =>
@@ -76,29 +72,25 @@ const chooseAnother = 'Choose another data location';
 const replaceOpen = 'Stop the other NerithProject and start this one';
 const replace = 'Stop it and start this NerithProject';
 
-export async function presentExistingOwnerDialog(decision: ExistingOwnerDecision): Promise<ExistingOwnerAction> {
-  const { kind, surface, pid, home, url, reason, heartbeatStale } = decision;
-  const isHandoff = kind === 'handoff';
+async function askAboutOwner(home: string, owner: HomeOwner & ExistingOwner, canChooseAnother: boolean): Promise<ExistingOwnerAction> {
+  const { surface, pid, url, reason, isSilent } = owner;
   const detail = [`PID ${pid}`, `Data: ${home}`, ...(url === undefined ? [] : [`Web: ${url}`]), '', reason];
-  if (isHandoff) detail.push('Open the existing Runtime in your browser instead of replacing it.');
-  if (heartbeatStale) detail.push('', 'The process is still present, but its health heartbeat is stale.');
-  const takeover = isHandoff ? replaceOpen : replace;
-  const buttons = [
-    ...(decision.allowOpenBrowser ? [openInBrowser] : []),
-    keepRunning,
-    ...(decision.allowChooseAnother ? [chooseAnother] : []),
-    ...(decision.allowTakeover ? [takeover] : []),
-  ];
+  if (url !== undefined) detail.push('Open the existing Runtime in your browser instead of replacing it.');
+  if (isSilent) detail.push('', 'The process is still present, but its health heartbeat is stale.');
+  const takeover = url === undefined ? replace : replaceOpen;
+  const preferred = url === undefined ? keepRunning : openInBrowser;
+  const buttons = [...(url === undefined ? [] : [openInBrowser]), keepRunning, ...(canChooseAnother ? [chooseAnother] : []), takeover];
   for (;;) {
     const answer = await askOwner({
-      type: heartbeatStale ? 'warning' : 'question',
+      type: isSilent ? 'warning' : 'question',
       title: 'Brivora is already running',
-      message: isHandoff
-        ? `A ${ownerLabel(surface)} is already using this data location.`
-        : `Another NerithProject (${surface}) is using this data.`,
+      message:
+        url === undefined
+          ? `Another NerithProject (${surface}) is using this data.`
+          : `A ${ownerLabel(surface)} is already using this data location.`,
       detail: detail.join('\n'),
       buttons: buttons as [string, ...string[]],
-      preferred: decision.defaultAction === 'open-browser' ? openInBrowser : keepRunning,
+      preferred,
       cancel: keepRunning,
     });
     if (answer === chooseAnother) return { action: 'choose-another' };
@@ -118,8 +110,8 @@ export async function presentExistingOwnerDialog(decision: ExistingOwnerDecision
 const logHandoff = (url: string, pid: number): void => console.log(`[guardian] existing-owner handoff → ${url} pid=${pid}`);
 
 /** The same without a dialog and a browser, for acceptance runs. */
-async function takeSmokeHandoff({ kind, reason, url, pid }: ExistingOwnerDecision, env: NodeJS.ProcessEnv): Promise<ExistingOwnerAction> {
-  if (url === undefined) throw new Error(`existing-owner smoke expected browser handoff, got ${kind}: ${reason}`);
+async function takeSmokeHandoff({ reason, url, pid }: HomeOwner & ExistingOwner, env: NodeJS.ProcessEnv): Promise<ExistingOwnerAction> {
+  if (url === undefined) throw new Error(`existing-owner smoke expected browser handoff, got conflict: ${reason}`);
   const receipt = env['BRIVORA_DESKTOP_SMOKE_EXISTING_OWNER_RECEIPT']?.trim();
   if (receipt) await writeJson(receipt, { schemaVersion: 1, action: 'open-browser', url, pid });
   logHandoff(url, pid);

@@ -22,7 +22,6 @@ test('a page changes the data home with what fits alone, and learns which ports 
       setAskOnStartup: recordChange,
       openCurrent: () => recordChange('open'),
     },
-    keyboard: { getInputSourceId: () => Promise.resolve(null) },
   });
   const window = toolkit.open('app://brivora/');
   const use = (path: unknown) => toolkit.invoke(window, 'brivora:data-home:use-recent-and-restart', path);

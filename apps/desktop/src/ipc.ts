@@ -3,6 +3,7 @@ import { DESKTOP_LAUNCHER, type LaunchProfile } from '@corvask/base/launch-profi
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import type { SelectedPorts } from '@corvask/supervisor/ports.ts';
 import { ipcMain } from 'electron';
+import { readKeyboardInputSourceId } from './keyboard-input-source.ts';
 import type { RendererBridge, RuntimeInfo } from './renderer-bridge.ts';
 import { registerTerminalChannel } from './terminal-channel.ts';
 import { listWorkspaceFiles, readWorkspaceFile } from './workspace-files.ts';
@@ -18,7 +19,6 @@ export interface BrivoraIpcOptions {
   env: Record<string, string | undefined>;
   getNerithProcess: () => ChildProcess | undefined;
   dataHome: RendererBridge['dataHome'];
-  keyboard: RendererBridge['keyboard'];
 }
 
 const handle = (channel: string, handler: (input: unknown) => unknown) =>
@@ -26,7 +26,7 @@ const handle = (channel: string, handler: (input: unknown) => unknown) =>
 
 /** Answers what the page asks the window itself. To be called once. */
 export function registerBrivoraIpc(options: BrivoraIpcOptions): void {
-  const { mode, userDataHome, appHome, launcherRoot, ports, env, getNerithProcess, dataHome, keyboard } = options;
+  const { mode, userDataHome, appHome, launcherRoot, ports, env, getNerithProcess, dataHome } = options;
 
   handle('runtime:info', (): RuntimeInfo => {
     const { webPort: web = null, mcpPort: mcp = null, utaPort: uta = null } = ports();
@@ -39,7 +39,7 @@ export function registerBrivoraIpc(options: BrivoraIpcOptions): void {
       nerithProject: resolveNerithProjectIdentity({ home: userDataHome, appRoot: appHome, env }),
     };
   });
-  handle('keyboard:get-input-source-id', () => keyboard.getInputSourceId());
+  handle('keyboard:get-input-source-id', () => readKeyboardInputSourceId());
 
   handle('data-home:get-status', () => dataHome.getStatus());
   handle('data-home:choose-and-restart', () => dataHome.chooseAndRestart());
