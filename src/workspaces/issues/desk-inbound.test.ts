@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { manualAgents } from '#test/manual-agents.ts';
 import { HeadlessCapacityError } from '../service/headless-places.ts';
 import { SessionAdmissionError } from '../sessions/launch-block.ts';
+import type { TakeoverRequest } from '../sessions/session-takeovers.ts';
 import { disableConnectorDesk } from './connector-desk.ts';
 import { updateIssueFields } from './issue-changes.ts';
 import { startDeskInbound } from './desk-inbound.ts';
@@ -49,7 +50,9 @@ async function chat(settings = 'assignee: "@resume-ada"') {
   };
   const allowed: string[] = [];
   const allowAfterFailures = async (resumeId: string) => allowed.push(resumeId) > 0;
-  const start = () => startDeskInbound({ ...at, isConnectorEnabled: async () => connector.isEnabled, allowAfterFailures, connector });
+  const requests: TakeoverRequest[] = [];
+  const isConnectorEnabled = async () => connector.isEnabled;
+  const start = () => startDeskInbound({ ...at, isConnectorEnabled, allowAfterFailures, takeovers: () => requests, connector });
   const comments = async (wsId = 'desk', issueId = 'telegram-phone-desk') => {
     const thread = await readIssueComments(at.home.path(wsId), issueId);
     return thread.ok ? thread.comments : [];
@@ -57,6 +60,8 @@ async function chat(settings = 'assignee: "@resume-ada"') {
   return {
     ...at,
     allowed,
+    /** Asks for a Session that is open elsewhere. */
+    takeovers: requests,
     queue,
     sent,
     connector,
@@ -304,6 +309,25 @@ test('what somebody has written does not reach the agent once the chat has anoth
   await at.polled(() => at.queue.length === 0);
   expect(at.requests.map(({ prompt }) => prompt)).toEqual(['Sell everything', 'Hello?']);
   expect(at.headlessTasks.list({ limit: 9 }).map(({ prompt }) => prompt)).toEqual(['Hello?']);
+  await inbound.stop();
+});
+
+test('who writes from his phone reads there that his agent is open in a terminal at home, once', async () => {
+  await using at = await chat();
+  const inbound = at.start();
+  const free = Promise.withResolvers<void>();
+  at.launches.admit = () => free.promise;
+  at.say('Sell half');
+  await at.polled(() => at.requests.length === 1);
+  const origin = { kind: 'user', entry: 'conversation-ask', workspaceId: 'desk', issueId: 'telegram-phone-desk' } as const;
+  at.takeovers.push({ origin, state: 'waiting-idle', blocker: 'terminal', requestedAt: 0 } as TakeoverRequest);
+  await at.polled(() => at.sent.length > 0);
+  await at.clock.advance(LEASE_MS);
+  expect(at.sent.map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^Your message waits, and no Agent has read it: The agent's conversation is open in a terminal\./),
+  ]);
+  free.resolve();
+  await at.polled(() => at.queue.length === 0);
   await inbound.stop();
 });
 

@@ -14,6 +14,7 @@ import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { datedWords } from '../late-words.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionAdmission } from '../sessions/session-admission.ts';
+import { heldIssueWords, type TakeoverRequest } from '../sessions/session-takeovers.ts';
 import { dispatchIssueCommentReply } from './comment-reply.ts';
 import { connectorDeskTrouble, findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
 import { chatOf } from './issue-document.ts';
@@ -30,6 +31,7 @@ export interface DeskInboundOptions {
   isConnectorEnabled: () => Promise<boolean>;
   /** Lets a Session start again that is blocked for nothing but failures in a row. Gives whether it may. */
   allowAfterFailures: SessionAdmission['allowAfterFailures'];
+  takeovers: () => readonly TakeoverRequest[];
   connector: Pick<ConnectorClient, 'claimInbound' | 'ackInbound' | 'sendOwnerMessage'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock: Clock;
@@ -58,7 +60,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
    * The connectors whose agent is just being asked, which can take days when its owner has it open. With what withdraws the question, and all
    * messages that were there when it was put.
    */
-  const asking = new Map<string, { caller: AbortController; queueIds: ReadonlySet<string> }>();
+  const asking = new Map<string, { desk: LiveDesk; caller: AbortController; queueIds: ReadonlySet<string> }>();
   /**
    * The messages that an agent was asked about, with what withdraws them until that is settled. They may come again when the owner has
    * moved the chat to another desk, which knows nothing of them.
@@ -212,10 +214,11 @@ export function startDeskInbound(options: DeskInboundOptions) {
 
   async function askAndDequeue(question: NonNullable<MessagePlan['question']>, open: readonly QueuedOwnerMessage[]): Promise<void> {
     const ids = idsOf(question.messages);
-    const { connectorId } = question.desk;
+    const { desk } = question;
+    const { connectorId } = desk;
     const caller = new AbortController();
     for (const id of ids) questions.set(id, caller);
-    asking.set(connectorId, { caller, queueIds: new Set(idsOf(open)) });
+    asking.set(connectorId, { desk, caller, queueIds: new Set(idsOf(open)) });
     const isSettled = await askAgent(question, caller.signal).catch((err: unknown) => {
       log.warn('desk_inbound.ask_failed', { connectorId, err });
       return false;
@@ -242,8 +245,10 @@ export function startDeskInbound(options: DeskInboundOptions) {
       const settled = messages.filter(({ queueId }) => questions.get(queueId) === 'settled');
       const open = messages.filter(({ queueId }) => !questions.has(queueId));
       done.push(...idsOf(settled));
-      if (open.length === 0) continue;
       const waiting = asking.get(connectorId);
+      const held = waiting && heldIssueWords(options.takeovers(), { workspaceId: waiting.desk.wsId, issueId: waiting.desk.issue.id });
+      if (held !== undefined) refuse(connectorId, held, messages);
+      if (open.length === 0) continue;
       if (waiting !== undefined) {
         // What he adds may take back what still waits for its agent, so all of it goes there together, or to the chat's next agent.
         if (open.some(({ queueId, text }) => text.trim() !== '' && !waiting.queueIds.has(queueId))) waiting.caller.abort();

@@ -75,16 +75,20 @@ test('what is found together comes as one report, without what the owner knows, 
   ]);
 });
 
-test('an Issue whose conversation its owner has left open in a terminal waits for him, and says so after an hour', async () => {
-  await using home = await reporting();
-  const origin = { kind: 'schedule', workspaceId: 'w', issueId: 'i0' };
-  const requestedAgo = (minutes: number) =>
-    ({ origin, state: 'waiting-idle', blocker: 'terminal', requestedAt: Date.now() - minutes * 60_000 }) as TakeoverRequest;
-  home.requests.push(requestedAgo(10));
-  expect(await home.look(['due'])).toEqual([]);
-  home.requests.push(requestedAgo(61));
-  expect(await home.look(['due'])).toEqual([
-    '“Purchase 0” cannot run. Its conversation is open in a terminal. Say on the Overview whether the agent may go on with it.',
-  ]);
-  expect(await home.look(['due'])).toEqual([]);
-});
+test.for([
+  ['terminal', "The agent's conversation is open in a terminal. Say on the Overview whether it may go on with it."],
+  ['working', 'The agent is busy in a chat that you have open, or waits there for your answer.'],
+] as const)(
+  'an Issue whose conversation its owner has left open (%s) waits for him, and says so after an hour',
+  async ([blocker, words]) => {
+    await using home = await reporting();
+    const origin = { kind: 'schedule', workspaceId: 'w', issueId: 'i0' };
+    const requestedAgo = (minutes: number) =>
+      ({ origin, state: 'waiting-idle', blocker, requestedAt: Date.now() - minutes * 60_000 }) as TakeoverRequest;
+    home.requests.push(requestedAgo(10));
+    expect(await home.look(['due'])).toEqual([]);
+    home.requests.push(requestedAgo(61));
+    expect(await home.look(['due'])).toEqual([`“Purchase 0” cannot run. ${words}`]);
+    expect(await home.look(['due'])).toEqual([]);
+  },
+);

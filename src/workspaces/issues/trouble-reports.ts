@@ -6,7 +6,7 @@ import { longTime } from '#src/core/local-time.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
-import type { TakeoverRequest } from '../sessions/session-takeovers.ts';
+import { heldIssueWords, type TakeoverRequest } from '../sessions/session-takeovers.ts';
 import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
 import { troubleWords } from './owner-state.ts';
 
@@ -27,13 +27,8 @@ export interface TroubleReportOptions {
   tellOwner: (wsId: string, text: string) => Promise<unknown>;
 }
 
-/** After so long, the owner is not at the terminal in which he has an Issue's conversation open. */
+/** After so long, the owner is not where he has an Issue's conversation open. */
 const AWAY_MS = 3_600_000;
-
-const heldByTerminal: IssueAutomationHealth = {
-  state: 'blocked',
-  message: 'Its conversation is open in a terminal. Say on the Overview whether the agent may go on with it.',
-};
 
 /**
  * To be called now and then. Each Issue is told of once until it has run well again, and once more when it is blocked after that: from then
@@ -41,14 +36,12 @@ const heldByTerminal: IssueAutomationHealth = {
  */
 export async function reportIssueTroubles(options: TroubleReportOptions): Promise<void> {
   const { schedules, markers, headlessTasks, takeovers, tellOwner } = options;
-  const news: (ScheduledWork & { words: string })[] = [];
-  const unanswered = takeovers().filter(
-    ({ state, blocker, requestedAt }) => state === 'waiting-idle' && blocker === 'terminal' && Date.now() - requestedAt > AWAY_MS,
-  );
+  const news: Trouble[] = [];
+  const requests = takeovers();
   for (const scheduled of await schedules()) {
-    const isUnanswered = unanswered.some(({ origin }) => origin.workspaceId === scheduled.wsId && origin.issueId === scheduled.issue.id);
-    const work = isUnanswered ? { ...scheduled, automationHealth: heldByTerminal } : scheduled;
-    const { wsId, issue, automationHealth: health } = work;
+    const { wsId, issue } = scheduled;
+    const held = heldIssueWords(requests, { workspaceId: wsId, issueId: issue.id }, AWAY_MS);
+    const health: IssueAutomationHealth = held === undefined ? scheduled.automationHealth : { state: 'blocked', message: held };
     const { told } = markers.marks(wsId, issue.id);
     const words = troubleWords[health.state];
     const isBlocked = health.state === 'blocked';
@@ -56,7 +49,7 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
     const isStoppedByOwner = headlessTasks.get(health.latestTaskId ?? '')?.interruptionReason?.startsWith('user-');
     // What the run of a desk has met, its chat was told at once.
     const isKnown = !isBlocked && (isConnectorDeskIssue(issue) || (health.state === 'interrupted' && isStoppedByOwner));
-    if (isNew && !isKnown) news.push({ ...work, words });
+    if (isNew && !isKnown) news.push({ ...scheduled, automationHealth: health, words, held });
     else if (['healthy', 'not_started', 'inactive'].includes(health.state)) await markers.setTold(wsId, issue.id, undefined);
     else if (told === 'blocked' && !isBlocked) await markers.setTold(wsId, issue.id, 'failed'); // he has allowed it again
   }
@@ -67,10 +60,11 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
   }
 }
 
-function troubleText({ issue, words, automationHealth: health, nextDueAtMs }: ScheduledWork & { words: string }): string {
+type Trouble = ScheduledWork & { words: string; held: string | undefined };
+
+function troubleText({ issue, words, held, automationHealth: health, nextDueAtMs }: Trouble): string {
   const next = health.state === 'blocked' || nextDueAtMs === null ? '' : ` It runs next on ${longTime(nextDueAtMs)}.`;
   const again = next ? 'it tries again by itself' : 'ask an agent to run it again';
-  const reason = plainWords(health.message, { ...remediesInChat, again });
-  const otherwise = health === heldByTerminal ? health.message : 'Its page in Brivora shows what the agent said last.';
-  return `${quoted(truncate(issue.title, 100))} ${words}. ${reason ?? otherwise}${next}`;
+  const reason = held ?? plainWords(health.message, { ...remediesInChat, again }) ?? 'Its page in Brivora shows what the agent said last.';
+  return `${quoted(truncate(issue.title, 100))} ${words}. ${reason}${next}`;
 }

@@ -97,6 +97,22 @@ interface Waiter {
   readonly handover: PromiseWithResolvers<ReleaseSession>;
 }
 
+const heldWords: Partial<Record<string, string>> = {
+  terminal: "The agent's conversation is open in a terminal. Say on the Overview whether it may go on with it.",
+  working: 'The agent is busy in a chat that you have open, or waits there for your answer.',
+};
+
+/** Why the work of an Issue has not reached its agent for longer than `ms`, where that is up to the owner. */
+export const heldIssueWords = (
+  requests: readonly TakeoverRequest[],
+  { workspaceId, issueId }: { workspaceId: string; issueId: string },
+  ms = 0,
+): string | undefined =>
+  requests
+    .filter(({ origin, state }) => state === 'waiting-idle' && origin.workspaceId === workspaceId && origin.issueId === issueId)
+    .map(({ blocker = '', requestedAt }) => (Date.now() - requestedAt > ms ? heldWords[blocker] : undefined))
+    .find((words) => words !== undefined);
+
 const isFinished = ({ state }: TakeoverRequest) => ['completed', 'rejected', 'canceled', 'failed'].includes(state);
 const isApproved = ({ decision }: TakeoverRequest) => decision === 'approved';
 const isUndecided = ({ request }: Waiter) => !isApproved(request) && (request.state === 'pending' || request.state === 'waiting-idle');
