@@ -368,16 +368,16 @@ test('a coin is sold whole although the fee was taken from it, and too little to
   expect(String(alpaca.positions.get('BTC/USD')?.qty)).toBe('0.000025');
 });
 
-test('outside the hours of the exchange an order for shares waits, and can be cancelled', async () => {
+test('outside the hours of the exchange an order for shares waits, and can be cancelled, but not changed', async () => {
   const { alpaca, broker, place } = await open();
   alpaca.setMarketOpen(false);
   expect(await broker.getMarketClock()).toMatchObject({ isOpen: false, nextOpen: new Date('2030-01-02T14:30:00Z') });
   const { orderId = '', orderState } = await place('AAPL', 'BUY', 'MKT', one);
   expect(orderState?.status).toBe('Submitted');
-  expect(await broker.modifyOrder(orderId, { totalQuantity: new Decimal(2) })).toEqual({
-    success: false,
-    error: 'cannot replace order in "accepted" state',
-  });
+  const changes = { totalQuantity: new Decimal(2) };
+  const error = expect.stringContaining('once the market is open');
+  expect(await broker.requestProblem?.({ action: 'modifyOrder', orderId, changes })).toEqual(error);
+  expect(await broker.modifyOrder(orderId, changes)).toEqual({ success: false, error });
   expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
 });
 

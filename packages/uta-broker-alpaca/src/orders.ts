@@ -31,6 +31,9 @@ import { replacedOrders } from './replaced-orders.ts';
 /** How old the news may be that a share is traded when a stop is to be cancelled for its sale. */
 const maxListingAgeMs = 10_000;
 
+/** Such as a stop that was placed or changed in the evening. */
+const notAtExchangeText = 'Alpaca changes this order only once the market is open. Until then, cancel it and place another';
+
 const closingOrder = (symbol: string, action: 'BUY' | 'SELL', totalQuantity: Decimal): Order =>
   copyOrder({ action, orderType: 'MKT', tif: symbol.includes('/') ? 'GTC' : 'DAY', totalQuantity });
 
@@ -102,6 +105,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   /** Like `prepareOrder`, for a change. */
   async function prepareChange(orderId: string, changes: OrderChanges) {
     const order = await fetchLatestOrder(orderId);
+    if (order.status === 'accepted') throw new OrderRefused(notAtExchangeText);
     const asset = await fetchTradedAsset(openOrderOf(order).contract.localSymbol);
     return { waitingId: order.id, change: changeRequest(asset, order, changes) };
   }
