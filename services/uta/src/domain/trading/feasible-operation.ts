@@ -105,7 +105,7 @@ export async function assertChangeFeasible(
 
 /** These orders as an operation changes or cancels them. One that it places isn't added, and the exits of a cancelled
  * purchase stay, though many brokers cancel them with it. */
-const ordersLeftAfter = (orders: OpenOrder[], operation: Operation): OpenOrder[] =>
+export const ordersLeftAfter = (orders: OpenOrder[], operation: Operation): OpenOrder[] =>
   operation.action === 'cancelOrder'
     ? orders.filter(({ orderId }) => orderId !== operation.orderId)
     : orders.map((one) => changedBy(one, operation));

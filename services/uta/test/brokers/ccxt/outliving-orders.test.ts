@@ -23,6 +23,17 @@ test('a stop that goes on without its position is told, however the position end
   }
 });
 
+test('a stop that the same commit makes smaller is for no more than a sale before it leaves', async () => {
+  await using opened = await openAtOkx();
+  const { account, push } = opened;
+  account.stagePlaceOrder(buy);
+  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  const orderId = (await push()).submitted[1]?.orderId ?? '';
+  account.stageClosePosition({ nerithId: perpetual, qty: '1' });
+  account.stageModifyOrder({ orderId, totalQuantity: '1' });
+  expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
+});
+
 test('a stop whose position the exchange has closed opens no other one', async () => {
   await using opened = await openAtOkx();
   const { account, push, okx } = opened;
