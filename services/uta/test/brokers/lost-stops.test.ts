@@ -306,3 +306,24 @@ test('a stop for a part of a position is missed until as much is guarded as befo
   await placeStop('2');
   expect(missing()).toBe(0);
 });
+
+test.for([
+  ['Alpaca', openAlpaca, 'alpaca|AAPL'],
+  ['Interactive Brokers', openGateway, 'ibkr|265598'],
+] as const)('a part whose sale is called off before the open at %s is told as held without a stop', async ([, open, nerithId]) => {
+  await using opened = await open({ cash: '100000' });
+  const { account, clock, push } = opened;
+  account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '10' });
+  account.stagePlaceOrder({ nerithId, action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', tif: 'GTC' });
+  const stop = (await push()).submitted[1]?.orderId ?? '';
+  if ('alpaca' in opened) opened.alpaca.setMarketOpen(false);
+  else opened.gateway.book.market.isOpen = false;
+  await pause(60_000, clock);
+  const reduceFirst = [{ orderId: stop, totalQuantity: '7' }];
+  const sale = await closeAtOnce(account, 'A part', { nerithId, qty: '3', cancelFirst: [], reduceFirst }, Infinity);
+  const orderId = (sale.ok && sale.result.submitted[1]?.orderId) || expect.unreachable();
+  await pause(60_000, clock);
+  const [cancelled] = (await account.cancelAtOnce({ orderId }, 'Not now')).submitted;
+  expect(cancelled?.orderState?.warningText).toBe('Held without a stop now: 3 AAPL');
+  expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopReduced'] }]);
+});

@@ -161,7 +161,7 @@ export class LostStops {
       return size?.gt(0) ? size : toDecimal(position.quantity).abs(); // it ends with its position
     });
     return Decimal.sum(
-      this.#guardedPartOf(position, commit, ({ timestamp }) => timestamp < commit.timestamp),
+      this.#guardedPartOf(position, commit, (order) => (order.entry ?? order).commit !== commit),
       ...sizes,
     );
   }
