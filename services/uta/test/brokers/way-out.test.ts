@@ -451,6 +451,21 @@ test.for([
   expect([await broker.getPositions(), await broker.getOpenOrders!()]).toEqual([[], []]);
 });
 
+test('of two parts that he sells from two windows at once, the second doesn’t come between the changes of both exits', async () => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { account, gateway, push } = opened;
+  const buy = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'MKT', totalQuantity: '10' };
+  account.stagePlaceOrder({ ...buy, takeProfit: { price: '140' }, stopLoss: { price: '80' } });
+  const exits = (await push()).submitted[0]?.legs ?? [];
+  const sell = (qty: number) => {
+    const reduceFirst = exits.map(({ orderId }) => ({ orderId, totalQuantity: `${10 - qty}` }));
+    return closeAtOnce(account, 'A part', { nerithId: buy.nerithId, qty: `${qty}`, cancelFirst: [], reduceFirst }, Infinity);
+  };
+  await Promise.all([sell(2), sell(9)]);
+  const waiting = gateway.orders.filter(({ status }) => /Submitted/.test(status)).map(({ quantity }) => quantity.toNumber());
+  expect([gateway.book.positions.get(265598)?.size.toNumber(), waiting]).toEqual([8, [8, 8]]);
+});
+
 test('a short position that is closed from two windows before the open is bought back once', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, alpaca, push } = opened;

@@ -10,7 +10,7 @@ import { isAccepted, parseOperationResult, failedResult } from './operation-resu
 import { mayHaveUnnamedOrder, type LedgerOrder } from './order-record.ts';
 import type { PushJournal } from './push-journal.ts';
 import { exitsToReturn } from './returned-stops.ts';
-import { isHalfDone, ReplacementRule, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
+import { orderToCome, ReplacementRule, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
 
 /** What an operation has to know of its commit. */
 export interface CommitContext {
@@ -209,10 +209,9 @@ class CommitSending {
    */
   async #letOwnerGoFirst(index: number): Promise<void> {
     if (this.#results.length === 0 || this.#isReturnedExit(index)) return;
-    const operation = this.#operations[index]!;
-    const hasLostStop = this.#isHalfDone(index);
-    if (hasLostStop && operation.action === 'closePosition') return;
-    await this.#approved.betweenOperations(hasLostStop && 'contract' in operation ? holdingKey(operation.contract) : undefined);
+    const toCome = this.#operations[this.#orderToCome(index) ?? -1];
+    if (toCome?.action === 'closePosition') return;
+    await this.#approved.betweenOperations(toCome && 'contract' in toCome ? holdingKey(toCome.contract) : undefined);
   }
 
   async #problemOf(index: number): Promise<string | undefined> {
@@ -284,7 +283,11 @@ class CommitSending {
 
   /** Whether a position has lost a stop, or may have, and waits for this operation. */
   #isHalfDone(index: number): boolean {
-    return this.#isReturnedExit(index) || isHalfDone(index, this.#results, this.#approved.replacements);
+    return this.#isReturnedExit(index) || this.#orderToCome(index) !== undefined;
+  }
+
+  #orderToCome(index: number): number | undefined {
+    return orderToCome(index, this.#results, this.#approved.replacements);
   }
 
   #isWayOut(index: number): boolean {

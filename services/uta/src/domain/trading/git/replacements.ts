@@ -121,12 +121,12 @@ export const replacesCancelledExit = (index: number, results: readonly Operation
       ['cancelled', 'submitted', 'unknown'].includes(results[cancelledIndex]?.status ?? ''), // a slow broker is still busy with it
   );
 
-/** Whether a position has lost a stop for an order to come, and this operation belongs to the same change. */
-export const isHalfDone = (index: number, results: readonly OperationResult[], replacements: readonly Replacement[]): boolean =>
-  replacements.some(
+/** The place of the order to come for which a position has lost a stop, where this operation belongs to the same change. */
+export const orderToCome = (index: number, results: readonly OperationResult[], replacements: readonly Replacement[]): number | undefined =>
+  replacements.find(
     ({ cancelledIndex, placedIndex }) =>
       (cancelledIndex === index || placedIndex === index) && replacesCancelledExit(placedIndex, results, replacements),
-  );
+  )?.placedIndex;
 
 /**
  * Adds to the error of an order which the broker has not taken that the position may have lost its exit: the old one, which this order was to
