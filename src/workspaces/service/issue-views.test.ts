@@ -1,4 +1,5 @@
 import { writeFile } from 'node:fs/promises';
+import { plainWords } from '@corvask/base/plain-words.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { createInboxStore } from '#src/core/inbox-store.ts';
@@ -74,6 +75,22 @@ test('a second desk of a chat, which never runs, is no work that could be in tro
   const desk = issue(`title: Chat\nconnectorDesk: telegram\nassignee: "@resume-gone"\n${every4h}`);
   await using views = await openViews({ 'desk/.nerith/issues/chat.md': desk, 'lab/.nerith/issues/chat.md': desk });
   expect(await views.scheduledWork()).toMatchObject([{ wsId: 'desk', automationHealth: { state: 'blocked' } }]);
+});
+
+test('a schedule that a damaged file has ended is in trouble, and one that was over is not', async () => {
+  const yearly = 'when: { kind: cron, cron: 0 9 1 1 * }';
+  await using views = await openViews({
+    'desk/.nerith/issues/exit-at-stop.md': issue(`title: T\n${yearly}`),
+    'desk/.nerith/issues/done.md': issue(`title: T\nstatus: done\n${yearly}`),
+    'desk/.nerith/issues/never-read.md': '---',
+  });
+  await views.scanner.scan();
+  for (const id of ['exit-at-stop', 'done'])
+    await writeFile(views.home.path(`desk/.nerith/issues/${id}.md`), issue('title: T\nwhen: { kind: cron, cron: */5 * * * * }'));
+  const [trouble, ...others] = await views.scheduledWork();
+  expect(trouble).toMatchObject({ issue: { title: 'Exit At Stop' }, automationHealth: { state: 'blocked' } });
+  expect(plainWords(trouble!.automationHealth.message)).toBe('Its file is damaged. Ask an agent in Chat to repair this Issue.');
+  expect(others).toEqual([]);
 });
 
 test('an Issue waits for its owner no longer than he has stopped its conversation for', async () => {

@@ -13,7 +13,7 @@ import {
   issueAutomationRuntime,
   type TradeDecision,
 } from '../issues/automation-health.ts';
-import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';
+import { issueAssigneeResumeId, UNASSIGNED_ASSIGNEE } from '../issues/issue-assignee.ts';
 import {
   annotateNameCollisions,
   snapshotBoardIssue,
@@ -32,9 +32,11 @@ import {
   type IssueDetail,
 } from '../issues/issue-detail.ts';
 import { isConnectorDeskIssue, isTerminalStatus, type IssueRecord } from '../issues/issue-document.ts';
+import { readStoredIssue } from '../issues/issue-file.ts';
 import { issueRunFailure, issueRunRecord, type IssueRunRecord } from '../issues/issue-runs.ts';
+import { titleFromId } from '../issues/issue-title.ts';
 import type { ScheduledWork } from '../issues/trouble-reports.ts';
-import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
+import { readWorkspaceIssues, type InvalidIssue } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import type { ScheduleScanner, ScheduleSnapshot } from '../schedule/schedule-scanner.ts';
@@ -171,6 +173,19 @@ export function createIssueViews(options: IssueViewOptions) {
     return { wsId, tag, status: 'ok', issues, ...(issueFiles.invalid.length > 0 && { unread: issueFiles.invalid }) };
   }
 
+  /** The Issues that ran by a schedule until their files were damaged, as by an agent that has changed that schedule. */
+  async function damagedWork({ id: wsId, dir }: WorkspaceMeta, invalid: readonly InvalidIssue[]): Promise<ScheduledWork[]> {
+    const work = invalid.map(async ({ id }): Promise<ScheduledWork[]> => {
+      const { schedule, isClosed } = markers.marks(wsId, id);
+      const stored = schedule === undefined || isClosed ? undefined : await readStoredIssue(dir, id); // it may just have been half saved
+      if (stored?.ok !== false || stored.reason !== 'invalid') return [];
+      const issue = { id, title: titleFromId(id), status: 'todo', priority: 'none', assignee: UNASSIGNED_ASSIGNEE, what: '' } as const;
+      const automationHealth = { state: 'blocked', message: `Issue file cannot be read: ${stored.error}` } as const;
+      return [{ wsId, issue, automationHealth, nextDueAtMs: null }];
+    });
+    return (await Promise.all(work)).flat();
+  }
+
   const momentNow = (): Moment => ({
     now: Date.now(),
     agents: detection.detectAgents(),
@@ -220,10 +235,11 @@ export function createIssueViews(options: IssueViewOptions) {
         if (!issueFiles.ok) return [];
         const issues = issueFiles.issues.filter(({ id }) => !extraDesks.has(deskKey(wsId, id)));
         const standings = await scheduleStandings(workspace, issues, moment);
-        return issues.flatMap((issue) => {
+        const readable = issues.flatMap((issue) => {
           const standing = standings.get(issue.id);
           return standing === undefined ? [] : { wsId, issue, ...standing };
         });
+        return [...readable, ...(await damagedWork(workspace, issueFiles.invalid))];
       });
       return (await Promise.all(works)).flat();
     },
