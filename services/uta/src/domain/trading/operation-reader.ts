@@ -99,6 +99,11 @@ export class OperationReader {
     this.#questions.clear();
   }
 
+  /** For when something was traded. What is held is still told as it was: the owner's next way out doesn't wait for a slow broker. */
+  forgetCash(): void {
+    this.#questions.delete('account');
+  }
+
   /** Reads only what the operations need: a commit that merely cancels orders doesn't wait for the positions. */
   async read(operations: readonly JsonOperation[], { once = false, weighedBefore = 0 }: ReadingOptions = {}): Promise<OperationReadings> {
     const { clock, guard } = this.#options;

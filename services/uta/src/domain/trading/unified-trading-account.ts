@@ -464,6 +464,7 @@ export class UnifiedTradingAccount {
       this.#callHook(this.#onPostPush);
       return result;
     } finally {
+      this.operationReader.forgetCash();
       this.orderSync.followUp();
     }
   }
