@@ -27,6 +27,10 @@ export const RUNTIME_STOP = 'plugin-shutdown';
 export const endedWithRuntime = ({ status, interruptionReason = RUNTIME_STOP }: HeadlessOutcome): boolean =>
   status === 'interrupted' && interruptionReason === RUNTIME_STOP;
 
+/** Whether a run without an answer may have done a part of its work, such as an order. One that was cut off with the runtime can't tell. */
+export const mayHaveActed = (task: HeadlessOutcome & Pick<HeadlessCompletion, 'output'>): boolean =>
+  endedWithRuntime(task) || Boolean(task.output?.toolCalls);
+
 /** Why a run failed or was interrupted, in one short text without keys; undefined for any other status. */
 export function headlessFailureSummary(outcome: HeadlessOutcome): string | undefined {
   if (outcome.status !== 'failed' && outcome.status !== 'interrupted') return undefined;

@@ -112,6 +112,10 @@ test.for<[end: HeadlessCompletion & { text?: string }, delivery: object, reply?:
     { text: 'Half an ans', status: 'failed', error: 'no credit' },
     { state: 'failed', error: 'no credit' },
   ],
+  [
+    { status: 'failed', error: 'no credit', output: { hasAssistantReply: false, blockCount: 2, toolCalls: 1, toolFailures: 0 } },
+    { state: 'failed', error: 'no credit', mayHaveActed: true },
+  ],
   [{ status: 'interrupted' }, { state: 'failed', error: 'The Issue reply run ended as interrupted.' }],
 ])('a run that ends with %o leaves %o', async ([end, delivery, reply]) => {
   await using at = await discussion();

@@ -3,6 +3,7 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
+import { mayHaveActed } from '../headless/run-failure.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { SessionAdmissionError } from '../sessions/launch-block.ts';
@@ -105,7 +106,8 @@ export async function recordIssueCommentReply(
   };
   if (status !== 'done' || text === '') {
     const reason = status === 'done' ? 'The Issue reply Agent finished without a final reply.' : `The Issue reply run ended as ${status}.`;
-    await settle({ state: 'failed', targetResumeId: resumeId, taskId, error: task.error || reason });
+    const error = task.error || reason;
+    await settle({ state: 'failed', targetResumeId: resumeId, taskId, error, ...(mayHaveActed(task) && { mayHaveActed: true }) });
     return 'failed';
   }
   const reply = await appendIssueComment(dir, issueId, sessionSignature(resumeId), text, {

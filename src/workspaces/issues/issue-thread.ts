@@ -31,7 +31,14 @@ export const headlessTurnProgressSchema = z.object({
 export const issueCommentDeliverySchema = z.discriminatedUnion('state', [
   z.object({ state: z.literal('pending'), targetResumeId: text, taskId: text, progress: headlessTurnProgressSchema.optional() }),
   z.object({ state: z.literal('replied'), targetResumeId: text, taskId: text, replyCommentId: text }),
-  z.object({ state: z.literal('failed'), targetResumeId: text.optional(), taskId: text.optional(), error: text }),
+  z.object({
+    state: z.literal('failed'),
+    targetResumeId: text.optional(),
+    taskId: text.optional(),
+    error: text,
+    /** Its agent has done something before, which may have been an order. */
+    mayHaveActed: z.literal(true).optional(),
+  }),
 ]);
 export type IssueCommentDelivery = z.infer<typeof issueCommentDeliverySchema>;
 

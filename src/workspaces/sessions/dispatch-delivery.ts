@@ -7,7 +7,7 @@ import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-
 import { CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts';
 import { endsTurn, OWNER_CHAT_TEXT_MAX, type OwnerChatMessage, type OwnerChatPhase } from '@corvask/connector-protocol/owner-chat.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { endedWithRuntime } from '../headless/run-failure.ts';
+import { endedWithRuntime, mayHaveActed } from '../headless/run-failure.ts';
 import type { HeadlessTurnProgress } from '../headless/run-progress.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry, TerminalDelivery } from '../headless/task-registry.ts';
 
@@ -135,13 +135,11 @@ export class DispatchDelivery {
 function failureText(task: HeadlessTaskRecord): string {
   const wasAsked = task.trigger?.fire !== 'schedule';
   const again = wasAsked ? 'ask again' : 'it tries again by itself';
-  const isCutOff = endedWithRuntime(task);
-  const reason = isCutOff
+  const reason = endedWithRuntime(task)
     ? `Brivora was restarted. ${wasAsked ? 'Ask again for the rest' : 'It tries again by itself'}`
     : plainInChat(task.error ?? task.status, { again });
   // Whoever only reads that it failed asks for the same again, and sells twice.
-  const mayHaveActed = isCutOff || Boolean(task.output?.toolCalls);
-  const failed = mayHaveActed
+  const failed = mayHaveActed(task)
     ? 'The Agent may have done a part of this, such as an order, and could not complete it'
     : 'The Agent could not complete this reply';
   return `${wasAsked ? failed : 'The Agent was to look for news, and could not'}: ${reason.replace(/\.$/, '')}.`;

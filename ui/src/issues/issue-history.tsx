@@ -8,6 +8,7 @@ import { ForeignWords } from '../foreign-words.tsx';
 import { moment, dateAndTime } from '../format.ts';
 import { decisionWords, useFollowUps } from '../inbox/follow-ups.ts';
 import { getPart, useLongList, type ListPart } from '../long-list.tsx';
+import { NoAnswer } from '../no-answer.tsx';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
@@ -167,14 +168,7 @@ function Comment({ comment: { author, at, markdown, delivery, via }, wsId }: { c
       </span>
       <Text body={markdown} workspace={wsId} belowHeading={3} />
       {delivery?.state === 'pending' && <p class="quiet">{delivery.progress?.assistantText ?? 'The agent reads it.'}</p>}
-      {delivery?.state === 'failed' && (
-        <div role="alert">
-          No answer.{' '}
-          <ForeignWords text={delivery.error} of="the agent" again="ask again">
-            The agent stopped before it had one.
-          </ForeignWords>
-        </div>
-      )}
+      {delivery?.state === 'failed' && <NoAnswer error={delivery.error} mayHaveActed={delivery.mayHaveActed === true} />}
     </>
   );
 }
