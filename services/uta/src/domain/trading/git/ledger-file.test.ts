@@ -58,7 +58,7 @@ test('the file is there after the first push, and storing, loading and storing a
   expect(await readdir(home.path('data/trading/sim'))).toContain('commit.json');
 });
 
-test('a commit that nobody decided on is told until the next decision, whatever the broker tells and agents withdraw', async () => {
+test('a commit that nobody decided on is told until the owner decides, whatever the broker tells and agents withdraw or send', async () => {
   await using home = await tempHome();
   const first = await openLedger(home);
   first.git.add(placeOperation('BUY', 1));
@@ -71,6 +71,8 @@ test('a commit that nobody decided on is told until the next decision, whatever 
     await later.git.record(balanceDifferenceCommit(difference), lastKnownState([]));
     later.git.add(placeOperation('BUY', 1));
     await later.git.reject(undefined, later.git.commit('rather not').hash, '@resume-ada');
+    later.git.add(placeOperation('BUY', 1));
+    await later.git.push(later.git.commit('on my own').hash, '@resume-ada');
     expect(later.git.status().dropped).toMatchObject({ message: 'left pending' });
   }
 });
@@ -87,6 +89,8 @@ test('what was being sent when trading stopped is told until the next decision, 
   for (let start = 0; start < 2; start += 1) {
     await using later = await openLedger(home);
     expect(later.git.status()).toMatchObject({ cutOff: { message: 'two orders' }, ...(start > 0 && { dropped: { message: 'waits' } }) });
+    later.git.add(placeOperation('BUY', 1));
+    await later.git.push(later.git.commit('on my own').hash, '@resume-ada');
     later.git.add(placeOperation('BUY', 1));
     later.git.commit('waits');
   }

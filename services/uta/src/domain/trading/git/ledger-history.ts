@@ -1,12 +1,11 @@
 import { turn } from '@corvask/base/turns.ts';
 import { endingSide, positionOf } from '@corvask/uta-protocol/holding.ts';
-import type { GitCommit, OperationAction, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { reviveCommit } from './commit-record.ts';
 import { isStop, LostStops } from './lost-stops.ts';
 import { LedgerOrders } from './ledger-orders.ts';
+import { isDecision } from './observation-commits.ts';
 import { endingOf, wasEndedAtBroker } from './order-record.ts';
-
-const orderActions = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
 
 /** The broker did not take it, or may not have. */
 export const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
@@ -61,6 +60,6 @@ export class LedgerHistory {
       this.tellsExpiry(commit, index) ||
       this.tellsTurnUp(commit, index);
     if (commit.results.some(isRefusal)) this.commitsWithRefusals.push(commit);
-    if (!commit.unsent && commit.operations.some(({ action }) => orderActions.has(action))) this.lastApproved = commit;
+    if (!commit.unsent && isDecision(commit)) this.lastApproved = commit;
   }
 }

@@ -11,9 +11,13 @@ export type CommitContent = Pick<
   'message' | 'operations' | 'results' | 'resultsMeanwhile' | 'resultsSinceSeen' | 'changedElsewhere'
 >;
 
-/** Whether the owner has decided on the commit: it is neither what the broker has told since, nor withdrawn by its agent. */
+/** Whether the owner or an agent has decided on the commit: it is neither what the broker has told since, nor withdrawn by its agent. */
 export const isDecision = ({ unsent, operations }: Pick<GitCommit<WireOrder>, 'unsent' | 'operations'>): boolean =>
   unsent !== 'withdrawn' && operations.some(({ action }) => !['syncOrders', 'observeExternalOrder', 'reconcileBalance'].includes(action));
+
+/** The same, and no agent has sent it without the owner. */
+export const isOwnersDecision = (commit: Pick<GitCommit<WireOrder>, 'unsent' | 'unasked' | 'operations'>): boolean =>
+  !commit.unasked && isDecision(commit);
 
 /** Tells no more than what is held. From then on the ledger counts what changes without an order. */
 export const openingCommit = (positions: readonly Position[]): CommitContent => ({

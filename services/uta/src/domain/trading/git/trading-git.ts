@@ -43,7 +43,14 @@ import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
 import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
-import { foreignOrdersMessage, isDecision, observedOrdersCommit, orderUpdatesCommit, type CommitContent } from './observation-commits.ts';
+import {
+  foreignOrdersMessage,
+  isDecision,
+  isOwnersDecision,
+  observedOrdersCommit,
+  orderUpdatesCommit,
+  type CommitContent,
+} from './observation-commits.ts';
 import { wasCutOff, type UnsentCommit } from './push-journal.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { WriteTurns } from './write-turns.ts';
@@ -154,11 +161,13 @@ export class TradingGit extends LedgerReader {
     // The computer may have been off since then for as long as the owner likes.
     const lastHeard = Date.parse(state.commits.at(-1)?.timestamp ?? '');
     if (lastHeard) git.history.ledgerOrders.settleBefore(lastHeard);
-    const last = git.history.commits.findLast(isDecision);
-    const lastDecided = git.history.commits.findLast((commit) => isDecision(commit) && commit.unsent !== 'dropped');
+    const { commits } = git.history;
+    const last = commits.findLast(isOwnersDecision);
+    const sent = [isDecision, isOwnersDecision].map((isSought) => commits.findLast((one) => isSought(one) && one.unsent !== 'dropped'));
+    const cutOff = sent.find((commit) => commit && wasCutOff(commit));
     git.#stoppedCommits = {
       ...(last?.unsent === 'dropped' && { dropped: { ...commitSummary(last), message: withoutMarks(last.message) } }),
-      ...(lastDecided && wasCutOff(lastDecided) && { cutOff: commitSummary(lastDecided) }),
+      ...(cutOff && { cutOff: commitSummary(cutOff) }),
     };
     return git;
   }
@@ -578,7 +587,7 @@ export class TradingGit extends LedgerReader {
     }
     if (hash === this.#sending?.hash) this.#sending = undefined;
     if (hash === this.#pending?.hash) this.#pending = undefined;
-    if (isDecision(commit)) this.#stoppedCommits = {};
+    if (isOwnersDecision(commit)) this.#stoppedCommits = {};
     await this.#config.onCommit?.(this.exportState());
   }
 
