@@ -1,6 +1,7 @@
 // What all trading tools share: how an agent names an account, and how it is told that one did not answer.
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { isOutcomeUnknown } from '@corvask/uta-protocol/ledger.ts';
+import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import * as z from 'zod';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
@@ -24,6 +25,13 @@ export interface ToolError {
 /** The answer of a tool whose account or broker failed. */
 export function handleBrokerError(thrown: unknown): ToolError {
   const { message, code, permanent } = BrokerError.from(thrown);
+  /** The commit, or the position that it was to end, is otherwise by now: it stays refused. */
+  const hasChanged = thrown instanceof UTAHttpError && thrown.status === 409 && !thrown.busy;
+  if (hasChanged) {
+    const hint =
+      'Trying again does not help. Look at `nerith-uta git status` and at what is held; `nerith-uta git reject --source ACCOUNT` takes your commit back.';
+    return { error: message, code, transient: false, hint };
+  }
   return {
     error: message,
     code,

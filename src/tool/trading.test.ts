@@ -544,7 +544,13 @@ test('an agent sells nothing that its stop has sold since it decided to', async 
   agent.broker().setPositions([]);
   expect(await call('tradingPush')).toMatchObject({
     ok: false,
-    results: [{ error: expect.stringMatching(/^The position has changed meanwhile/) }],
+    results: [
+      {
+        error: expect.stringMatching(/^The position has changed meanwhile/),
+        transient: false,
+        hint: expect.stringContaining('takes your commit back'),
+      },
+    ],
   });
   expect(agent.broker().callCount('placeOrder')).toBe(1);
 });
