@@ -57,6 +57,8 @@ test.each([
   ],
   ['Brivora stopped before the Agent could be asked.', 'Nothing was asked, since Brivora was stopped.'],
   ['The Issue reply run ended as interrupted.', 'The agent stopped before all of the work was done.'],
+  ['Latest run completed.', 'Its last run went well.'],
+  ['A run is in progress.', 'An agent is at work on it.'],
   ['OKX does not take this key from the address that this computer has now.', 'OKX does not take this key from the address'],
   ['[guard:cooldown] Cooldown active for AAPL: 588s remaining', 'Your own limit stopped it: the next order for AAPL'],
   ['socket hang up — outcome unknown: check open orders before placing this again', 'No answer came, so the order may be with the broker.'],

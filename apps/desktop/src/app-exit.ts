@@ -14,20 +14,7 @@ export function delayQuitUntilStopped({ hasStopped, shutdown }: { hasStopped: ()
 }
 
 /** Ends the process. The toolkit's own exit can leave it running after the last window is closed, so it is ended by force after a while. */
-export function exitDesktopProcess(
-  exitCode: number,
-  {
-    appExit,
-    processExit,
-    schedule = (task, ms) => void setTimeout(task, ms).unref(),
-    fallbackMs = 1000,
-  }: {
-    appExit: (code: number) => void;
-    processExit: (code: number) => void;
-    schedule?: (task: () => void, ms: number) => void;
-    fallbackMs?: number;
-  },
-): void {
-  schedule(() => processExit(exitCode), fallbackMs);
-  appExit(exitCode);
+export function exitDesktopProcess(exitCode: number): void {
+  setTimeout(() => process.exit(exitCode), 1000).unref();
+  app.exit(exitCode);
 }

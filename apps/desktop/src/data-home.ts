@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs';
 import { access, constants, mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
 import { InvalidFileError, readJson, writeJson } from '@corvask/base/json-file.ts';
 import { pathRelation, physicalPath } from '@corvask/base/path-overlap.ts';
 import { makeDataHome } from '@corvask/guardian-runtime/data-home.ts';
@@ -48,29 +48,16 @@ export interface PreparedDataHome {
 
 export class DataHomeUnavailableError extends Error {
   override name = 'DataHomeUnavailableError';
-  readonly path: string;
-  constructor(path: string, cause: unknown) {
+  constructor(cause: unknown) {
     const reasons: Record<string, string> = { ENOTDIR: 'is not a directory', ENOENT: 'no longer exists' };
     const reason = reasons[errorCode(cause) ?? ''] ?? 'is unavailable or not writable';
     super(`The selected data location ${reason}.`, { cause });
-    this.path = path;
-  }
-}
-
-export class OverlappingDataHomesError extends Error {
-  override name = 'OverlappingDataHomesError';
-  readonly currentHome: string;
-  readonly requestedHome: string;
-  constructor(currentHome: string, requestedHome: string) {
-    super('The new data location must not contain the current location or be inside it.');
-    this.currentHome = resolve(currentHome);
-    this.requestedHome = resolve(requestedHome);
   }
 }
 
 /** Reads the valid parts of stored preferences; the rest gets its defaults. */
 export function parseDataHomePreferences(raw: unknown): DataHomePreferences {
-  const { selectedHome, recentHomes, askOnStartup, startupPromptCompleted } = isRecord(raw) ? raw : {};
+  const { selectedHome, recentHomes, askOnStartup, startupPromptCompleted } = membersOf(raw);
   const selected = typeof selectedHome === 'string' && isAbsolute(selectedHome) ? resolve(selectedHome) : null;
   return {
     version: 1,
@@ -168,12 +155,12 @@ export async function prepareDataHome(path: string, { create = false } = {}): Pr
     await rm(probe).catch(() => undefined);
     return { path: canonical, contents: classifyDataHomeEntries(canonical, names) };
   } catch (cause) {
-    throw new DataHomeUnavailableError(home, cause);
+    throw new DataHomeUnavailableError(cause);
   }
 }
 
 /** The same home is no overlap: callers tell it apart. */
 export async function assertSeparateDataHomes(currentHome: string, requestedHome: string): Promise<void> {
   const relation = pathRelation(await physicalPath(currentHome), await physicalPath(requestedHome));
-  if (relation === 'overlapping') throw new OverlappingDataHomesError(currentHome, requestedHome);
+  if (relation === 'overlapping') throw new Error('The new data location must not contain the current location or be inside it.');
 }

@@ -1,6 +1,6 @@
 // Ends the shell: once, in order, and with a message to the owner when it ends because of an error.
 import type { LocalSystem } from '@corvask/supervisor/local-system.ts';
-import { app, dialog } from 'electron';
+import { dialog } from 'electron';
 import { exitDesktopProcess } from './app-exit.ts';
 import type { ConnectionSwitching } from './connection-switching.ts';
 import type { DesktopDiagnostics } from './desktop-diagnostics.ts';
@@ -42,7 +42,7 @@ export function shellEnd({ running, diagnostics }: { running: Running; diagnosti
       afterEnd?.();
       const code = Number(process.exitCode ?? 0);
       console.log(`[guardian] shutdown complete → exit ${code}`);
-      exitDesktopProcess(code, { appExit: (status) => app.exit(status), processExit: (status) => process.exit(status) });
+      exitDesktopProcess(code);
     }
   }
 

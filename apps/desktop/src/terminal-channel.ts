@@ -1,7 +1,7 @@
 // The terminals of the window. Its pages and the runtime talk through here, each connection under the id that its page has made.
 import type { ChildProcess } from 'node:child_process';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
 import { ipcMain, type IpcMainEvent, type WebContents } from 'electron';
 import type { PtyIpcMessage } from '#src/webui/parent-channel.ts';
 import { sendNerithMessage } from './nerith-message.ts';
@@ -24,7 +24,7 @@ function closeFor(page: WebContents, connectionId: string, [code, reason]: reado
 
 const onPageMessage = (name: string, handle: (page: WebContents, connectionId: string, message: Record<string, unknown>) => void) =>
   ipcMain.on(`brivora:pty:${name}`, ({ sender }: IpcMainEvent, input: unknown) => {
-    const message = isRecord(input) ? input : {};
+    const message = membersOf(input);
     handle(sender, textOf(message['connectionId']), message);
   });
 

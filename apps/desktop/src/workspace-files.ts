@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { followInside, listDir, PathTraversal, type DirectoryListing } from '@corvask/base/inside-directory.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { readForeignText, UnfitFileError } from '@corvask/base/read-text.ts';
 import type { WorkspacePath, WorkspaceRead } from './renderer-bridge.ts';
 
@@ -11,7 +11,7 @@ const MAX_BYTES = 1_048_576;
 
 /** Undefined for what no page of ours asks. */
 function readWorkspacePath(request: unknown): WorkspacePath | undefined {
-  const { id, path } = isRecord(request) ? request : {};
+  const { id, path } = membersOf(request);
   const fits = typeof id === 'string' && id !== '' && id.length <= 128 && typeof path === 'string' && path.length <= 4096;
   return fits ? { id, path } : undefined;
 }
@@ -19,7 +19,7 @@ function readWorkspacePath(request: unknown): WorkspacePath | undefined {
 /** Where a workspace lies, undefined for one that is not registered. */
 async function findWorkspace(launcherRoot: string, id: string): Promise<string | undefined> {
   const registry: unknown = JSON.parse(await readFile(join(launcherRoot, 'workspaces.json'), 'utf8'));
-  const rows: unknown = isRecord(registry) ? registry['workspaces'] : undefined;
+  const { workspaces: rows } = membersOf(registry);
   const row = (Array.isArray(rows) ? rows : []).find((entry) => isRecord(entry) && entry['id'] === id && typeof entry['dir'] === 'string');
   return (row as { dir: string } | undefined)?.dir;
 }

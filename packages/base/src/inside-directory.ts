@@ -8,11 +8,8 @@ import { turn } from './turns.ts';
 
 export class PathTraversal extends CodedError<'path_escape'> {
   override name = 'PathTraversal';
-  /** As the caller gave it. */
-  readonly attempted: string;
-  constructor(attempted: string) {
-    super('path_escape', `refused to escape workspace: ${attempted}`);
-    this.attempted = attempted;
+  constructor(path: string) {
+    super('path_escape', `refused to escape workspace: ${path}`);
   }
 }
 

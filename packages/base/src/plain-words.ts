@@ -144,10 +144,7 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^insufficient qty available for order \(requested: [\d.]+, available: ([\d.]+)\)$/,
     'Only $1 can be sold now. Other orders may hold the rest.',
   ],
-  [
-    /^Of [\d.]+ \S+ only ([\d.]+) can be sold: cancel the orders that tie up the rest$/,
-    'Only $1 can be sold now. Other orders hold the rest.',
-  ],
+  [/^Of [\d.]+ \S+ only ([\d.]+) can be sold: .*$/, 'Only $1 can be sold now. Other orders hold the rest, or it is staked.'],
   [/^No position in (\S+)$/, 'You hold no $1 any more.'],
   [
     /^(.*)Other orders to buy still wait, for more than this one leaves\. Cancel them, or they open a new position: .*$/s,
@@ -304,11 +301,11 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^agent exited during startup \([^)]*\): (.*)$/s, 'The agent stopped right after its start. It says: $1'],
   [/^Web session is not running: .*$/, 'The agent stopped right after its start. Its conversation in the list shows why.'],
   [/^The agent process did not start\.$/, 'The agent could not be started. {again}.'],
-  [/^Latest scheduled run failed\. .*$/, stopped],
-  [/^Latest scheduled run completed\.$/, 'Its last run went well.'],
+  [/^Latest (?:scheduled )?run failed\. .*$/, stopped],
+  [/^Latest (?:scheduled )?run completed\.$/, 'Its last run went well.'],
   [/^Schedule is valid and has not run yet\.$/, 'It has not run yet.'],
   [/^The schedule is due and waiting to dispatch\.$/, 'It starts in a moment.'],
-  [/^A scheduled run is in progress\.$/, 'An agent is at work on it.'],
+  [/^A (?:scheduled )?run is in progress\.$/, 'An agent is at work on it.'],
   [/^Checking runtime with a headless probe\.$/, 'Waiting for its greeting. This can take a minute.'],
 
   // Conversations and workspaces that are busy

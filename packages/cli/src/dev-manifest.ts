@@ -1,5 +1,5 @@
 // The newest development build of the launcher: which archive each machine gets, and who checks it.
-import { isRecord } from '@corvask/base/is-record.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { httpUrl } from './install-record.ts';
 import { cliArchiveName, isCliTarget } from './release-targets.ts';
@@ -52,7 +52,7 @@ export function requireDevManifestDocument(value: unknown): DevManifest {
   for (const entry of [...head.targets, ...additional]) {
     const target = targetSchema.safeParse(entry).data;
     if (target === undefined || targets.some((other) => isFor(other, target))) {
-      const { platform, arch } = isRecord(entry) ? entry : {};
+      const { platform, arch } = membersOf(entry);
       throw new Error(`dev manifest contains an invalid ${String(platform)}-${String(arch)} target`);
     }
     targets.push(target);

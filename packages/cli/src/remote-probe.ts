@@ -84,7 +84,7 @@ export const normalizeContentIdentity = (value: unknown): string | null =>
 
 export function parseRemoteVersionInfo(answer: string) {
   const record = jsonValue(answer);
-  const { version, installSource, contentIdentity, managedRuntime } = isRecord(record) ? record : {};
+  const { version, installSource, contentIdentity, managedRuntime } = membersOf(record);
   const source = parseInstallSource(installSource);
   if (typeof version !== 'string' || source?.cliVersion !== version) {
     throw new Error('Remote brivora version returned an invalid payload');

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { connect } from 'node:net';
 import { CodedError, errorCode } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoints, isOwnEndpoint } from './control-endpoint.ts';
 import { readLine } from './control-line.ts';
@@ -17,19 +17,18 @@ class ControlError extends CodedError {
   override name = 'ControlError';
 }
 
-export interface ControlRequestOptions {
+interface ControlRequestOptions {
   /** Those at which the supervisor is looked for, one after the other. */
   endpoints?: string[];
   platform?: string;
   timeoutMs?: number | undefined;
-  id?: string;
-  params?: object;
 }
 
 export async function requestRuntimeControl(home: string, method: string, options: ControlRequestOptions = {}): Promise<unknown> {
-  const { platform = process.platform, timeoutMs = usualTimeoutMs, id = randomUUID(), params = {} } = options;
+  const { platform = process.platform, timeoutMs = usualTimeoutMs } = options;
   const [endpoint = '', ...others] = options.endpoints ?? guardianControlEndpoints(home, platform);
-  const request = `${JSON.stringify({ protocol: GUARDIAN_CONTROL_PROTOCOL, id, method, params })}\n`;
+  const id = randomUUID();
+  const request = `${JSON.stringify({ protocol: GUARDIAN_CONTROL_PROTOCOL, id, method, params: {} })}\n`;
   let line: string;
   try {
     if (platform !== 'win32' && !(await isOwnEndpoint(endpoint)))
@@ -45,7 +44,7 @@ export async function requestRuntimeControl(home: string, method: string, option
     throw new ControlError('EINCOMPATIBLE', 'Brivora Guardian control protocol is incompatible');
   }
   if (answer['ok'] === true) return answer['result'];
-  const { code, message } = isRecord(answer['error']) ? answer['error'] : {};
+  const { code, message } = membersOf(answer['error']);
   throw new ControlError(
     typeof code === 'string' ? code : 'ECONTROL',
     typeof message === 'string' ? message : 'Brivora Guardian control request failed',

@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isCopied } from '@corvask/base/directory-lock.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { bootId as thisBoot, processAlive } from '@corvask/base/process-identity.ts';
 import { isSameComputer, thisComputer } from './this-computer.ts';
@@ -48,7 +48,7 @@ export async function readLockRecord(
   });
   if (stored === undefined) return undefined; // given back meanwhile
   const record = isRecord(stored) && isRecord(stored['details']) ? { ...stored['details'], ...stored } : stored;
-  const { pid, launcher, hostname: host, computerId, acquiredAt, startedAt, bootId, place } = isRecord(record) ? record : {};
+  const { pid, launcher, hostname: host, computerId, acquiredAt, startedAt, bootId, place } = membersOf(record);
   if (typeof pid !== 'number' || !Number.isInteger(pid) || typeof launcher !== 'string') {
     throw new LockRecordError(`Runtime owner metadata is invalid at ${path}`);
   }
@@ -81,6 +81,6 @@ export const elsewhereWarning = ({ host, seenAt }: NonNullable<LockRecord['elsew
 
 /** Whether the supervisor of a server has died, by the `details` in the server's lock. */
 export function isOrphanedServer(details: unknown): boolean {
-  const { guardianPid: pid, guardianStartedAt: startedAt } = isRecord(details) ? details : {};
+  const { guardianPid: pid, guardianStartedAt: startedAt } = membersOf(details);
   return typeof pid === 'number' && !processAlive({ pid, startedAt: typeof startedAt === 'number' ? startedAt : undefined });
 }

@@ -286,7 +286,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       const [all, free] = [sellable(coin.total), sellable(coin.free)];
       if (free.lt(quantity ?? all)) {
         return refusedResult(
-          `Of ${all.toFixed()} ${market.base} only ${free.toFixed()} can be sold: cancel the orders that tie up the rest`,
+          `Of ${all.toFixed()} ${market.base} only ${free.toFixed()} can be sold: the rest is tied up by other orders, or staked`,
         );
       }
       return place(symbol, marketOrder('SELL', quantity ?? all), { clientId });

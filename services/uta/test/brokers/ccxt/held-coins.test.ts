@@ -80,7 +80,7 @@ test('a close sells all of it, or nothing', async () => {
   account.stagePlaceOrder({ nerithId, action: 'SELL', orderType: 'LMT', totalQuantity: '2', lmtPrice: '200' });
   const waiting = (await push()).submitted[1]?.orderId ?? '';
   account.stageClosePosition({ nerithId });
-  expect((await push()).rejected).toMatchObject([{ error: 'Of 5 SOL only 3 can be sold: cancel the orders that tie up the rest' }]);
+  expect((await push()).rejected).toMatchObject([{ error: 'Of 5 SOL only 3 can be sold: the rest is tied up by other orders, or staked' }]);
   account.stageCancelOrder({ orderId: waiting });
   account.stageClosePosition({ nerithId });
   expect((await push()).rejected).toEqual([]);
