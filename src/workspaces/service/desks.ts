@@ -6,7 +6,6 @@ import {
   createConnectorDesk,
   disableConnectorDesk,
   findConnectorDesks,
-  isConnectorDeskCadence,
   updateConnectorDesk,
   type ConnectorDesk,
 } from '../issues/connector-desk.ts';
@@ -79,10 +78,6 @@ export function createConnectorDesks({
       patch: { what?: string | undefined; when?: IssueWhen | undefined },
     ): Promise<ConnectorDesk> =>
       changes.run(async () => {
-        const every = patch.when?.kind === 'every' ? patch.when.every : undefined;
-        if (patch.when !== undefined && !isConnectorDeskCadence(every)) {
-          throw new ConnectorDeskError('ConnectorDeskInvalid', `Unsupported heartbeat: ${every}`);
-        }
         const desk = await connectorDesk(connectorId);
         if (desk === undefined) throw new ConnectorDeskError('ConnectorDeskNotFound', 'Chat not found');
         const workspace = registry.get(desk.wsId);
