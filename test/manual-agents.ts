@@ -194,7 +194,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
       const resumeId = headlessTasks.get(taskId)?.resumeId ?? '';
       await resumeRegistry.bindAgentSessionId(resumeId, `native-${resumeId}`);
       const blocks = text === null ? [] : [{ type: 'text', text }];
-      const metrics = { textBlocks: blocks.length, toolCalls: 0, toolFailures: 0 };
+      const metrics = { textBlocks: blocks.length, toolCalls: end.output?.toolCalls ?? 0, toolFailures: 0 };
       const output = { schemaVersion: 1, assistantText: text, blocks, metrics, truncated: false };
       await writeJson(headlessLogPaths(home.path('logs'), taskId).structured, output);
       await headlessTasks.complete(taskId, { status: 'done', finishedAt: clock.now(), ...end });

@@ -31,7 +31,8 @@ test('an agent hands out work, collects the results and looks closer where one f
   const second = await create({ harness: 'chat' });
   const third = await create({ wsId: 'desk' });
   await agents.end(first.taskId, { text: 'Gold fell.' });
-  await agents.end(second.taskId, { text: 'Half', status: 'failed', error: 'no credit' });
+  const output = { hasAssistantReply: true, blockCount: 2, toolCalls: 1, toolFailures: 0 };
+  await agents.end(second.taskId, { text: 'Half', status: 'failed', error: 'no credit', output });
   await writeFile(agents.home.path('logs', `${second.taskId}.stderr.log`), 'out of credit');
 
   const collected = tools.call('conversation_collect', {
@@ -49,7 +50,7 @@ test('an agent hands out work, collects the results and looks closer where one f
     missing: 1,
     results: [
       { ok: true, taskId: first.taskId, assistantText: 'Gold fell.', awaited: true },
-      { ok: true, taskId: second.taskId, status: 'failed', error: 'no credit' },
+      { ok: true, taskId: second.taskId, status: 'failed', error: 'no credit', note: expect.stringMatching(/^It may have done a part/) },
       { ok: true, taskId: third.taskId, status: 'running', awaited: false },
       { ok: false, taskId: 'run-x', error: 'conversation task not found: run-x' },
     ],

@@ -261,6 +261,8 @@ export function turnAnswer(turn: ConversationReadResult, next?: 'await' | 'read'
   };
 }
 
+const partlyDone = 'It may have done a part of this, such as an order. See what it has left, and ask only for the rest.';
+
 function taskProjection(turn: ConversationReadResult) {
   const { taskId, resumeId, workspaceId, agent, status, structured, parentTaskId, durationMs, error } = turn;
   const { exitCode, signal, killed, processStarted } = turn;
@@ -274,6 +276,7 @@ function taskProjection(turn: ConversationReadResult) {
     parentTaskId,
     durationMs,
     error,
+    ...(error !== undefined && structured?.metrics.toolCalls && { note: partlyDone }),
     exitCode,
     signal,
     killed,

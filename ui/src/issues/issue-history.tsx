@@ -1,6 +1,7 @@
 // What has come of an Issue: its reports, its runs, and what was said and changed. The page has the newest of each.
 import { useState } from 'preact/hooks';
 import type { IssueActivityEntry, IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts';
+import type { NOT_STARTED } from '../../../src/workspaces/issues/issue-discussion.ts';
 import type { IssueComment } from '../../../src/workspaces/issues/issue-thread.ts';
 import { runFinding } from '../../../src/workspaces/issues/run-finding.ts';
 import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
@@ -159,6 +160,9 @@ function ActivityLine({ entry, wsId }: { entry: IssueActivityEntry; wsId: string
   );
 }
 
+/** No agent was asked about it yet, which may take days where the owner has the conversation open. */
+const notStarted: typeof NOT_STARTED = 'not-started';
+
 function Comment({ comment: { author, at, markdown, delivery, via }, wsId }: { comment: IssueComment; wsId: string }) {
   return (
     <>
@@ -167,7 +171,11 @@ function Comment({ comment: { author, at, markdown, delivery, via }, wsId }: { c
         {via !== undefined && ` on ${via}`} · {dateAndTime(at)}
       </span>
       <Text body={markdown} workspace={wsId} belowHeading={3} />
-      {delivery?.state === 'pending' && <p class="quiet">{delivery.progress?.assistantText ?? 'The agent reads it.'}</p>}
+      {delivery?.state === 'pending' && (
+        <p class="quiet">
+          {delivery.taskId === notStarted ? 'It waits for the agent.' : (delivery.progress?.assistantText ?? 'The agent reads it.')}
+        </p>
+      )}
       {delivery?.state === 'failed' && <NoAnswer error={delivery.error} mayHaveActed={delivery.mayHaveActed === true} />}
     </>
   );
