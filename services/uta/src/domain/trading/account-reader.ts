@@ -62,8 +62,8 @@ const withoutRepeated = (orders: readonly OpenOrder[]): OpenOrder[] => [...new M
 export class AccountReader {
   readonly wallet: WalletPositions;
   readonly #changes: PositionChanges;
-  /** When all positions were asked for last. */
-  #lookedAt = -Infinity;
+  /** When all positions were told last. */
+  positionsToldAt = -Infinity;
   /** All that is held, as the broker has told it last. */
   lastPositions: readonly Position[] | undefined;
   readonly #options: AccountReaderOptions;
@@ -117,7 +117,7 @@ export class AccountReader {
     const isWhole = subAccountId === undefined;
     const isCurrent = () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore;
     if (isWhole) {
-      this.#lookedAt = this.#options.clock.elapsed();
+      this.positionsToldAt = this.#options.clock.elapsed();
       this.lastPositions = positions;
     }
     await this.wallet.reconcileWalletPositions(positions, isCurrent);
@@ -127,7 +127,7 @@ export class AccountReader {
 
   /** Looks again at what seems to have changed without an order, also while no page is open: it counts once several looks agree. */
   async lookAgainIfDue(): Promise<void> {
-    const isDue = this.#options.clock.elapsed() - this.#lookedAt >= lookAgainAfterMs;
+    const isDue = this.#options.clock.elapsed() - this.positionsToldAt >= lookAgainAfterMs;
     if (isDue && (this.wallet.isUndecided || this.#changes.isUndecided)) await this.getPositions(undefined, { isFresh: true });
   }
 

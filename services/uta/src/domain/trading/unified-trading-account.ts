@@ -94,6 +94,8 @@ export interface UnifiedTradingAccountOptions {
 /** How long a running order and the broker may hold up the end of an account. */
 const closeOrderMs = 3000;
 const closeBrokerMs = 1000;
+/** So long after the positions were told, none of a commit's sales looks at them again: most brokers take all of it in that time. */
+const positionsCountForMs = 1000;
 /** How long a cancellation lets a running push go first: brokers get their orders one at a time, as long as they answer. */
 const cancelWaitMs = 5000;
 /** How long the owner's way out waits for a broker that was out of reach. */
@@ -493,7 +495,8 @@ export class UnifiedTradingAccount {
 
   async #hasLostPosition(operation: Operation, { unasked = false, earlier }: CommitContext = {}): Promise<boolean> {
     const held = earlier ? [] : this.git.heldAtFirst(operation);
-    if (operation.action !== 'placeOrder' || held.length === 0) return false;
+    const wasToldNow = this.#clock.elapsed() - this.reader.positionsToldAt < positionsCountForMs;
+    if (operation.action !== 'placeOrder' || held.length === 0 || wasToldNow) return false;
     const operations = [jsonFormOf(projectOperation(operation))];
     const text = endedPositionsTextOf(operations, readingWith(jsonFormOf(held)));
     return Boolean(text) && this.operationReader.endsOtherPositions(operations, text!, { isUnasked: unasked });
