@@ -480,6 +480,15 @@ test('a new price leaves the moment at which an order ends', async () => {
   expect(await broker.modifyOrder(orderId, { goodTillDate: '2030-02-28' })).toEqual(refused);
 });
 
+test('a change that the gateway shows first and then rejects is no success', async () => {
+  await using opened = await open();
+  const { gateway, broker, place } = opened;
+  const { orderId = '' } = await place(apple, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' });
+  const error = 'Order rejected - reason: The price is too far from the market';
+  gateway.fail({ request: 'order', when: 'after', act: { code: 201, message: error } });
+  expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(91) })).toEqual({ success: false, error });
+});
+
 test('what the gateway remarks on an order is told with it, also when it has to do with its exits', async () => {
   await using opened = await open();
   const { gateway, broker, place } = opened;

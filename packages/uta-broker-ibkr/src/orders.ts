@@ -102,11 +102,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
    * Sends orders that belong together, the first one before its exits, and waits until the gateway has told of them all; of a changed
    * one, until it shows the change.
    */
-  async function submit(
-    contract: LibraryContract,
-    numberedOrders: NumberedOrder[],
-    shows: (open: OpenOrder) => boolean = () => true,
-  ): Promise<void> {
+  async function submit(contract: LibraryContract, numberedOrders: NumberedOrder[], shows?: (open: OpenOrder) => boolean): Promise<void> {
     const [first] = numberedOrders;
     let isSent = false;
     try {
@@ -120,10 +116,11 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
             const order = orders.reportedOrder(permId);
             if (!order?.isOwn) return; // other programs count from one as well
             const { orderId: number = 0 } = order.libraryOrder;
-            if (shows(toOpenOrder(order))) unconfirmedNumbers.delete(number);
+            if (!shows || shows(toOpenOrder(order))) unconfirmedNumbers.delete(number);
             if (number === first.number) firstStatus = order.status;
             if (unconfirmedNumbers.size > 0) return;
-            if (firstStatus === 'Submitted' || endedStatuses.has(firstStatus)) end();
+            // One that is changed was submitted before.
+            if ((firstStatus === 'Submitted' && !shows) || endedStatuses.has(firstStatus)) end();
             else clock.after(settleMs, end);
           };
           on(EventName.openOrder, (_: number, __: unknown, { permId = 0 }: LibraryOrder) => note(permId));
