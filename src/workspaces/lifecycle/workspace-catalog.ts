@@ -103,7 +103,7 @@ export class WorkspaceCatalog {
   }
 
   /** Notes of each workspace in which chats it answers. */
-  setChats(chatsOf: (record: WorkspaceCatalogRecord) => string[]): Promise<void> {
+  setChats(chatsOf: (record: WorkspaceCatalogRecord) => string[] | undefined): Promise<void> {
     return this.#writes.run(() =>
       this.#save([...this.#records.values()].map((record) => recordSchema.parse({ ...record, chats: chatsOf(record) }))),
     );

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { builtinConnector, builtinConnectorHasCapability } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { IssueWhen } from '#src/core/schedule.ts';
@@ -45,11 +46,15 @@ export function createConnectorDesks({
     catalog.setChats(({ id, chats = [] }) => [...chats.filter((chat) => chat !== connectorId), ...(id === wsId ? [connectorId] : [])]);
 
   return {
-    /** Takes over from homes of earlier releases which desks have answered there. To be called before agents work. */
+    /**
+     * Takes over from homes of earlier releases which desks have answered there. To be called before agents work. One whose drive is away is asked
+     * when it is back.
+     */
     noteChats: async (): Promise<void> => {
       if (registry.list().every(({ chats }) => chats !== undefined)) return;
       const desks = await findConnectorDesks(registry.list());
-      await catalog.setChats(({ id, chats }) => chats ?? desks.flatMap(({ wsId, connectorId }) => (wsId === id ? [connectorId] : [])));
+      const chatsIn = (id: string) => desks.flatMap(({ wsId, connectorId }) => (wsId === id ? [connectorId] : []));
+      await catalog.setChats(({ id, activeDir, chats }) => chats ?? (existsSync(activeDir) ? chatsIn(id) : undefined));
     },
 
     connectorDesk,
