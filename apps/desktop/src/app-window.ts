@@ -3,7 +3,7 @@ import { createCompanion, type CompanionOptions } from './companion/companion.ts
 import { preloadScript } from './preload-script.ts';
 import { configureWindowChrome, windowChromeOptions } from './window-chrome.ts';
 
-export interface AppWindowOptions extends CompanionOptions {
+interface AppWindowOptions extends CompanionOptions {
   title?: string;
   /** Names the store of the page's own data. Shells of other homes run at the same time, and two cannot share one. */
   partition?: string;

@@ -2,7 +2,7 @@
 import { contextBridge, ipcRenderer, type Point } from 'electron';
 import type { CompanionSound } from './renderer-bridge.ts';
 
-export interface CompanionBridge {
+interface CompanionBridge {
   getSound(): Promise<CompanionSound>;
   onSound(listener: (sound: CompanionSound) => void): void;
   /** Whether the figure is under the pointer; elsewhere a press goes to the window beneath. */

@@ -18,7 +18,7 @@ import { isWindowPage } from './window-page.ts';
 /** Names the window's own system to the page. No registered project can have this key. */
 const INTEGRATED_PROJECT = `@${DESKTOP_LAUNCHER}-current`;
 
-export interface ConnectionSwitchingOptions {
+interface ConnectionSwitchingOptions {
   window: BrowserWindow;
   project: Pick<NerithProjectIdentity, 'id' | 'displayName'>;
   /** The window's own system. Suspended, it has no process and no hold on its home, and its end is no fault. */

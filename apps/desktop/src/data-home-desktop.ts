@@ -95,7 +95,7 @@ export interface ResolvedDataHome extends Selection {
   preferences: DataHomePreferences;
 }
 
-export interface DataHomeOptions {
+interface DataHomeOptions {
   defaultHome: string;
   /** The home that the environment names. The owner's stored choice is then neither read nor changed. */
   explicitHome?: string | undefined;
@@ -179,7 +179,7 @@ export async function resolveDesktopDataHome(options: DataHomeOptions): Promise<
 
 export type DesktopDataHomeController = RendererBridge['dataHome'];
 
-export interface DataHomeControllerOptions {
+interface DataHomeControllerOptions {
   currentHome: string;
   defaultHome: string;
   source: DataHomeSource;

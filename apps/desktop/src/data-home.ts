@@ -82,7 +82,7 @@ export function dedupeRecentDataHomes(candidates: readonly unknown[], platform: 
   return [...homes.values()];
 }
 
-export interface StoredDataHomeChoice {
+interface StoredDataHomeChoice {
   preferences: DataHomePreferences;
   /** Why the stored choice can't be read. Which home it named is then unknown. */
   damage?: string | undefined;
@@ -118,7 +118,7 @@ export function resolveDataHomeSelectionLock(env: NodeJS.ProcessEnv): DataHomeSe
   return env['VD_LAUNCHER_ROOT']?.trim() ? 'workspace-root-env' : null;
 }
 
-export interface StartupQuestionFacts extends StoredDataHomeChoice {
+interface StartupQuestionFacts extends StoredDataHomeChoice {
   selectionLock: DataHomeSelectionLock;
   /** Data of an older installation, which is to be moved to the default home. */
   legacyDataPresent: boolean;

@@ -19,7 +19,7 @@ import { rememberDataHome, writeDataHomePreferences } from './data-home.ts';
 
 export type ExistingOwnerAction = { action: 'continue'; takeover: boolean } | { action: 'quit' } | { action: 'choose-another' };
 
-export interface ExistingOwnerOptions {
+interface ExistingOwnerOptions {
   userDataHome: string;
   launcherRoot: string;
   canChooseAnother: boolean;

@@ -8,7 +8,7 @@ import type { RendererBridge, RuntimeInfo } from './renderer-bridge.ts';
 import { registerTerminalChannel } from './terminal-channel.ts';
 import { listWorkspaceFiles, readWorkspaceFile } from './workspace-files.ts';
 
-export interface BrivoraIpcOptions {
+interface BrivoraIpcOptions {
   mode: LaunchProfile;
   userDataHome: string;
   appHome: string;

@@ -126,7 +126,7 @@ export interface CompanionSound {
 }
 
 /** Both as "#rrggbb". */
-export interface WindowColours {
+interface WindowColours {
   color: string;
   symbolColor: string;
 }

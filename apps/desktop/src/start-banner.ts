@@ -1,7 +1,7 @@
 import type { GuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import type { SelectedPorts } from '@corvask/supervisor/ports.ts';
 
-export interface StartFacts {
+interface StartFacts {
   mode: string;
   home: string;
   appHome: string;

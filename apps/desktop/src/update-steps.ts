@@ -36,7 +36,7 @@ export async function reportPreviousUpdate(diagnostics: Diagnostics, appImage?: 
   }
 }
 
-export interface UpdateStepsOptions {
+interface UpdateStepsOptions {
   diagnostics: Diagnostics;
   /** Ends every process that the shell has started. */
   stop: () => Promise<void>;

@@ -20,7 +20,7 @@ export interface Connection {
 export const parentProcess: Connection = { remoteAddress: '127.0.0.1' };
 
 /** A program of this machine: its user, and the file by which it holds the connection. */
-export interface ConnectedProgram {
+interface ConnectedProgram {
   uid: string;
   file: string;
 }
@@ -30,7 +30,7 @@ export interface ConnectedProgram {
  * - `elsewhere`: no program of this machine, but another computer or the desktop window.
  * - `not told`: the system doesn't list its connections.
  */
-export type OtherEnd = ConnectedProgram | 'closed' | 'elsewhere' | 'not told';
+type OtherEnd = ConnectedProgram | 'closed' | 'elsewhere' | 'not told';
 
 const otherEnds = new WeakMap<Connection, OtherEnd>([[parentProcess, 'elsewhere']]);
 

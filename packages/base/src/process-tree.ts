@@ -7,7 +7,7 @@ import { readUnlessHidden, linuxProcess, pidExists, processAlive, processStarted
 
 const run = promisify(execFile);
 
-export interface TerminateOptions {
+interface TerminateOptions {
   /** How long the processes may take to end by themselves. */
   graceMs?: number;
   /** How long to wait for their end after killing them. */

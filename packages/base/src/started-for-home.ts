@@ -43,7 +43,7 @@ export async function pidsStartedForHome(
 }
 
 /** What a runtime notes of an agent that it starts: when it was asked to, and when the agent ran. */
-export interface AgentProcessRecord {
+interface AgentProcessRecord {
   pid?: number | undefined;
   requestedAt: number;
   startedAt?: number | undefined;

@@ -16,7 +16,7 @@ import { resolveInstalledLayout, type InstalledLayout } from './install-layout.t
 import { inferLegacyUpdateChannel, requireInstallSource, type InstallSource } from './install-record.ts';
 import { currentReleaseName } from './activation-runtime.ts';
 
-export interface InstallRequest {
+interface InstallRequest {
   installerUrl: string;
   sha256: string;
   channel?: string | undefined;

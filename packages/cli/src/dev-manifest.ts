@@ -25,7 +25,7 @@ const headSchema = z.looseObject({
 });
 
 export type CliInstaller = z.output<typeof installerSchema>;
-export type DevTarget = z.output<typeof targetSchema>;
+type DevTarget = z.output<typeof targetSchema>;
 export interface DevManifest {
   version: string;
   commit: string;

@@ -29,7 +29,7 @@ const installSourceSchema = z.discriminatedUnion('schemaVersion', [
   }),
 ]);
 export type InstallSource = z.output<typeof installSourceSchema>;
-export type InstallChannel = z.output<typeof updateChannel>;
+type InstallChannel = z.output<typeof updateChannel>;
 
 export const parseInstallSource = (value: unknown): InstallSource | null => installSourceSchema.safeParse(value).data ?? null;
 

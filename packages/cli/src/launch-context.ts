@@ -18,7 +18,7 @@ export interface LaunchValues {
   updateChecks?: boolean | undefined;
 }
 
-export interface LaunchFlags {
+interface LaunchFlags {
   project?: string | undefined;
   instance?: string | undefined;
   home?: string | undefined;

@@ -34,7 +34,7 @@ const capabilities = (can: boolean): MachineInventory['capabilities'] => ({
   credentialReseal: can,
 });
 
-export interface InventoryOptions extends MachineRegistryOptions {
+interface InventoryOptions extends MachineRegistryOptions {
   machineKey?: string;
   displayName?: string;
 }

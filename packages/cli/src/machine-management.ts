@@ -73,7 +73,7 @@ export interface AppliedMachine {
   inventory: MachineInventory;
 }
 
-export interface MachineManagementOptions {
+interface MachineManagementOptions {
   registry: MachineRegistryOptions;
   /** Ends whatever is under way. */
   signal: AbortSignal;

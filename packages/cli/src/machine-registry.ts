@@ -34,7 +34,7 @@ export interface MachineRegistrySummary {
 export interface MachineProfile extends Pick<MachineRecord, 'sshTarget' | 'sshPort' | 'identityFile'> {
   label: string;
 }
-export interface MachineInput extends Omit<MachineProfile, 'label'>, Partial<Pick<MachineRecord, 'id' | 'displayName' | 'enabled'>> {
+interface MachineInput extends Omit<MachineProfile, 'label'>, Partial<Pick<MachineRecord, 'id' | 'displayName' | 'enabled'>> {
   key: string;
 }
 export type MachineRegistryOptions = Pick<LaunchContextOptions, 'env' | 'homeDir' | 'platform' | 'cwd'> & { supervisorRoot?: string };

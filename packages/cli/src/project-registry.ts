@@ -17,7 +17,7 @@ export interface NerithProjectRegistry {
   defaultProject: string;
   projects: NerithProjectRegistryEntry[];
 }
-export type RegistryOptions = Pick<LaunchContextOptions, 'cwd' | 'homeDir' | 'platform'>;
+type RegistryOptions = Pick<LaunchContextOptions, 'cwd' | 'homeDir' | 'platform'>;
 
 export async function readSupervisorNerithProjectRegistry(
   { supervisorRoot }: { supervisorRoot: string },

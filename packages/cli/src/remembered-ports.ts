@@ -10,7 +10,7 @@ import * as z from 'zod';
 const REMOTE_STATE_VERSION = 1 as const;
 const MAX_REMEMBERED_TARGETS = 32;
 
-export interface RemoteTarget {
+interface RemoteTarget {
   destination: string;
   sshPort?: number | null;
   /** As it was written. */

@@ -16,7 +16,7 @@ export const DEFAULT_REPOSITORY_URL = 'https://git.corvask.example/Brivora.git';
 export const DEFAULT_DEV_MANIFEST_URL = `${DOWNLOAD_HOST}/dev/manifest.json`;
 const manifestTimeoutMs = 10_000;
 
-export interface LocalInstallIdentity {
+interface LocalInstallIdentity {
   installSource: InstallSource;
   /** Null for a checkout. */
   contentIdentity: string | null;

@@ -9,7 +9,7 @@ import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-
 import { resolveUserPath } from './launch-context.ts';
 import { classifyControlStatus, emptyRuntimeStatus, type RuntimeOwner, type RuntimeStatus } from './runtime-status.ts';
 
-export interface OwnerInspection {
+interface OwnerInspection {
   active: boolean;
   publicOwner: RuntimeOwner | null;
   detail?: string;

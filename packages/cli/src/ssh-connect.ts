@@ -57,7 +57,7 @@ const attempts = 3;
 const retryDelayMs = 750;
 const outputGraceMs = 1000;
 
-export interface SshCommandOptions {
+interface SshCommandOptions {
   progress?: PrintText;
   error?: PrintText;
   /** False for a command that must not run twice. */

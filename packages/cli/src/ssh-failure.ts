@@ -32,7 +32,7 @@ export function isTransientSshError(error: unknown): boolean {
   return TRANSIENT_SSH_PATTERNS.some((pattern) => pattern.test(text));
 }
 
-export interface ConnectionProblem {
+interface ConnectionProblem {
   code: 'ESSHAUTH' | 'ESSHHOSTKEY' | 'ESSHUNAVAILABLE';
   message: string;
 }

@@ -10,7 +10,7 @@ import { readLauncherFile } from './launcher-file.ts';
 export const CONFIG_SCHEMA_VERSION = 2;
 
 /** A trader's home is the usual one and says nothing. What it was really set up for is read from its stamp. */
-export type ProjectValues = LaunchValues & { product?: 'nano' };
+type ProjectValues = LaunchValues & { product?: 'nano' };
 
 /** Holds what newer releases add, too. */
 export interface SupervisorConfig extends Record<string, unknown> {

@@ -13,7 +13,7 @@ export interface ContentReference {
   end: number;
 }
 
-export interface ContentReferences {
+interface ContentReferences {
   references: ContentReference[];
   silent: boolean;
 }

@@ -14,7 +14,7 @@ const isPipe = process.platform === 'win32';
 const maxRequestBytes = 65_536;
 const requestLimitMs = 10_000;
 
-export interface ControlServerOptions {
+interface ControlServerOptions {
   home: string;
   /** By the name of what is asked. */
   methods: Readonly<Record<string, () => unknown>>;

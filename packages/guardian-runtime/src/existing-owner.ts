@@ -22,7 +22,7 @@ export interface HomeOwner {
 }
 
 /** What one lock of a home tells. */
-export type OwnershipRow =
+type OwnershipRow =
   | { path: string; state: 'active' | 'orphan' | 'stale'; owner: HomeOwner }
   | { path: string; state: 'unreadable'; owner?: undefined; detail: string };
 export type ActiveOwnership = OwnershipRow & { state: 'active' };

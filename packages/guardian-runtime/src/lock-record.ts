@@ -8,7 +8,7 @@ import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { bootId as thisBoot, processAlive } from '@corvask/base/process-identity.ts';
 import { isSameComputer, thisComputer } from './this-computer.ts';
 
-export interface LockRecord {
+interface LockRecord {
   pid: number;
   launcher: string;
   /** ISO-8601. */

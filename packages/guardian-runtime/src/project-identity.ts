@@ -12,7 +12,7 @@ export interface NerithProjectIdentity {
   readonly appRoot: string | null;
 }
 
-export type NerithProjectProduct = 'trader' | 'nano';
+type NerithProjectProduct = 'trader' | 'nano';
 
 export interface NerithProjectProductStamp {
   version: 1;

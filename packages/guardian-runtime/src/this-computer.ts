@@ -4,7 +4,7 @@ import { hostname } from 'node:os';
 import { ifPossible } from '@corvask/base/error-code.ts';
 
 /** As a lock names the computer that it was taken on. */
-export interface ComputerRecord {
+interface ComputerRecord {
   hostname: string;
   /** Of a Mac, whose name follows the network. Others have none: copied machines often share what Linux knows of them. */
   computerId?: string;

@@ -1,7 +1,7 @@
 import { UNSET_DECIMAL } from './unset.ts';
 
 /** Empty where nobody tells what an order does. */
-export type OrderAction = 'BUY' | 'SELL' | '';
+type OrderAction = 'BUY' | 'SELL' | '';
 
 /** A new record is empty: texts "", decimals `UNSET_DECIMAL`, ids 0. */
 export class Order {

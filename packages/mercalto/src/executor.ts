@@ -31,7 +31,7 @@ export interface MarketDataExecutor {
   suppliersOf: (model: string) => string[];
 }
 
-export interface ExecutorOptions {
+interface ExecutorOptions {
   fetch: typeof fetch;
   clock?: Clock;
   providers?: readonly Provider[];

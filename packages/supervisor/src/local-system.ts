@@ -33,7 +33,7 @@ export interface PageConnectionOptions extends Pick<ServerChildrenOptions, 'outp
   onLostRequests?: (reason: string) => void;
 }
 
-export interface LocalSystemOptions extends Pick<RuntimeControlOptions, 'provider'> {
+interface LocalSystemOptions extends Pick<RuntimeControlOptions, 'provider'> {
   home: string;
   launcherRoot: string;
   appHome: string;

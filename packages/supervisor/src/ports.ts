@@ -55,7 +55,7 @@ export interface SelectedPorts {
   connectorUrl: string;
 }
 
-export interface PortOptions extends Omit<PagePortOptions, 'host'> {
+interface PortOptions extends Omit<PagePortOptions, 'host'> {
   home: string;
   env: Env;
   /** Whether the runtime needs a web port of its own. */

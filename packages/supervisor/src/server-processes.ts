@@ -50,7 +50,7 @@ const services = {
   },
 };
 
-export interface ServerProcessesOptions {
+interface ServerProcessesOptions {
   spawn: Record<ServerName, () => ChildProcess>;
   uta: ServerAddress;
   connector: ServerAddress;

@@ -6,7 +6,7 @@ const MAX_PAUSE_MS = 5 * 60_000;
 const STEADY_MS = 5 * 60_000;
 const HOUR_MS = 60 * 60_000;
 
-export interface ServiceRevivalOptions {
+interface ServiceRevivalOptions {
   /** As the owner knows the service. */
   title: string;
   /** What ended with it. */

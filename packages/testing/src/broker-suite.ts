@@ -5,7 +5,7 @@ import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 
-export interface BrokerUnderTest extends AsyncDisposable {
+interface BrokerUnderTest extends AsyncDisposable {
   /** Connected, with enough money and no positions or orders. */
   broker: IBroker;
   /** Something to trade at about 100, in lots of 1 or smaller. */

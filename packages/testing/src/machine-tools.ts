@@ -9,7 +9,7 @@ const runs = (command: string, ...args: string[]): boolean => spawnSync(command,
 export const hasCurl = runs('curl', '--version');
 export const hasPs = runs('ps', '-p', String(process.pid));
 
-export interface RunningProcess {
+interface RunningProcess {
   pid: number;
   parent: number;
   /** Its arguments, with blanks between them. */

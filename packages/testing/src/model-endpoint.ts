@@ -16,7 +16,7 @@ export interface ModelEndpointOptions {
   refusal?: { status: number; body: Fields; headers?: Record<string, string> };
 }
 
-export interface RecordedRequest {
+interface RecordedRequest {
   method: string;
   path: string;
   headers: IncomingMessage['headers'];

@@ -79,6 +79,10 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     cTime: '1893456000000',
     uTime: '1893456000000',
   });
+  const ordersPage = (fields: Fields, isListed: (order: OkxOrder) => boolean) => {
+    const listed = orders.filter((order) => isListed(order) && isOf(fields, order));
+    return pageOf(fields, ({ ordId }) => ordId, listed).map(orderRow);
+  };
   const algoRow = ({ fields, priceWhenPlaced: _from, ...algo }: OkxAlgo) => ({
     ...algo,
     instType: typeOf(instrument(algo.instId)),
@@ -191,18 +195,8 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
       }),
     'GET trade/order': (fields) => [orderRow(namedOrder(fields))],
     'GET trade/order-algo': (fields) => [algoRow(namedAlgo(fields))],
-    'GET trade/orders-pending': (fields) =>
-      pageOf(
-        fields,
-        ({ ordId }) => ordId,
-        orders.filter((order) => isOpen(order) && isOf(fields, order)),
-      ).map(orderRow),
-    'GET trade/orders-history': (fields) =>
-      pageOf(
-        fields,
-        ({ ordId }) => ordId,
-        orders.filter((order) => order.state === fields['state'] && isOf(fields, order)),
-      ).map(orderRow),
+    'GET trade/orders-pending': (fields) => ordersPage(fields, isOpen),
+    'GET trade/orders-history': (fields) => ordersPage(fields, ({ state }) => state === fields['state']),
     'GET trade/orders-algo-pending': (fields) =>
       pageOf(
         fields,

@@ -11,7 +11,7 @@ import { describe, expect, test } from 'vitest';
 /** An order, with every amount as text. Left out are amounts that were never set, flags that are off, and empty texts. */
 export type ArrivedOrder = Partial<Record<keyof Order, string | number | boolean>> & { tpsl?: Tpsl };
 
-export interface AbilitiesUnderTest extends AsyncDisposable {
+interface AbilitiesUnderTest extends AsyncDisposable {
   /** Connected, with enough money. */
   broker: IBroker;
   /** Something to trade at 100, in lots of 1 or smaller; 10 of it are held, so that they can be sold. */
@@ -79,7 +79,7 @@ const orderOf = (fields: Fields): Order =>
   );
 
 /** As it reads to the owner. */
-export const arrivedOrder = (order: Partial<Order>, tpsl?: Tpsl): ArrivedOrder => ({
+const arrivedOrder = (order: Partial<Order>, tpsl?: Tpsl): ArrivedOrder => ({
   ...Object.fromEntries(
     Object.entries(order).flatMap(([name, value]) => {
       if (Decimal.isDecimal(value)) return isSetDecimal(value) ? [[name, value.toFixed()]] : [];

@@ -19,7 +19,7 @@ esac
 `;
 
 /** What a command there has ended with. */
-export class RemoteExit extends Error {
+class RemoteExit extends Error {
   readonly code: number | null;
   constructor(code: number | null, stderr: string) {
     super(stderr.trim() || `exit ${code}`);

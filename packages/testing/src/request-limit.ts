@@ -1,7 +1,7 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 
 /** How many requests a broker takes: `atOnce` after a quiet time, then one more after each `msPerRequest`. */
-export interface RequestLimit {
+interface RequestLimit {
   atOnce: number;
   msPerRequest: number;
 }

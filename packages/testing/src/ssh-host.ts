@@ -14,7 +14,7 @@ const otherShells = ['/usr/bin/fish', '/usr/bin/tcsh'];
 export const loginShells: readonly string[] = ['/bin/bash', ...otherShells].filter((shell) => existsSync(shell));
 export const hasOtherShells = otherShells.every((shell) => loginShells.includes(shell));
 
-export interface SshHost extends AsyncDisposable {
+interface SshHost extends AsyncDisposable {
   name: string;
   /** The home directory of the account there. */
   home: string;

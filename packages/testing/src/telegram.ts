@@ -2,7 +2,7 @@ import type { InputRichMessage } from 'grammy/types';
 import { ChatPlatform, textField, type PlatformCall } from './chat-platform.ts';
 import { readMarkdownV2, readPlain, readRichMessage, type ShownText } from './telegram-text.ts';
 
-export interface TelegramMessage {
+interface TelegramMessage {
   id: number;
   chat: string;
   /** As a reader sees it. For a file its kind, its name and what stands below it. */

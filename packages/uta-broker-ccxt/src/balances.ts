@@ -8,7 +8,7 @@ import { decimalOf } from './instruments.ts';
 
 const zero = new Decimal(0);
 
-export type CoinBalances = Map<string, { total: Decimal; free: Decimal }>;
+type CoinBalances = Map<string, { total: Decimal; free: Decimal }>;
 
 /** The wallet with this id, or all of them without one. Throws when there is none. */
 export async function selectWallets(client: ExchangeClient, walletId: string | undefined): Promise<Wallet[]> {
