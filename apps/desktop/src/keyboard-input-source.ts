@@ -18,19 +18,12 @@ const MAC_SELECTED_INPUT_SOURCES_JSON_COMMAND = [
 /** Null where it cannot be told. */
 export async function readKeyboardInputSourceId(platform: NodeJS.Platform = process.platform): Promise<string | null> {
   if (platform !== 'darwin') return null;
-  const selected = await runProbe(
-    '/bin/sh',
-    ['-c', MAC_SELECTED_INPUT_SOURCES_JSON_COMMAND],
-    'Selected keyboard input source probe timed out',
-  )
+  const selected = await runProbe('/bin/sh', ['-c', MAC_SELECTED_INPUT_SOURCES_JSON_COMMAND])
     .then(readSelectedInputSourceIdFromJson)
     .catch(() => undefined);
   if (selected !== undefined) return selected;
-  const layout = await runProbe(
-    '/usr/bin/defaults',
-    ['read', 'com.apple.HIToolbox', 'AppleCurrentKeyboardLayoutInputSourceID'],
-    'Keyboard layout input source probe timed out',
-  ).catch(() => '');
+  const layoutQuery = ['read', 'com.apple.HIToolbox', 'AppleCurrentKeyboardLayoutInputSourceID'];
+  const layout = await runProbe('/usr/bin/defaults', layoutQuery).catch(() => '');
   return layout.trim() || null;
 }
 
@@ -48,13 +41,13 @@ export function readSelectedInputSourceIdFromJson(json: string): string | undefi
 }
 
 /** Gives what the command prints. One that hangs is ended with all that it has started. */
-async function runProbe(command: string, args: string[], timeoutMessage: string): Promise<string> {
+async function runProbe(command: string, args: string[]): Promise<string> {
   const child = spawnChild(command, args, { stdio: ['ignore', 'pipe', 'ignore'], detached: true });
   try {
-    const ended = Promise.all([text(child.stdout), once(child, 'close') as Promise<[code: number | null, signal: string | null]>]);
-    const [output, [code, signal]] = await resultWithin(ended, KEYBOARD_INPUT_SOURCE_TIMEOUT_MS, systemClock, timeoutMessage);
+    const ended = Promise.all([text(child.stdout), once(child, 'close') as Promise<[number | null]>]);
+    const [output, [code]] = await resultWithin(ended, KEYBOARD_INPUT_SOURCE_TIMEOUT_MS, systemClock, `${command} does not end`);
     if (code === 0) return output;
-    throw new Error(`${command} exited with ${signal === null ? `code ${code ?? 'unknown'}` : `signal ${signal}`}`);
+    throw new Error(`${command} has failed`);
   } catch (error) {
     if (child.pid !== undefined) await terminateProcessTree(child.pid, { graceMs: 0 });
     throw error;

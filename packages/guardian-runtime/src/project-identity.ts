@@ -1,7 +1,7 @@
 // A project is one complete data home. Several processes name it each for themselves, so the rules here must give all of them the same.
 import { createHash } from 'node:crypto';
 import { join, resolve } from 'node:path';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
 import { InvalidFileError, loadJsonFile } from '@corvask/base/json-file.ts';
 
 export interface NerithProjectIdentity {
@@ -10,13 +10,6 @@ export interface NerithProjectIdentity {
   readonly displayName: string;
   readonly home: string;
   readonly appRoot: string | null;
-}
-
-type NerithProjectProduct = 'trader' | 'nano';
-
-export interface NerithProjectProductStamp {
-  version: 1;
-  product: NerithProjectProduct;
 }
 
 export interface ProjectIdentityOptions {
@@ -72,24 +65,19 @@ export function resolveNerithProjectIdentity(options: ProjectIdentityOptions): N
   });
 }
 
-/** The stamp that says for which product a home was set up, null when it has none. */
-export async function readExistingStamp(home: string): Promise<NerithProjectProductStamp | null> {
+/** The product that a home was set up for. Its stamp says so; one without a stamp is a trader's. */
+export async function readNerithProjectProduct(home: string): Promise<'trader' | 'nano'> {
   const path = join(resolve(home), 'data/config/nerith-project.json');
-  let value: unknown;
+  let stamp: unknown;
   try {
-    value = await loadJsonFile(path);
+    stamp = await loadJsonFile(path);
   } catch (cause) {
     throw new Error(`${cause instanceof InvalidFileError ? 'Invalid' : 'Could not read'} NerithProject product stamp at ${path}`, {
       cause,
     });
   }
-  if (value === undefined) return null;
-  if (!isStamp(value)) throw new Error(`Invalid NerithProject product stamp at ${path}`);
-  return { version: 1, product: value.product };
+  if (stamp === undefined) return 'trader';
+  const { version, product } = membersOf(stamp);
+  if (version === 1 && (product === 'trader' || product === 'nano')) return product;
+  throw new Error(`Invalid NerithProject product stamp at ${path}`);
 }
-
-const isStamp = (value: unknown): value is NerithProjectProductStamp & Record<string, unknown> =>
-  isRecord(value) && value['version'] === 1 && (value['product'] === 'trader' || value['product'] === 'nano');
-
-export const readNerithProjectProduct = async (home: string): Promise<NerithProjectProduct> =>
-  (await readExistingStamp(home))?.product ?? 'trader';

@@ -182,9 +182,9 @@ export class ServerProcesses {
   /** Both bring a service in line with what the owner wants. One pass at a time; the newest wish wins. */
   reconcileUTA = (mode: TradingMode): Promise<void> =>
     this.#reconcile('uta', () => {
-      const action = planUTATransition(mode, this.isRunning('uta'));
-      const doing = { none: '', start: 'starting', stop: 'stopping', restart: 'restarting' }[action];
-      return this.#bringInLine('uta', mode !== 'lite', doing && `trading mode ${mode} — ${doing} UTA`);
+      const [isWanted, isRunning] = [mode !== 'lite', this.isRunning('uta')];
+      const doing = isWanted ? (isRunning ? 'restarting' : 'starting') : 'stopping';
+      return this.#bringInLine('uta', isWanted, (isWanted || isRunning) && `trading mode ${mode} — ${doing} UTA`);
     });
   reconcileConnector = (enabled: boolean): Promise<void> =>
     this.#reconcile('connector', () => {
@@ -271,9 +271,3 @@ const startupStepIn = (body: unknown): string | undefined =>
 
 /** Whether the owner has switched the connector service on; anything unreadable counts as off. */
 export const readConnectorServiceEnabled = (home: string): boolean => settingsIn(resolve(home, CONNECTOR_SWITCH_FILE))['enabled'] === true;
-
-/** What a restart flag asks of the trading account service: only the "lite" mode goes without it. */
-export function planUTATransition(mode: TradingMode, running: boolean): 'none' | 'start' | 'stop' | 'restart' {
-  if (mode === 'lite') return running ? 'stop' : 'none';
-  return running ? 'restart' : 'start';
-}
