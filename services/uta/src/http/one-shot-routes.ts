@@ -17,6 +17,14 @@ const text = z.string().min(1);
 /** What the owner has read of the positions that his order ends. */
 const endedPositionsText = z.string().exactOptional();
 const message = z.string().min(1, 'Commit message is required');
+/** What an order is for and at which prices: a change names those that become others. */
+const amounts = {
+  totalQuantity: text.exactOptional(),
+  lmtPrice: text.exactOptional(),
+  auxPrice: text.exactOptional(),
+  trailStopPrice: text.exactOptional(),
+  trailingPercent: text.exactOptional(),
+};
 
 export const placeOrderSchema = z
   .object({
@@ -24,12 +32,8 @@ export const placeOrderSchema = z
     symbol: z.string().exactOptional(),
     action: z.enum(['BUY', 'SELL']),
     orderType: text,
-    totalQuantity: text.exactOptional(),
+    ...amounts,
     cashQty: text.exactOptional(),
-    lmtPrice: text.exactOptional(),
-    auxPrice: text.exactOptional(),
-    trailStopPrice: text.exactOptional(),
-    trailingPercent: text.exactOptional(),
     tif: z.string().exactOptional(),
     goodTillDate: z.string().exactOptional(),
     outsideRth: z.boolean().exactOptional(),
@@ -52,23 +56,12 @@ export const closePositionSchema = z.object({
   symbol: z.string().exactOptional(),
   qty: text.exactOptional(),
   subAccountId: z.string().exactOptional(),
-  cancelFirst: closeAtOnceSchema.shape.cancelFirst,
-  reduceFirst: closeAtOnceSchema.shape.reduceFirst,
-  clientOrderId: closeAtOnceSchema.shape.clientOrderId,
+  ...closeAtOnceSchema.pick({ cancelFirst: true, reduceFirst: true, clientOrderId: true }).shape,
   endedPositionsText,
   message,
 });
 
-export const modifyOrderSchema = z.object({
-  orderId: text,
-  totalQuantity: text.exactOptional(),
-  lmtPrice: text.exactOptional(),
-  auxPrice: text.exactOptional(),
-  trailStopPrice: text.exactOptional(),
-  trailingPercent: text.exactOptional(),
-  endedPositionsText,
-  message,
-});
+export const modifyOrderSchema = z.object({ orderId: text, ...amounts, endedPositionsText, message });
 
 export const cancelOrderSchema = z.object({ orderId: text, message });
 

@@ -47,7 +47,6 @@ import { jsonFormOf, projectOperation } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
 import { isStop } from './git/lost-stops.ts';
-import type { LedgerOrder } from './git/order-record.ts';
 import { simulatePriceChange } from './git/price-simulation.ts';
 import type { CommitContext } from './git/operation-sending.ts';
 import { TradingGit, type TradingGitConfig } from './git/trading-git.ts';
@@ -426,14 +425,10 @@ export class UnifiedTradingAccount {
     return [...reductions, ...withFills, { ...trade, ...(clientOrderId && { clientOrderId }) }];
   }
 
-  #isStop(orderId: string): boolean {
-    const told = this.orderAsTold(orderId);
-    return told !== undefined && isStop(told.order);
-  }
-
   /** By what was told of it last. */
-  orderAsTold(orderId: string): LedgerOrder | OpenOrder | undefined {
-    return this.git.orders.find(orderId)?.terms ?? this.reader.ordersElsewhere.find((open) => open.orderId === orderId);
+  #isStop(orderId: string): boolean {
+    const told = this.git.orders.find(orderId)?.terms ?? this.reader.ordersElsewhere.find((open) => open.orderId === orderId);
+    return told !== undefined && isStop(told.order);
   }
 
   /** Sends what the owner has decided by himself, past any commit that waits. The broker may take it although the account cannot be read. */
