@@ -243,7 +243,7 @@ export function createWorkspaceConversationControl({
     ask,
     read,
 
-    replyToIssue: (comment: Parameters<ConversationService['replyToIssue']>[0]) => service.replyToIssue(comment),
+    replyToIssue: service.replyToIssue,
 
     /** Reads a turn once it is over, or when the time is up or the signal fires; the turn itself goes on then. */
     async awaitConversationTask(

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '../../test/recorded-logger.ts';
 import type { SessionRecord } from './session-record.ts';
-import { sessionCoworkerLabel, sessionDisplayTitle, SessionRegistry, type ProjectedExecution } from './session-registry.ts';
+import { sessionDisplayTitle, SessionRegistry, type ProjectedExecution } from './session-registry.ts';
 
 const { logger, taken } = recordedLogger();
 
@@ -117,12 +117,7 @@ test('an execution sets state, surface and time of its own record only', async (
   await expect(registry.projectExecution({ ...execution, resumeId: 'other' })).rejects.toThrow('Execution identity mismatch');
 });
 
-test('a Session is called by its given name, its title or its short name', () => {
+test('a Session is called by its title or its short name', () => {
   expect(sessionDisplayTitle({ name: 'c1', title: ' ', fallbackTitle: ' do it ' })).toBe('do it');
   expect(sessionDisplayTitle({ name: 'c1', title: ' ' })).toBe('c1');
-  expect([
-    sessionCoworkerLabel(record('a'), ' Ann '),
-    sessionCoworkerLabel(record('a'), ' '),
-    sessionCoworkerLabel(undefined, undefined),
-  ]).toEqual(['Ann', 'a', undefined]);
 });

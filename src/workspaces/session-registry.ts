@@ -215,9 +215,3 @@ export const sessionPreferredTitle = ({ title, fallbackTitle }: Titled): string 
   title?.trim() || fallbackTitle?.trim() || undefined;
 
 export const sessionDisplayTitle = (record: Titled & Pick<SessionRecord, 'name'>): string => sessionPreferredTitle(record) ?? record.name;
-
-/** The name of a Session for other agents: its own name, or else its work. */
-export const sessionCoworkerLabel = (
-  record: (Titled & Pick<SessionRecord, 'name'>) | undefined,
-  displayName: string | undefined,
-): string | undefined => displayName?.trim() || (record && sessionDisplayTitle(record));

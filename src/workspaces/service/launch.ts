@@ -170,6 +170,5 @@ export function createAgentLaunch(options: LaunchOptions) {
     computeSpawnPlan,
     resolveDefaultAgentId,
     resolveHeadlessDefaultAgentId,
-    resolveAdapter: (_workspace: unknown, agentId?: string | null): CliAdapter => adapters.resolve(agentId),
   };
 }
