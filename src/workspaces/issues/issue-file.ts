@@ -81,6 +81,10 @@ export function changeIssueFile(
 export const hasIssueFile = (workspace: string, id: string): boolean =>
   lstatSync(resolveInside(workspace, pathOf(id)), { throwIfNoEntry: false }) !== undefined;
 
+/** Also for a file that was copied with the time of its original. 0 for none. */
+export const issueWrittenAt = (workspace: string, id: string): number =>
+  lstatSync(resolveInside(workspace, pathOf(id)), { throwIfNoEntry: false })?.ctimeMs ?? 0;
+
 /** False when the name is taken. */
 export const createIssueFile = (workspace: string, id: string, text: string): Promise<boolean> =>
   inIssueQueue(workspace, id, () => writeWorkspaceFile(workspace, pathOf(id), text, { onlyIfFree: true }));

@@ -42,9 +42,8 @@ export interface ScheduleLook {
   now: number;
   /** Whether the Issue starts no runs, as when it is done. */
   isClosed: boolean;
-  /** From when on the times of an Issue count that is found for the first time, and of one that has changed. */
-  newSince: number;
-  changedSince: number;
+  /** From when on the times count of an Issue that is new, or not as the last scan has found it. */
+  since: () => number;
   /** The last scan did not have the workspace. */
   isBack: boolean;
 }
@@ -206,11 +205,11 @@ export class ScheduleMarkerStore {
     const last = marker.schedule; // unknown of a new Issue, and of one that only an older release has seen
     const schedule = when === undefined ? last : JSON.stringify(when);
     const isOther = last !== undefined && last !== schedule;
+    const isNew = when?.kind === 'cron' && marker.fired === undefined && marker.held === undefined;
     let change: ScheduleMarker = {};
     if (look.isClosed) change = { ...heldUntil(look.now, marker), isClosed: true };
     else if (isOther && when?.kind === 'at' && !look.isBack) change = { held: undefined };
-    else if (isOther || wasClosed || look.isBack) change = heldUntil(look.changedSince, marker);
-    else if (when?.kind === 'cron' && marker.fired === undefined && marker.held === undefined) change = heldUntil(look.newSince, marker);
+    else if (isOther || wasClosed || look.isBack || isNew) change = heldUntil(look.since(), marker);
     this.#markers.set(key, { ...marker, schedule, ...change });
     return last !== schedule || wasClosed !== look.isClosed; // what counts of a closed one moves on with each scan
   }

@@ -146,6 +146,31 @@ test('an Issue that has never run does so late when the system was off at its fi
   expect(await later.at(3 * HOUR)).toEqual([]);
 });
 
+test.for(['asleep', 'stopped'])('a time counts that passes while the computer is %s right after an Issue got its schedule', async (how) => {
+  await using home = await scheduler({ 'a/moved': daily().replace('9', '12') });
+  await home.at(0);
+  for (const name of ['a/moved', 'a/new']) await home.write(name, daily());
+  if (how === 'asleep') {
+    expect(await home.at(2 * HOUR)).toEqual(['a/moved', 'a/new']);
+    return;
+  }
+  await home.scanner.stop();
+  await using later = await scheduler({}, { markers: await home.openMarkers(), registry: home.registry });
+  expect(await later.at(2 * HOUR)).toEqual(['a/moved', 'a/new']);
+});
+
+test('no time counts that has passed in a sleep before an Issue got its schedule or was switched on', async () => {
+  await using home = await scheduler({ 'a/back': `${daily()}\nstatus: canceled` });
+  const twoHoursAgo = new Date(Date.now() - 2 * HOUR);
+  home.clock.set(twoHoursAgo.getTime() - HOUR - start);
+  await home.scanner.scan();
+  await home.clock.advance(3 * HOUR + 1000);
+  const schedule = daily().replace('0 9', `${twoHoursAgo.getUTCMinutes()} ${twoHoursAgo.getUTCHours()}`);
+  for (const name of ['a/back', 'a/new']) await home.write(name, schedule);
+  await home.scanner.scan();
+  expect(home.ran()).toEqual([]);
+});
+
 const once = 'when: { kind: at, at: 2030-01-02T12:00Z }';
 
 test.for([
@@ -386,12 +411,18 @@ test('why a run does not start is known until one does', async () => {
   expect(refusals()).toEqual(['headless capacity reached (8 tasks running)', undefined]); // the other one is tried again
 });
 
-test('what the owner has run before its first time does not run again at once', async () => {
-  await using home = await scheduler({ 'a/purchase': every4h });
-  await home.scanner.runIssueNow('a', 'purchase');
-  expect(home.requests.splice(0)).toHaveLength(1);
+test('what the owner starts by hand while it is due does not run again at once', async () => {
+  await using home = await scheduler({ 'a/new': every4h, 'b/daily': daily() });
+  await home.scanner.runIssueNow('a', 'new');
+  expect(home.ran()).toEqual(['a/new']);
   expect(await home.at(MINUTE)).toEqual([]);
-  expect(await home.at(4 * HOUR)).toEqual(['a/purchase']);
+  await home.clock.advance(2 * HOUR); // the computer was asleep at nine
+  await home.scanner.runIssueNow('b', 'daily');
+  expect(home.ran()).toEqual(['b/daily']);
+  expect(await home.at(3 * HOUR)).toEqual([]);
+  await home.scanner.runIssueNow('b', 'daily'); // not due: its next time stays
+  expect(home.ran()).toEqual(['b/daily']);
+  expect(await home.at(25 * HOUR)).toEqual(['a/new', 'b/daily']);
 });
 
 test.for([

@@ -15,7 +15,8 @@ import { olderThreadParts } from '../issues/issue-comments.ts';
 import { assertSameAgent, assertSameIssue } from '../issues/called-off.ts';
 import { deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
-import { isFireable } from '../issues/issue-document.ts';
+import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
+import { issueWrittenAt } from '../issues/issue-file.ts';
 import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { MAX_CONCURRENT_HEADLESS } from '../service/headless-places.ts';
@@ -95,7 +96,6 @@ const passingRefusals = new Set<string | undefined>(['already_running', 'busy', 
 /** One pass over all workspaces. */
 interface Scan {
   at: number;
-  newSince: number;
   extraDesks: ReadonlySet<string>;
 }
 
@@ -160,10 +160,11 @@ export class ScheduleScanner {
     this.#options.log.info('schedule.scanner_started', { intervalMs: this.#intervalMs });
   }
 
-  /** Starts nothing more; completes with the scan that is under way. */
+  /** Starts nothing more. The next start has to know the schedules as they are now: their times count from now on. */
   async stop(): Promise<void> {
     this.#stopped = true;
     await this.#pump.stop();
+    await this.scan().catch((err: unknown) => this.#options.log.warn('schedule.scan_failed', { err }));
     await this.#options.markers.flush();
   }
 
@@ -192,12 +193,7 @@ export class ScheduleScanner {
       const workspaces = await Promise.all(
         registry.list().map(async (workspace) => ({ workspace, wsId: workspace.id, read: await readWorkspaceIssues(workspace.dir) })),
       );
-      const scan: Scan = {
-        at,
-        // The last scan may be long ago, as after a sleep of the machine; a new Issue's first time must not fall in between.
-        newSince: Math.min(at - this.#intervalMs, this.#lastScanAt ?? at),
-        extraDesks: extraConnectorDeskKeys(workspaces),
-      };
+      const scan: Scan = { at, extraDesks: extraConnectorDeskKeys(workspaces) };
       const scanned = await Promise.all(workspaces.map(({ workspace, read }) => this.#scanWorkspace(workspace, read, scan)));
       for (const { workspace, issue } of inFairOrder(scanned.map(({ due }) => due))) {
         if (this.#stopped) break;
@@ -235,7 +231,7 @@ export class ScheduleScanner {
   async #scanWorkspace(
     workspace: WorkspaceMeta,
     read: WorkspaceIssues,
-    { at, newSince, extraDesks }: Scan,
+    { at, extraDesks }: Scan,
   ): Promise<{ due: DueIssue[]; row: () => ScheduleSnapshot['workspaces'][number] }> {
     const { log, markers } = this.#options;
     const { id: wsId, tag } = workspace;
@@ -250,9 +246,12 @@ export class ScheduleScanner {
     const scheduled = scheduledIn(wsId, read, extraDesks);
     const moment = ({ id }: ScheduledIssue) => ({ marks: markers.marks(wsId, id), now: at });
     const isBack = !this.#lastWorkspaces.has(wsId);
+    // The last scan may be long ago, as after a sleep of the machine: what was due since then counts only if the file was written before.
+    const lastScanAt = isBack ? at : (this.#lastScanAt ?? at);
+    const sinceOf = (id: string) => Math.min(at - this.#intervalMs, Math.max(lastScanAt, issueWrittenAt(workspace.dir, id)));
     const changed = read.issues.filter((issue) => {
       const isClosed = !isFireable(issue) || extraDesks.has(deskKey(wsId, issue.id));
-      return markers.follow(wsId, issue, { now: at, newSince, changedSince: at - this.#intervalMs, isBack, isClosed });
+      return markers.follow(wsId, issue, { now: at, since: () => sinceOf(issue.id), isBack, isClosed });
     });
     if (changed.length > 0) await markers.flush();
     const due: DueIssue[] = [];
@@ -368,6 +367,11 @@ export class ScheduleScanner {
     return { taskId };
   }
 
+  #isDue(wsId: string, { id, when }: IssueRecord, now: number): boolean {
+    const next = when && nextIssueRun(when, { marks: this.#options.markers.marks(wsId, id), now });
+    return typeof next === 'number' && next <= now;
+  }
+
   async runIssueComment({
     workspaceId,
     issueId,
@@ -431,10 +435,10 @@ export class ScheduleScanner {
     const request = issueRunRequest({ issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, failedRun });
     const assertWanted = fire.kind === 'comment' ? assertSameAgent : assertSameIssue;
     const run = await hooks.dispatch({ ...request, confirm: () => assertWanted(issueWorkspace.dir, issue) });
-    // What runs every so often begins at once. Where the owner has been quicker, that was its first time.
-    const isFirst = fire.kind === 'manual' && issue.when?.kind === 'every' && markers.marks(wsId, issueId).fired === undefined;
-    if (fire.kind === 'schedule') await markers.setFired(wsId, issueId, this.#markerTime(fire.scannedAt), resolveScheduleTimezone());
-    else if (isFirst) await markers.setFired(wsId, issueId, this.#clock.now());
+    const time = fire.kind === 'schedule' ? this.#markerTime(fire.scannedAt) : this.#clock.now();
+    // Where the owner has been quicker than the next scan, his run is the one that was due: a purchase isn't made twice.
+    const isDueRun = fire.kind === 'schedule' || (fire.kind === 'manual' && this.#isDue(wsId, issue, time));
+    if (isDueRun) await markers.setFired(wsId, issueId, time, resolveScheduleTimezone());
     else if (fire.kind !== 'comment') await markers.setRefusal(wsId, issueId, undefined);
     log.info('schedule.issue_dispatched', {
       wsId,
