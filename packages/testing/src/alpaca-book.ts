@@ -220,8 +220,11 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
       if (cost.gt(state.cash)) throw new Refusal(403, 40310000, 'insufficient buying power');
       return;
     }
+    const family = orders.find(({ legs }) => instead && legs.includes(instead))?.legs ?? [instead];
     const promised = orders
-      .filter((order) => order !== instead && isOpen(order) && order.status !== 'held' && order.side === 'sell' && order.asset === asset)
+      .filter(
+        (order) => !family.includes(order) && isOpen(order) && order.status !== 'held' && order.side === 'sell' && order.asset === asset,
+      )
       .filter(({ orderClass, stop }) => orderClass !== 'bracket' || stop === undefined) // of two exits only one is filled
       .reduce((sum, order) => sum.add(order.qty ?? 0).sub(order.filled), zero);
     const available = positionQuantity(asset.symbol).sub(promised);

@@ -212,9 +212,9 @@ describe('the list of open orders', () => {
       const cancelledTogetherWith = (orderId: string) =>
         openOrders.filter((other) => other.cancelledWith?.includes(orderId)).map((other) => other.orderId);
       const ended = openOrders.map(({ orderId }) => cancelledTogetherWith(orderId).length);
-      expect(ended).toEqual([1, 1, 2, 2, 2, 0]);
+      expect(ended.toSorted((a, b) => a - b)).toEqual([0, 1, 1, 2, 2, 2]);
       const stop = cancelledTogetherWith(openOrders[0]!.orderId)[0]!;
-      if (reader === next) await reader.modifyOrder(stop, { auxPrice: new Decimal(81) });
+      if (reader === next) expect(await reader.modifyOrder(stop, { auxPrice: new Decimal(81) })).toMatchObject({ success: true });
     }
     const openOrders = await next.getOpenOrders?.();
     const [stop] = openOrders!.filter(({ cancelledWith }) => cancelledWith?.includes(entry.orderId ?? ''));

@@ -158,6 +158,21 @@ test('an exit is held against the purchase that it waits for, not against the pr
   await account.assertChangeFeasible({ cancel: { orderId: exitId('stopLoss') } });
 });
 
+test('exits that were moved still end each other, and sell once', async () => {
+  await using opened = await openAtAlpaca();
+  const { alpaca, account, push } = opened;
+  const { lmtPrice: _, ...atMarket } = limit;
+  account.stagePlaceOrder({ ...atMarket, orderType: 'MKT', takeProfit: { price: '120' }, stopLoss: { price: '80' } });
+  const [bought] = (await push()).submitted;
+  for (const { orderId, kind } of bought!.legs!)
+    account.stageModifyOrder({ orderId, ...(kind === 'takeProfit' ? { lmtPrice: '115' } : { auxPrice: '90' }) });
+  expect((await push()).rejected).toEqual([]);
+  alpaca.setPrice('AAPL', 89);
+  await account.orderSync.sync();
+  expect(account.git.tradeHistory()).toMatchObject([{ side: 'SELL', quantity: '5', price: '89' }, { side: 'BUY' }]);
+  expect([account.git.getPendingOrderIds(), account.git.status().refused]).toEqual([[], undefined]);
+});
+
 test('a close names the exits that hold the shares, and goes well once they are cancelled with it', async () => {
   await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
