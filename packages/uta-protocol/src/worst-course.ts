@@ -272,10 +272,11 @@ export class WorstCourse {
 
   /** What written options oblige to once the operation has sold what covers them, or no longer buys them back, and didn't before. */
   newObligations(operation: JsonOperation, resultingOrder: ResultingOrder | undefined): NewObligation[] {
+    if (this.#situation.positions === undefined) return [];
     const buyBack = 'orderId' in operation ? this.#filledOrder(operation.orderId) : undefined;
     if (buyBack) return this.#obligationsWithout(buyBack, resultingOrder as WaitingOrder | undefined);
     const order = this.#orderOf(operation, resultingOrder);
-    if (order === undefined || this.#situation.positions === undefined || !this.#maySellCover(order)) return [];
+    if (order === undefined || !this.#maySellCover(order)) return [];
     this.countWaiting();
     const own = this.#holdingOf(order.contract);
     const sold = unfilledQuantity(order.order);
