@@ -128,6 +128,29 @@ test('a position that has lost its stop is told until it is guarded again, whoev
   expect(lostStops()).toEqual([]);
 });
 
+test.for([undefined, '3'])(
+  'what the broker still lists moments after its sale isn’t told as held without a stop; a part: %s',
+  async (qty) => {
+    await using opened = await accountWithShares();
+    const { account, clock, push, buy, stop } = opened;
+    account.stagePlaceOrder(stop);
+    const orderId = (await push()).submitted[0]?.orderId ?? '';
+    const { broker } = account;
+    const [getPositions, closePosition] = [broker.getPositions.bind(broker), broker.closePosition.bind(broker)];
+    broker.closePosition = async (...close) => {
+      const before = await getPositions();
+      const answer = await closePosition(...close);
+      const listedUntil = clock.elapsed() + 2000;
+      broker.getPositions = () => (clock.elapsed() < listedUntil ? Promise.resolve(before) : getPositions());
+      return answer;
+    };
+    const first = qty ? { qty, cancelFirst: [], reduceFirst: [{ orderId, totalQuantity: '7' }] } : { cancelFirst: [orderId] };
+    const sold = await closeAtOnce(account, 'Out', { nerithId: buy.nerithId, ...first }, Infinity);
+    expect(sold.ok && sold.result.submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
+    expect(account.git.status().refused).toBeUndefined();
+  },
+);
+
 test('a stop that its owner moves in the broker’s app is missed for a minute only', async () => {
   await using opened = await accountWithShares();
   const { account, alpaca, clock, push, stop } = opened;
