@@ -653,6 +653,7 @@ test('nobody sells what a stop has sold while another order of the same commit w
     const answer = await placeOrder(...order);
     gateway.setPrice(265598, 79);
     await pause(2000, clock);
+    await account.reader.getPositions(); // a page does so, too
     return answer;
   };
   const { submitted, rejected } = await account.push(account.commit('Into another').hash);

@@ -490,8 +490,9 @@ export class UnifiedTradingAccount {
 
   async #hasLostPosition(operation: Operation, { unasked = false, earlier }: CommitContext = {}): Promise<boolean> {
     const held = earlier ? [] : this.git.heldAtFirst(operation);
-    const wasToldNow = this.#clock.elapsed() - this.reader.positionsToldAt < positionsCountForMs;
-    if (operation.action !== 'placeOrder' || held.length === 0 || wasToldNow) return false;
+    const { positionsToldAt, lastPositions } = this.reader;
+    const isNewest = held === lastPositions && this.#clock.elapsed() - positionsToldAt < positionsCountForMs;
+    if (operation.action !== 'placeOrder' || held.length === 0 || isNewest) return false;
     const operations = [jsonFormOf(projectOperation(operation))];
     const text = endedPositionsTextOf(operations, readingWith(jsonFormOf(held)));
     return Boolean(text) && this.operationReader.endsOtherPositions(operations, text!, { isUnasked: unasked });
