@@ -141,20 +141,26 @@ async function readClose({ account, nerithId }: Venue, qty?: string, changes: ob
 /** What keeps a close here since the position has filled another order meanwhile. */
 const isSmallerNow = (answer: string) => /no (?:open )?position|exceeds the open/i.test(answer);
 
-async function sellAsOwner(venue: Venue, qty: string | undefined, meanwhile: () => void): Promise<string | undefined> {
+/** What he reads of a sale, and the sale as he has read it. */
+async function readSale(venue: Venue, qty: string | undefined) {
   const { account, nerithId } = venue;
+  const { exitsToReduce } = await readClose(venue, qty);
+  const reduceFirst: { orderId: string; totalQuantity: string }[] = [];
+  for (const { order: exit, totalQuantity } of exitsToReduce) {
+    const modify = { orderId: exit.orderId, totalQuantity };
+    if (await succeeds(account.assertChangeFeasible({ modify }))) reduceFirst.push(modify);
+  }
+  const changes = reduceFirst.map(({ orderId, ...change }) => ({ action: 'modifyOrder', orderId, changes: change }));
+  const { ordersInTheWay, warnings } = await readClose(venue, qty, changes);
+  const cancelFirst = ordersInTheWay.map(({ orderId }) => orderId);
+  return { warnings, sell: () => closeAtOnce(account, 'Out', { nerithId, cancelFirst, reduceFirst, ...(qty && { qty }) }, Infinity) };
+}
+
+async function sellAsOwner(venue: Venue, qty: string | undefined, meanwhile: () => void): Promise<string | undefined> {
   for (let attempt = 1; ; attempt += 1) {
-    const { exitsToReduce } = await readClose(venue, qty);
-    const reduceFirst: { orderId: string; totalQuantity: string }[] = [];
-    for (const { order: exit, totalQuantity } of exitsToReduce) {
-      const modify = { orderId: exit.orderId, totalQuantity };
-      if (await succeeds(account.assertChangeFeasible({ modify }))) reduceFirst.push(modify);
-    }
-    const changes = reduceFirst.map(({ orderId, ...change }) => ({ action: 'modifyOrder', orderId, changes: change }));
-    const { ordersInTheWay, warnings } = await readClose(venue, qty, changes);
-    const cancelFirst = ordersInTheWay.map(({ orderId }) => orderId);
+    const { warnings, sell } = await readSale(venue, qty);
     if (attempt === 1) meanwhile();
-    const sold = await closeAtOnce(account, 'Out', { nerithId, cancelFirst, reduceFirst, ...(qty && { qty }) }, Infinity);
+    const sold = await sell();
     if (sold.ok && sold.result.rejected.length === 0) return warnings.join('\n');
     if (isSmallerNow(JSON.stringify(sold))) return undefined;
     await pause(6000, venue.clock); // he reads anew
@@ -241,3 +247,51 @@ test.for(Object.keys(venues))('at %s nothing that a close has left there trades 
     { numRuns: Number(process.env['CLOSE_RUNS'] ?? 15) },
   );
 });
+
+test.for(Object.keys(venues))(
+  'at %s a stop guards what is left of a position that is sold in parts, or its owner is told',
+  async (name) => {
+    const sales = fc.record({
+      sizes: fc.array(fc.integer({ min: 1, max: 9 }), { minLength: 1, maxLength: 2 }), // from as many windows
+      hasBoth: fc.boolean(),
+      isClosed: fc.boolean(),
+      isRefused: fc.boolean(),
+      isCalledOff: fc.boolean(),
+    });
+    await fc.assert(
+      fc.asyncProperty(sales, async ({ sizes, hasBoth, isClosed, isRefused, isCalledOff }) => {
+        await using venue = await venues[name]!();
+        const { account, clock, nerithId } = venue;
+        const { broker } = account;
+        await account.market.learnInstrument(nerithId);
+        const buy = { nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '10' };
+        account.stagePlaceOrder({ ...buy, ...(hasBoth && { stopLoss: { price: 75 }, takeProfit: { price: 125 } }) });
+        if (!hasBoth) account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '75', tif: 'GTC' });
+        await send(venue);
+        await pause(5000, clock);
+        if (isClosed) venue.setOpen?.(false);
+        const closePosition = broker.closePosition.bind(broker);
+        if (isRefused) {
+          broker.closePosition = async () => {
+            broker.closePosition = closePosition;
+            return { success: false, error: 'trading is halted' };
+          };
+        }
+        const windows = await Promise.all(sizes.map((size) => readSale(venue, `${size}`)));
+        const answers = await Promise.all(windows.map(({ sell }) => sell()));
+        // A stop that comes back after a refusal may be too large for what the other window sells: he is told so.
+        if (isRefused && JSON.stringify(answers).includes('for more than this one leaves')) return;
+        const waiting = (await broker.getOpenOrders!()) ?? [];
+        for (const { orderId, order: one } of waiting)
+          if (isCalledOff && one.orderType === 'MKT') await account.cancelAtOnce({ orderId }, 'No');
+        venue.setOpen?.(true);
+        await pause(60_000, clock);
+        await account.orderSync.sync();
+        const isTold = account.git.status().refused?.some(({ outcomes }) => outcomes?.some((one) => one.startsWith('stop'))) ?? false;
+        venue.setPrice(50);
+        expect([venue.size() < 0, venue.size() > 0]).toEqual([false, isTold]);
+      }),
+      { numRuns: Number(process.env['CLOSE_RUNS'] ?? 15) },
+    );
+  },
+);
