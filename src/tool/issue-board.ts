@@ -224,7 +224,7 @@ const runFields = {
 export const issueRunNowFactory = workspaceTool({
   name: 'issue_run',
   description:
-    'Run a live scheduled Issue now using its canonical What and configured owner/runtime. Preserves schedule cadence; rejects overlapping runs.',
+    'Run a live scheduled Issue now using its canonical What and configured owner/runtime. Does what the Issue says, orders included: it is no dry run. Preserves schedule cadence, and counts as the run that is due; rejects overlapping runs.',
   inputSchema: z.object(runFields),
   execute: (args, context, options) => runIssue(args, context, options),
 });

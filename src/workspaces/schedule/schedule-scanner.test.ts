@@ -423,6 +423,11 @@ test('what the owner starts by hand while it is due does not run again at once',
   await home.scanner.runIssueNow('b', 'daily'); // not due: its next time stays
   expect(home.ran()).toEqual(['b/daily']);
   expect(await home.at(25 * HOUR)).toEqual(['a/new', 'b/daily']);
+  home.failedRuns.set('b/daily', { taskId: 'run-failed', startedAt: start + 25 * HOUR } as HeadlessTaskRecord);
+  await home.clock.advance(25 * HOUR);
+  await home.scanner.runIssueNow('b', 'daily'); // does what yesterday's has left
+  expect(home.ran()).toEqual(['b/daily']);
+  expect(await home.at(50 * HOUR + MINUTE)).toContain('b/daily');
 });
 
 test.for([

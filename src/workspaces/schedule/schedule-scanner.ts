@@ -436,8 +436,10 @@ export class ScheduleScanner {
     const assertWanted = fire.kind === 'comment' ? assertSameAgent : assertSameIssue;
     const run = await hooks.dispatch({ ...request, confirm: () => assertWanted(issueWorkspace.dir, issue) });
     const time = fire.kind === 'schedule' ? this.#markerTime(fire.scannedAt) : this.#clock.now();
-    // Where the owner has been quicker than the next scan, his run is the one that was due: a purchase isn't made twice.
-    const isDueRun = fire.kind === 'schedule' || (fire.kind === 'manual' && this.#isDue(wsId, issue, time));
+    // Where the owner has been quicker than the next scan, his run is the one that was due: a purchase isn't made twice. After a run that has
+    // failed, his does only what that has left.
+    const isByHand = fire.kind === 'manual' && failedRun === undefined;
+    const isDueRun = fire.kind === 'schedule' || (isByHand && this.#isDue(wsId, issue, time));
     if (isDueRun) await markers.setFired(wsId, issueId, time, resolveScheduleTimezone());
     else if (fire.kind !== 'comment') await markers.setRefusal(wsId, issueId, undefined);
     log.info('schedule.issue_dispatched', {
