@@ -8,7 +8,7 @@
 // 4. Both end or protect a position, the old one is cancelled, and the new one isn't taken: a stop that was cancelled for it is placed again as it
 //    was. Where that fails, too, the owner is told that his position has lost what protected it.
 //
-// Who sells a part of a position makes its stop smaller first: it gives way as if a part of it were cancelled. So 2 and 4 hold for it, too.
+// Who sells a part of a position makes its stop smaller first: it gives way as if a part of it were cancelled. So 2 to 4 hold for it, too.
 //
 // What the broker has no time for goes out once more after the other orders of the commit, and counts as it ends then.
 //

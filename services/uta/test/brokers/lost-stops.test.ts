@@ -350,3 +350,18 @@ test.for([
   expect(cancelled?.orderState?.warningText).toBe('Held without a stop now: 3 AAPL');
   expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopReduced'] }]);
 });
+
+test('a stop that was made smaller, and then sells what it is still for, leaves nothing of that without a stop', async () => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { account, gateway, push } = opened;
+  const sale = { nerithId: 'ibkr|265598', action: 'SELL', totalQuantity: '10', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...sale, action: 'BUY', orderType: 'MKT' });
+  account.stagePlaceOrder({ ...sale, orderType: 'STP', auxPrice: '80' });
+  const orderId = (await push()).submitted[1]?.orderId ?? '';
+  account.stageModifyOrder({ orderId, totalQuantity: '7' });
+  account.stagePlaceOrder({ ...sale, orderType: 'LMT', lmtPrice: '120', totalQuantity: '3' });
+  await push();
+  gateway.setPrice(265598, 79);
+  await account.orderSync.sync();
+  expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopReduced'] }]);
+});

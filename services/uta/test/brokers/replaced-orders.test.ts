@@ -94,6 +94,21 @@ describe.for(venues)('at %s', ([, open]) => {
     expect(outcome).toMatchObject({ sent: 0, errors: { length: 2 }, held: 0 });
   });
 
+  test.for(['has sold all', 'stays as it was'])('no part is sold where the stop %s that was to be made smaller for it', async (what) => {
+    await using venue = await open();
+    const { account, nerithId } = venue;
+    const push = () => account.push(account.commit('test').hash);
+    const sale = { ...order, nerithId, action: 'SELL', lmtPrice: undefined } as const;
+    account.stagePlaceOrder({ ...sale, action: 'BUY', orderType: 'MKT' });
+    account.stagePlaceOrder({ ...sale, orderType: 'STP', auxPrice: '90' });
+    const orderId = (await push()).submitted[1]?.orderId ?? '';
+    account.stageModifyOrder({ orderId, totalQuantity: '7' });
+    account.stagePlaceOrder({ ...sale, orderType: 'MKT', totalQuantity: '3' });
+    if (what === 'has sold all') venue.setPrice(89);
+    else account.broker.modifyOrder = async () => refusedResult('Not now');
+    expect((await push()).rejected).toMatchObject([{}, { error: expect.stringContaining('could not be changed first') }]);
+  });
+
   test('what an order had filled before speaks against no order for the rest', async () => {
     const rest = { totalQuantity: '6', lmtPrice: '97' };
     const outcome = replace(

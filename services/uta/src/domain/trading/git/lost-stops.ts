@@ -64,7 +64,7 @@ export class LostStops {
   toldBy(commit: GitCommit<WireOrder>, index: number): 'stopEnded' | 'stopReduced' | undefined {
     const order = this.#orders.orderNamedBy(commit, index);
     const loss = order && this.#lost.get(order);
-    if (loss && order.endedIn === commit) return 'stopEnded';
+    if (loss && !loss.shrunkIn && order.endedIn === commit) return 'stopEnded'; // else it has sold what it was still for
     return loss?.shrunkIn === commit ? 'stopReduced' : undefined;
   }
 
