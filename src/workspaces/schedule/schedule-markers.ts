@@ -12,6 +12,7 @@ import { readStored, foreignChangeListener } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { IssueRecord } from '../issues/issue-document.ts';
 import { issueKey } from '../issues/issue-key.ts';
+import type { ScheduleMoment } from './scheduled-issue.ts';
 
 /** `savedAt` is missing in files of older releases. */
 const fileSchema = z.object({ savedAt: z.number().optional(), markers: z.record(z.string(), z.unknown()) });
@@ -201,17 +202,15 @@ export class ScheduleMarkerStore {
   follow(workspaceId: string, { id, when }: Pick<IssueRecord, 'id' | 'when'>, look: ScheduleLook): boolean {
     const key = this.key(workspaceId, id);
     if (when === undefined && !this.#markers.has(key)) return false;
-    const { isClosed: wasClosed = false, ...marker } = this.marks(workspaceId, id);
-    const last = marker.schedule; // unknown of a new Issue, and of one that only an older release has seen
-    const schedule = when === undefined ? last : JSON.stringify(when);
-    const isOther = last !== undefined && last !== schedule;
-    const isNew = when?.kind === 'cron' && marker.fired === undefined && marker.held === undefined;
-    let change: ScheduleMarker = {};
-    if (look.isClosed) change = { ...heldUntil(look.now, marker), isClosed: true };
-    else if (isOther && when?.kind === 'at' && !look.isBack) change = { held: undefined };
-    else if (isOther || wasClosed || look.isBack || isNew) change = heldUntil(look.since(), marker);
-    this.#markers.set(key, { ...marker, schedule, ...change });
-    return last !== schedule || wasClosed !== look.isClosed; // what counts of a closed one moves on with each scan
+    const before = this.marks(workspaceId, id);
+    const marker = markerAt(before, when, look);
+    this.#markers.set(key, marker);
+    return before.schedule !== marker.schedule || before.isClosed !== marker.isClosed; // what counts of a closed one moves on with each scan
+  }
+
+  /** What tells the next run of an Issue that starts runs. It may have changed since the last scan. */
+  momentOf(workspaceId: string, { id, when }: Pick<IssueRecord, 'id' | 'when'>, now: number): ScheduleMoment {
+    return { marks: markerAt(this.marks(workspaceId, id), when, { now, since: () => now, isClosed: false, isBack: false }), now };
   }
 
   /** Forgets every Issue that is not to be kept. To be called after each scan. */
@@ -236,6 +235,16 @@ export class ScheduleMarkerStore {
     const logFailure = (err: unknown) => this.#log.warn('schedule_marker.flush_failed', { err });
     await Promise.all(this.#files.map((file) => file.save().catch(logFailure)));
   }
+}
+
+/** The marker of an Issue that is as `look` finds it. */
+function markerAt({ isClosed: wasClosed, ...marker }: ScheduleMarker, when: IssueRecord['when'], look: ScheduleLook): ScheduleMarker {
+  const next = { ...marker, schedule: when === undefined ? marker.schedule : JSON.stringify(when) };
+  if (look.isClosed) return { ...next, ...heldUntil(look.now, marker), isClosed: true };
+  const isOther = marker.schedule !== undefined && marker.schedule !== next.schedule; // an older release has kept none
+  if (isOther && when?.kind === 'at' && !look.isBack) return { ...next, held: undefined };
+  const isNew = when?.kind === 'cron' && marker.fired === undefined && marker.held === undefined;
+  return isOther || wasClosed || look.isBack || isNew ? { ...next, ...heldUntil(look.since(), marker) } : next;
 }
 
 /** What changes in a marker when no time up to this one counts. */

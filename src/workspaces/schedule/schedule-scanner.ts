@@ -244,7 +244,7 @@ export class ScheduleScanner {
     if (this.#isNewTrouble(wsId, invalid.join()) && invalid.length > 0) log.warn('schedule.issue_files_invalid', { wsId, invalid });
     await this.#options.observeIssues(workspace, read).catch((err: unknown) => log.warn('schedule.observation_failed', { wsId, err }));
     const scheduled = scheduledIn(wsId, read, extraDesks);
-    const moment = ({ id }: ScheduledIssue) => ({ marks: markers.marks(wsId, id), now: at });
+    const moment = (issue: ScheduledIssue) => markers.momentOf(wsId, issue, at);
     const isBack = !this.#lastWorkspaces.has(wsId);
     // The last scan may be long ago, as after a sleep of the machine: what was due since then counts only if the file was written before.
     const lastScanAt = isBack ? at : (this.#lastScanAt ?? at);
@@ -367,8 +367,8 @@ export class ScheduleScanner {
     return { taskId };
   }
 
-  #isDue(wsId: string, { id, when }: IssueRecord, now: number): boolean {
-    const next = when && nextIssueRun(when, { marks: this.#options.markers.marks(wsId, id), now });
+  #isDue(wsId: string, issue: IssueRecord, now: number): boolean {
+    const next = issue.when && nextIssueRun(issue.when, this.#options.markers.momentOf(wsId, issue, now));
     return typeof next === 'number' && next <= now;
   }
 

@@ -13,7 +13,7 @@ import { createIssueViews } from './issue-views.ts';
 const every4h = 'when: { kind: every, every: 4h }';
 const issue = (settings: string, what = 'echo session: n-1') => `---\n${settings}\n---\n\n${what}\n`;
 
-async function openViews(files: Record<string, string>) {
+async function openViews(files: Record<string, string | object>) {
   const home = await tempHome({ 'lab/README.md': '', 'desk/README.md': '', ...files });
   const service = await headlessService(home.root);
   const { log, registry, adapters } = service;
@@ -91,6 +91,24 @@ test('a schedule that a damaged file has ended is in trouble, and one that was o
   expect(trouble).toMatchObject({ issue: { title: 'Exit At Stop' }, automationHealth: { state: 'blocked' } });
   expect(plainWords(trouble!.automationHealth.message)).toBe('Its file is damaged. Ask an agent in Chat to repair this Issue.');
   expect(others).toEqual([]);
+});
+
+test('the next run of an Issue whose schedule was just changed, or that was just switched on, is none that has passed', async () => {
+  const when = { kind: 'cron', cron: '0 * * * *' };
+  const marker = { fired: Date.now() - 86_400_000, schedule: JSON.stringify(when) };
+  const changed = { ...marker, schedule: JSON.stringify({ ...when, cron: '0 9 1 1 *' }) };
+  await using views = await openViews({
+    'state/markers.json': { markers: { 'desk due': marker, 'desk moved': changed, 'desk on': { ...marker, isClosed: true } } },
+    ...Object.fromEntries(
+      ['due', 'moved', 'on'].map((id) => [`desk/.nerith/issues/${id}.md`, issue(`title: T\nwhen: ${JSON.stringify(when)}`)]),
+    ),
+  });
+  const [board] = (await views.issuesSnapshot()).workspaces;
+  expect(board?.issues.map(({ id, automationHealth }) => [id, automationHealth?.state])).toEqual([
+    ['due', 'due'],
+    ['moved', 'not_started'],
+    ['on', 'not_started'],
+  ]);
 });
 
 test('an Issue waits for its owner no longer than he has stopped its conversation for', async () => {

@@ -59,7 +59,7 @@ export interface IssueViewOptions {
   sessionRegistry: Pick<SessionRegistry, 'get' | 'findByResumeId'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list' | 'pageOf'>;
-  markers: Pick<ScheduleMarkerStore, 'marks'>;
+  markers: Pick<ScheduleMarkerStore, 'marks' | 'momentOf'>;
   scanner: Pick<ScheduleScanner, 'snapshot'>;
   adapters: Pick<AdapterRegistry, 'get'>;
   detection: Pick<AgentDetection, 'detectAgents'>;
@@ -118,8 +118,7 @@ export function createIssueViews(options: IssueViewOptions) {
     });
   }
 
-  const scheduled = (wsId: string, issue: ScheduledIssue, at: number) =>
-    snapshotScheduledIssue(issue, { marks: markers.marks(wsId, issue.id), now: at });
+  const scheduled = (wsId: string, issue: ScheduledIssue, at: number) => snapshotScheduledIssue(issue, markers.momentOf(wsId, issue, at));
 
   /** How things stand with each schedule of a workspace. */
   async function scheduleStandings(workspace: WorkspaceMeta, issues: readonly IssueRecord[], moment: Moment) {
