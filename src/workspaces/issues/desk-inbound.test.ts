@@ -312,7 +312,10 @@ test('what somebody has written does not reach the agent once the chat has anoth
   await inbound.stop();
 });
 
-test('who writes from his phone reads there that his agent is open in a terminal at home, once', async () => {
+test.for([
+  ['terminal', "The agent's conversation is open in a terminal."],
+  ['queued', 'Other work comes first.'],
+] as const)('who writes from his phone reads there what keeps his agent from reading it (%s), once', async ([blocker, words]) => {
   await using at = await chat();
   const inbound = at.start();
   const free = Promise.withResolvers<void>();
@@ -320,12 +323,13 @@ test('who writes from his phone reads there that his agent is open in a terminal
   at.say('Sell half');
   await at.polled(() => at.requests.length === 1);
   const origin = { kind: 'user', entry: 'conversation-ask', workspaceId: 'desk', issueId: 'telegram-phone-desk' } as const;
-  at.takeovers.push({ origin, state: 'waiting-idle', blocker: 'terminal', requestedAt: 0 } as TakeoverRequest);
+  at.takeovers.push({ origin, state: 'pending', blocker, requestedAt: Date.now() } as TakeoverRequest);
+  await at.clock.advance(LEASE_MS);
+  expect(at.sent).toEqual([]);
+  at.takeovers[0]!.requestedAt = 0;
   await at.polled(() => at.sent.length > 0);
   await at.clock.advance(LEASE_MS);
-  expect(at.sent.map(({ text }) => text)).toEqual([
-    expect.stringMatching(/^Your message waits, and no Agent has read it: The agent's conversation is open in a terminal\./),
-  ]);
+  expect(at.sent.map(({ text }) => text)).toEqual([expect.stringContaining(`Your message waits, and no Agent has read it: ${words}`)]);
   free.resolve();
   await at.polled(() => at.queue.length === 0);
   await inbound.stop();

@@ -40,6 +40,8 @@ export interface DeskInboundOptions {
 const POLL_MS = 1500;
 /** How long a claim of a message lasts. A message that can't be claimed again after that has left the queue. */
 const LEASE_MS = 30_000;
+/** For so long a message may wait without a word. */
+const PATIENCE_MS = 60_000;
 const NO_DESK = 'no workspace answers in this chat. Choose one on the page Connectors.';
 
 type LiveDesk = ConnectorDesk & { dir: string };
@@ -246,7 +248,8 @@ export function startDeskInbound(options: DeskInboundOptions) {
       const open = messages.filter(({ queueId }) => !questions.has(queueId));
       done.push(...idsOf(settled));
       const waiting = asking.get(connectorId);
-      const held = waiting && heldIssueWords(options.takeovers(), { workspaceId: waiting.desk.wsId, issueId: waiting.desk.issue.id });
+      const issue = waiting && { workspaceId: waiting.desk.wsId, issueId: waiting.desk.issue.id };
+      const held = issue && heldIssueWords(options.takeovers(), issue, PATIENCE_MS);
       if (held !== undefined) refuse(connectorId, held, messages);
       if (open.length === 0) continue;
       if (waiting !== undefined) {

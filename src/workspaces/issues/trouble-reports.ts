@@ -37,7 +37,7 @@ const AWAY_MS = 3_600_000;
 export async function reportIssueTroubles(options: TroubleReportOptions): Promise<void> {
   const { schedules, markers, headlessTasks, takeovers, tellOwner } = options;
   const news: Trouble[] = [];
-  const requests = takeovers();
+  const requests = takeovers().filter(({ blocker }) => blocker !== 'queued'); // of an agent that is long at work, the scanner tells
   for (const scheduled of await schedules()) {
     const { wsId, issue } = scheduled;
     const held = heldIssueWords(requests, { workspaceId: wsId, issueId: issue.id }, AWAY_MS);

@@ -100,17 +100,18 @@ interface Waiter {
 const heldWords: Partial<Record<string, string>> = {
   terminal: "The agent's conversation is open in a terminal. Say on the Overview whether it may go on with it.",
   working: 'The agent is busy in a chat that you have open, or waits there for your answer.',
+  queued: 'Other work comes first. Your agent reads it after that.',
 };
 
-/** Why the work of an Issue has not reached its agent for longer than `ms`, where that is up to the owner. */
+/** Why the work of an Issue has not reached its agent for longer than `ms`. */
 export const heldIssueWords = (
   requests: readonly TakeoverRequest[],
   { workspaceId, issueId }: { workspaceId: string; issueId: string },
-  ms = 0,
+  ms: number,
 ): string | undefined =>
   requests
-    .filter(({ origin, state }) => state === 'waiting-idle' && origin.workspaceId === workspaceId && origin.issueId === issueId)
-    .map(({ blocker = '', requestedAt }) => (Date.now() - requestedAt > ms ? heldWords[blocker] : undefined))
+    .filter(({ origin, requestedAt }) => origin.workspaceId === workspaceId && origin.issueId === issueId && Date.now() - requestedAt > ms)
+    .map(({ blocker = '' }) => heldWords[blocker])
     .find((words) => words !== undefined);
 
 const isFinished = ({ state }: TakeoverRequest) => ['completed', 'rejected', 'canceled', 'failed'].includes(state);

@@ -130,7 +130,7 @@ test('a transcript that Pi does not hand over ends no conversation', async () =>
   expect(transcript({ messages })).toEqual([{ role: 'notice', text: 'What was said before cannot be shown: Too long' }, user('Go')]);
 });
 
-test('a silent Pi fails the start after a minute, and an open conversation until it speaks again', async () => {
+test('a silent Pi fails the start after a minute, and counts as at work in an open conversation until it tells', async () => {
   const clock = manualClock();
   const silent = conversationWith([], { clock }).start();
   silent.catch(() => undefined);
@@ -141,19 +141,14 @@ test('a silent Pi fails the start after a minute, and an open conversation until
     { expect: { type } },
     { answer: { type: 'response', id: '$.id', success: true } },
   ]);
-  const steps = [
-    ...once,
-    ...prompted,
-    ...['get_state', 'get_messages'].map((type) => ({ expect: { type } })),
-    ...answering({ isStreaming: true }),
-  ];
+  const steps = [...once, ...prompted, ...['get_state', 'get_messages'].map((type) => ({ expect: { type } })), ...answering({})];
   await using conversation = conversationWith(steps, { clock });
   await conversation.start();
   await conversation.prompt('Go');
   await clock.advance(50 + 15_000);
-  expect(conversation.host.get('row')).toMatchObject({ phase: 'failed', error: 'Pi RPC get_state timed out' });
+  expect(conversation.host.get('row')).toMatchObject({ phase: 'working', error: null });
   await clock.advance(5000);
-  await conversation.until(({ phase }) => phase === 'working');
+  await conversation.until(({ phase }) => phase === 'idle');
 });
 
 test('a prompt that Pi has not answered for a minute is none that has failed', async () => {

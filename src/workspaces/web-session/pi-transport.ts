@@ -136,15 +136,13 @@ export class PiRpcTransport implements WebSessionTransport {
 
   /** Many events in a row lead to one refresh, after the last. */
   #refreshIn(ms: number): void {
-    const { state, channel, clock } = this.#context;
+    const { channel, clock } = this.#context;
     if (this.#disposed) return;
     this.#cancelRefresh();
     this.#cancelRefresh = clock.after(ms, () => {
-      this.#refresh().catch((error: unknown) => {
-        if (this.#disposed || channel.closed) return;
-        state.fail(errorMessage(error));
-        this.#phaseUnknown = true; // it may be at work all the same
-        this.#refreshIn(ASK_AGAIN_MS);
+      // A silent Pi may be at work. It counts as that: who reads that it has failed says "sell half" again, and others would take its place.
+      this.#refresh().catch(() => {
+        if (!channel.closed) this.#refreshIn(ASK_AGAIN_MS);
       });
     });
   }

@@ -4,7 +4,8 @@ import { clock } from '../format.ts';
 import { takeoverWords, type TitledTakeover } from './takeover-queries.ts';
 
 const waitingFor = {
-  terminal: 'You have it open in a terminal, so the work does not begin before you decide.',
+  terminal:
+    'You have it open in a terminal, so the work does not begin before you decide. “Yes” cuts off what the agent does there at this moment.',
   working: 'The agent is still at work there. The work begins after that.',
   queued: 'Other work comes first. This begins after that.',
 };
