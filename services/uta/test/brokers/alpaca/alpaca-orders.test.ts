@@ -124,6 +124,21 @@ test.for([0, 15])('a change that is refused %i minutes after it was taken leaves
   }
 });
 
+test('a stop that was moved, and is rejected once its price is reached, is told as ended', async () => {
+  await using opened = await openAtAlpaca();
+  const { alpaca, account, clock, push } = opened;
+  account.stagePlaceOrder({ ...limit, orderType: 'MKT', tif: 'DAY', lmtPrice: undefined });
+  account.stagePlaceOrder(stop);
+  const orderId = (await push()).submitted[1]?.orderId ?? '';
+  account.stageModifyOrder({ orderId, auxPrice: '85' });
+  await push();
+  await pause(60_000, clock);
+  await account.orderSync.sync();
+  alpaca.orders.at(-1)!.status = 'rejected';
+  await account.orderSync.sync();
+  expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopEnded'] }]);
+});
+
 test('an order that was changed elsewhere is changed and cancelled by the id that is known', async () => {
   await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
