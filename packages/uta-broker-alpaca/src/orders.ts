@@ -114,6 +114,8 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     const { waitingId, change } = await prepareChange(orderId, changes);
     const clientOrderId = newClientId();
     let changedId: string | undefined;
+    /** Until the exchange has made the change, the old order may fill and keeps its shares from a sale. */
+    let isOnItsWay = false;
     const changing = changeOrder({
       ...answerRules,
       async send() {
@@ -124,13 +126,14 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
       /** The order that has taken the place of the old one, unless that one was filled before. */
       async read() {
         const old = await lookup.find(waitingId);
+        isOnItsWay = old?.status === 'pending_replace';
         if (old?.status === 'filled') return openOrderOf(old); // just before the change
         const nextId = old?.replacedBy ?? changedId ?? (await findSentId(clientOrderId));
         if (old === undefined || !nextId) return old && openOrderOf(old);
         const next = await lookup.find(nextId);
         return next && openOrderOf(next.status === 'rejected' ? old : next);
       },
-      isDone: (order) => order.orderId !== waitingId || hasEnded(order),
+      isDone: (order) => !isOnItsWay && (order.orderId !== waitingId || hasEnded(order)),
     });
     const result = await replaced.trackChange(waitingId, changing);
     if (!result.success || result.orderId !== waitingId) return result;

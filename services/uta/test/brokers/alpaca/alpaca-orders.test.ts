@@ -139,6 +139,24 @@ test('a stop that was moved, and is rejected once its price is reached, is told 
   expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopEnded'] }]);
 });
 
+test('a part is sold once Alpaca has made the stop smaller, which it confirms before', async () => {
+  await using opened = await openAtAlpaca();
+  const { alpaca, account, clock, push } = opened;
+  account.stagePlaceOrder({ ...limit, orderType: 'MKT', tif: 'DAY', lmtPrice: undefined });
+  account.stagePlaceOrder(stop);
+  const orderId = (await push()).submitted[1]?.orderId ?? '';
+  alpaca.setSlowReplacements();
+  account.stageModifyOrder({ orderId, totalQuantity: '3' });
+  account.stageClosePosition({ nerithId: limit.nerithId, qty: '2' });
+  const pushing = push();
+  while (alpaca.orders.length < 3) await pause(10, clock);
+  await pause(1000, clock);
+  const [, old, changed] = alpaca.orders;
+  Object.assign(old!, { status: 'replaced', replacedBy: changed!.id });
+  changed!.status = 'new';
+  expect((await pushing).submitted).toMatchObject([{ orderId: changed!.id }, { status: 'filled', filledQty: '2' }]);
+});
+
 test('an order that was changed elsewhere is changed and cancelled by the id that is known', async () => {
   await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
