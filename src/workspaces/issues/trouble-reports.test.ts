@@ -1,6 +1,7 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import type { TakeoverRequest } from '../sessions/session-takeovers.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
@@ -27,7 +28,13 @@ async function reporting() {
       schedules: async () => works,
       takeovers: () => requests,
       markers,
-      headlessTasks: { get: (taskId) => (taskId === 'by hand' ? ({ interruptionReason: 'user-interrupted' } as never) : null) },
+      headlessTasks: {
+        get: (taskId) =>
+          ({
+            startedAt: Date.now() + (taskId === 'tomorrow' ? 86_000_000 : 0),
+            ...(taskId === 'by hand' && { interruptionReason: 'user-interrupted' }),
+          }) as HeadlessTaskRecord,
+      },
       tellOwner: async (_, text) => void told.push(text),
     });
     await markers.setFired('w', 'i0', Date.now());
@@ -50,6 +57,14 @@ test('an Issue in trouble is told of once, until it has run well, and again when
   expect(await home.look(['blocked', lost])).toHaveLength(1);
   expect(await home.look(['healthy'])).toEqual([]);
   expect(await home.look(['failed', usedUp])).toEqual([failed]);
+});
+
+test('an Issue that fails again on another day is told of again', async () => {
+  await using home = await reporting();
+  expect(await home.look(['failed', 'monday'])).toHaveLength(1);
+  expect(await home.look(['failed', 'an hour later'])).toEqual([]);
+  expect(await home.look(['running'])).toEqual([]);
+  expect(await home.look(['failed', 'tomorrow'])).toHaveLength(1);
 });
 
 test('who has a schedule is not to be asked to run again', async () => {

@@ -30,9 +30,12 @@ export interface TroubleReportOptions {
 /** After so long, the owner is not where he has an Issue's conversation open. */
 const AWAY_MS = 3_600_000;
 
+/** What fails each hour is told of once a day. A purchase that fails again next month is one more that is missing. */
+const TELL_AGAIN_MS = 20 * 3_600_000;
+
 /**
- * To be called now and then. Each Issue is told of once until it has run well again, and once more when it is blocked after that: from then
- * on it waits for the owner.
+ * To be called now and then. Each Issue is told of once until it has run well again, but for runs that fail on another day, and once more when
+ * it is blocked after that: from then on it waits for the owner.
  */
 export async function reportIssueTroubles(options: TroubleReportOptions): Promise<void> {
   const { schedules, markers, headlessTasks, takeovers, tellOwner } = options;
@@ -42,11 +45,13 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
     const { wsId, issue } = scheduled;
     const held = heldIssueWords(requests, { workspaceId: wsId, issueId: issue.id }, AWAY_MS);
     const health: IssueAutomationHealth = held === undefined ? scheduled.automationHealth : { state: 'blocked', message: held };
-    const { told } = markers.marks(wsId, issue.id);
+    const { told, toldAt = 0 } = markers.marks(wsId, issue.id);
+    const latestRun = headlessTasks.get(health.latestTaskId ?? '');
     const words = troubleWords[health.state];
     const isBlocked = health.state === 'blocked';
-    const isNew = words !== undefined && (told === undefined || (isBlocked && told === 'failed'));
-    const isStoppedByOwner = headlessTasks.get(health.latestTaskId ?? '')?.interruptionReason?.startsWith('user-');
+    const isToldAgain = isBlocked ? told === 'failed' : (latestRun?.startedAt ?? 0) > toldAt + TELL_AGAIN_MS;
+    const isNew = words !== undefined && (told === undefined || isToldAgain);
+    const isStoppedByOwner = latestRun?.interruptionReason?.startsWith('user-');
     // What the run of a desk has met, its chat was told at once.
     const isKnown = !isBlocked && (isConnectorDeskIssue(issue) || (health.state === 'interrupted' && isStoppedByOwner));
     if (isNew && !isKnown) news.push({ ...scheduled, automationHealth: health, words, held });

@@ -36,6 +36,7 @@ const markerSchema = z.object({
   refused: known(z.string()),
   /** The owner knows that it has failed, or that it waits for him, and it has not run well since. */
   told: known(z.enum(['failed', 'blocked'])),
+  toldAt: known(z.number()),
 });
 type ScheduleMarker = z.infer<typeof markerSchema>;
 
@@ -181,7 +182,8 @@ export class ScheduleMarkerStore {
   }
 
   async setTold(workspaceId: string, issueId: string, told: ScheduleMarker['told']): Promise<void> {
-    if (this.#markerOf(workspaceId, issueId).told !== told) await this.#change(workspaceId, issueId, { told });
+    const toldAt = told && systemClock.now();
+    if (told || this.#markerOf(workspaceId, issueId).told) await this.#change(workspaceId, issueId, { told, toldAt });
   }
 
   async #change(workspaceId: string, issueId: string, change: ScheduleMarker): Promise<void> {
