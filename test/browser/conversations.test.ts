@@ -110,7 +110,7 @@ browserTest(
     await desk.getByText('I look first.').waitFor();
     await desk.getByRole('button', { name: 'Options' }).click();
     await Promise.all([desk.waitForResponse('**/web/said'), desk.getByRole('button', { name: 'Pause' }).click()]);
-    await desk.getByText('This conversation is paused.').waitFor();
+    await desk.getByText('This conversation is paused. The agent was still at work then').waitFor();
     await desk.waitForTimeout(500);
     expect(await desk.getByText('I look first.').count()).toBe(1);
 

@@ -121,13 +121,14 @@ test('a chat begins with the first prompt of its Session where no agent has take
   expect(await service.openWebSession(service.desk, session, origin)).toMatchObject({ phase: 'working' });
 });
 
-test('what an agent was writing when its chat ended can be read afterwards', async () => {
+test('what an agent was writing when its chat ended can be read afterwards, and that it was at work', async () => {
   await using service = await rested();
   const { record, executions, recentMessages } = service;
   await service.open();
   await service.prompt(record.id, 'Hello');
   await executions.stop(record.resumeId, 'user-pause');
   expect(await recentMessages.read(record)).toMatchObject([{ role: 'assistant', content: [{ text: 'You said Hello' }] }]);
+  expect(await executions.list(record.resumeId, 1)).toMatchObject([{ phase: 'ended', activity: 'working' }]);
 });
 
 test('a conversation that opens slowly keeps only its own Session, and its workspace counts as worked in', async () => {

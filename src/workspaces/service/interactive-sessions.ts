@@ -312,6 +312,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
           const onActivity = (phase: string) => {
             if (phase !== lastPhase) void saveMessages(record);
             lastPhase = phase;
+            if (phase === 'failed' || phase === 'stopped') return; // its record keeps what the agent was doing at its end
             report(phase).catch((err: unknown) => log.error('session_execution.activity_failed', { recordId, err }));
           };
           const { model, reasoningEffort } = binding;

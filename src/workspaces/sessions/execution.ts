@@ -86,15 +86,13 @@ const BUSY: ReadonlySet<string | undefined> = new Set(['working', 'compacting', 
 export const isAtWork = (execution: Pick<SessionExecutionRecord, 'phase' | 'surface' | 'activity'> | null): boolean =>
   execution?.phase === 'running' && (execution.surface === 'headless' || BUSY.has(execution.activity));
 
-const RESTING: ReadonlySet<string | undefined> = new Set(['idle', 'failed', 'stopped']);
-
 /**
  * Whether the agent of a live execution may still go on by itself with what it has begun, such as once its owner has answered it. Undefined in a
  * terminal, where it is unknown.
  */
 export const mayGoOn = (execution: Pick<SessionExecutionRecord, 'surface' | 'activity'> | null): boolean | undefined => {
   if (execution?.surface === 'terminal') return undefined;
-  return execution !== null && (execution.surface === 'headless' || !RESTING.has(execution.activity));
+  return execution !== null && (execution.surface === 'headless' || execution.activity !== 'idle');
 };
 
 /** The AI configuration of a launch, as its request tells it. */

@@ -68,7 +68,6 @@ test.for<[string, Holder | undefined, approved: boolean, waited: boolean, Partia
   ['an idle conversation', idle, false, false, { state: 'pending' }],
   ['an idle conversation', idle, false, true, { state: 'running', decision: 'idle-timeout' }],
   ['an idle conversation', idle, true, false, { state: 'running', decision: 'approved' }],
-  ['a conversation whose agent has failed', { ...idle, activity: 'failed' }, false, true, { state: 'running', decision: 'idle-timeout' }],
   ['a busy conversation', busy, false, false, { state: 'pending', blocker: 'working' }],
   ['a busy conversation', busy, false, true, { state: 'waiting-idle', blocker: 'working' }],
   ['a busy conversation', busy, true, true, { state: 'waiting-idle', blocker: 'working' }],

@@ -8,6 +8,9 @@ import { sessionPath, type Session } from './session-queries.ts';
 /** What the record says before the agent's own last words. */
 const failurePrefix = /^(?:startup-failed|child-exit:[^:]*:[^:]*)(?:: ?|$)/;
 
+/** What the agent of a chat was doing when it was ended, where that was not over. */
+const unfinished: ReadonlySet<string | undefined> = new Set(['working', 'awaiting-input', 'compacting', 'retrying']);
+
 /** In the background, so that the owner can't go on yet. */
 export const isWorkedOn = ({ state, pid }: Pick<Session, 'state' | 'pid'>): boolean => state === 'running' && pid === null;
 
@@ -29,6 +32,9 @@ export function Ended({ session, children }: { session: Session; children: Compo
           <Failure reason={(last.reason ?? '').replace(failurePrefix, '')} />
         ) : (
           rest
+        )}
+        {last?.surface === 'webpi' && unfinished.has(last.activity) && (
+          <> The agent was still at work then, and may have done a part of it, such as an order.</>
         )}
       </span>
       {!isWorkedOn(session) && <div class="actions">{children}</div>}
