@@ -26,45 +26,45 @@ export interface SourceReleaseOptions {
   log: Pick<StructuredLogger, 'warn'>;
 }
 
-export function createSourceReleases({ templates, git, log }: SourceReleaseOptions) {
-  const lookups = new Map<string, { releases: Promise<HarnessRelease[]>; until: number }>();
-  /** What was discovered last, for those who don't wait. */
-  const discovered = new Map<string, { releases: HarnessRelease[]; until: number }>();
+/** What was asked of a repository. */
+interface Lookup {
+  answer: Promise<HarnessRelease[]>;
+  /** By the last answer that there was. */
+  known: HarnessRelease[];
+  hasFailed: boolean;
+  until: number;
+}
 
-  /** Callers share one request, and its answer for a while. */
-  function discoverStableReleases(template: TemplateMeta, repository: string): Promise<HarnessRelease[]> {
+export function createSourceReleases({ templates, git, log }: SourceReleaseOptions) {
+  /** By where the repository is: two templates may have one of the same name beside them. */
+  const lookups = new Map<string, Lookup>();
+
+  /** Callers share one request, and its answer for a while. After a failure, only those who wait for an answer ask again before that. */
+  function lookUp(template: TemplateMeta, repository: string, isAwaited: boolean): Lookup {
     const place = repositoryPlace(template, repository);
     const recent = lookups.get(place);
-    if (recent !== undefined && performance.now() < recent.until) return recent.releases;
-    const lookup = git.exec(['ls-remote', '--tags', '--', place], template.templateDir, GIT_LIMITS).then(({ exitCode, stdout, stderr }) => {
+    if (recent !== undefined && performance.now() < recent.until && !(isAwaited && recent.hasFailed)) return recent;
+    const answer = git.exec(['ls-remote', '--tags', '--', place], template.templateDir, GIT_LIMITS).then(({ exitCode, stdout, stderr }) => {
       if (exitCode !== 0) throw new Error(`Unable to discover Harness releases: ${stderr.slice(0, 800)}`);
       return stableTags(stdout);
     });
-    lookups.set(place, { releases: lookup, until: performance.now() + KEPT_MS });
-    lookup.catch(() => lookups.delete(place));
+    const lookup: Lookup = { answer, known: recent?.known ?? [], hasFailed: false, until: performance.now() + KEPT_MS };
+    lookups.set(place, lookup);
+    answer.then(
+      (latest) => (lookup.known = latest),
+      (err: unknown) => {
+        lookup.hasFailed = true;
+        log.warn('harness_source_upgrade.discovery_failed', { template: template.name, err });
+      },
+    );
     return lookup;
-  }
-
-  /** What is known by now. A server that doesn't answer is asked again after a while. */
-  function knownReleases(template: TemplateMeta, repository: string): HarnessRelease[] {
-    const known = discovered.get(repository) ?? { releases: [], until: 0 };
-    if (performance.now() >= known.until) {
-      known.until = performance.now() + KEPT_MS;
-      discovered.set(repository, known);
-      discoverStableReleases(template, repository).then(
-        (latest) => (known.releases = latest),
-        (err: unknown) => log.warn('harness_source_upgrade.discovery_failed', { template: template.name, err }),
-      );
-    }
-    return known.releases;
   }
 
   /** The newest first. */
   async function releases(templateName: string, includeUnverified: boolean): Promise<HarnessRelease[]> {
     const template = templates.get(templateName);
-    return template?.source === undefined
-      ? []
-      : withVerified(template.source, includeUnverified ? await discoverStableReleases(template, template.source.repository) : []);
+    if (template?.source === undefined) return [];
+    return withVerified(template.source, includeUnverified ? await lookUp(template, template.source.repository, true).answer : []);
   }
 
   return {
@@ -76,10 +76,8 @@ export function createSourceReleases({ templates, git, log }: SourceReleaseOptio
     latestKnown: (templateName: string, version: string, includeUnverified: boolean): HarnessRelease | undefined => {
       const template = templates.get(templateName);
       if (template?.source === undefined) return undefined;
-      return newerThan(
-        version,
-        withVerified(template.source, includeUnverified ? knownReleases(template, template.source.repository) : []),
-      );
+      const others = includeUnverified ? lookUp(template, template.source.repository, false).known : [];
+      return newerThan(version, withVerified(template.source, others));
     },
   };
 }

@@ -9,6 +9,7 @@ import { createGit, GitError } from '../git.ts';
 import { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import { legacyTemplate, type TemplateMeta } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { createSourceReleases } from './source-releases.ts';
 import { createSourceUpgrades } from './source-upgrades.ts';
 import { createWorkspaceUpdates } from './workspace-updates.ts';
 
@@ -248,6 +249,26 @@ test('whoever does not wait for the git server is told of a release once it has 
   await using its = await sourcedWorkspace();
   expect(its.upgrades.latestKnown('verdane-v2', '1.0.0', true)).toMatchObject({ version: '1.1.0' });
   await eventually(() => expect(its.upgrades.latestKnown('verdane-v2', '1.0.0', true)).toMatchObject({ version: 'v1.2.0' }));
+});
+
+test('of two templates with their releases beside them, each knows its own alone', async () => {
+  await using home = await tempHome({ 'one/source/file': '', 'other/source/file': '' });
+  const git = createGit({ env: { PATH: process.env['PATH'], HOME: home.root } });
+  const templates = new Map<string, TemplateMeta>();
+  for (const [name, tag] of [
+    ['one', 'v3.0.0'],
+    ['other', 'v1.1.0'],
+  ] as const) {
+    const source = home.path(name, 'source');
+    await git.run(['init', '-q'], source);
+    await commitAll(git, source, { message: tag });
+    await git.run(['tag', tag], source);
+    const repository = { repository: 'bundled:source', defaultVersion: '1.0.0', versions: [] };
+    templates.set(name, { ...legacyTemplate(''), name, templateDir: home.path(name), source: repository });
+  }
+  const { latestKnown } = createSourceReleases({ templates, git, log: recordedLogger().logger });
+  await eventually(() => expect(latestKnown('one', '1.0.0', true)).toMatchObject({ version: 'v3.0.0' }));
+  await eventually(() => expect(latestKnown('other', '1.0.0', true)).toMatchObject({ version: 'v1.1.0' }));
 });
 
 test('updates by itself only to what the template vouches for, and only where the owner wants it', async () => {
