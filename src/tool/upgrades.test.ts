@@ -15,10 +15,11 @@ async function openUpgrades() {
     nerithHarnessUpgrades: createHarnessUpgrades({ ...its.options, commands: policyCommands }),
     sourceUpgrades: { plan: () => Promise.reject(new HarnessSourceUpgradeError('unsupported', 'no release')) },
   };
+  const resolveWorkspace = (named: string) => (['w', 'Desk'].includes(named) ? its.workspace : undefined);
   const caller =
     (factory: typeof workspaceTemplateUpgradeFactory) =>
     async (args: object, context: object = {}) => {
-      const tool = factory.build({ workspaceId: 'w', service, ...context } as unknown as WorkspaceToolContext);
+      const tool = factory.build({ workspaceId: 'w', service, resolveWorkspace, ...context } as unknown as WorkspaceToolContext);
       return tool.execute(tool.inputSchema.parse(args), { toolCallId: '', messages: [] }) as Promise<Answer>;
     };
   return Object.assign(its, { upgrade: caller(workspaceTemplateUpgradeFactory), harness: caller(nerithHarnessUpgradeFactory) });
@@ -36,7 +37,7 @@ test('an agent previews an upgrade, decides on each conflict and takes it over',
   const unversioned = { status: 'template_version_not_bumped', nextCommand: null };
   expect(await upgrade({ apply: true })).toMatchObject({ ok: false, error: { code: unversioned.status }, preview: unversioned });
   Object.assign(its.template, { version: '2' });
-  expect((await upgrade({ id: 'w' })).preview).toMatchObject({ status: 'ready', nextCommand: 'nerith template upgrade --id w --apply' });
+  expect((await upgrade({ id: 'Desk' })).preview).toMatchObject({ status: 'ready', nextCommand: 'nerith template upgrade --id w --apply' });
 
   await its.write('ws/AGENTS.md', text({ 1: 'mine' }));
   const { preview } = await upgrade({});

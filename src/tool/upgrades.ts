@@ -5,6 +5,7 @@ import { NERITH_HARNESS_SKILLS } from '../workspaces/harness/harness-policy.ts';
 import type { TemplateUpgradeFile } from '../workspaces/upgrades/compare-files.ts';
 import { HARNESS_NAME } from '../workspaces/upgrades/upgrade-files.ts';
 import { TemplateUpgradeError, type SkillProjectionRequest, type TemplateUpgradePlan } from '../workspaces/upgrades/upgrade-plan.ts';
+import { workspaceIdOf } from './workspace-names.ts';
 import type { WorkspaceToolContext, TemplateUpgradeManager } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
@@ -57,16 +58,18 @@ export const nerithHarnessUpgradeFactory = workspaceTool({
 const refusal = (code: string, message: string, preview?: object, details: object = {}) =>
   new ToolRefusal(message, { error: { code, message, ...details }, ...(preview && { preview }) });
 
+const targetOf = ({ id }: UpgradeInput, context: WorkspaceToolContext): string => workspaceIdOf(id ?? context.workspaceId, context);
+
 /** Undefined for a workspace that doesn't come from releases. The others are kept on the newest one by the system itself. */
-async function releaseUpgrade({ id, apply }: UpgradeInput, { workspaceId, service }: WorkspaceToolContext) {
-  const plan = await service.sourceUpgrades.plan(id ?? workspaceId, false).catch((error: unknown) => {
+async function releaseUpgrade(input: UpgradeInput, context: WorkspaceToolContext) {
+  const plan = await context.service.sourceUpgrades.plan(targetOf(input, context), false).catch((error: unknown) => {
     const code = errorCode(error);
     if (code === 'unsupported' || code === 'not_found') return undefined;
     if (code === 'no_update') return null;
     throw refusal(code ?? 'upgrade_failed', errorMessage(error));
   });
   if (plan === undefined) return undefined;
-  if (plan === null) return { action: apply ? 'noop' : 'preview', preview: { status: 'current' } };
+  if (plan === null) return { action: input.apply ? 'noop' : 'preview', preview: { status: 'current' } };
   const { template, fromVersion, toVersion, toCommit: commit, blockers, changedPaths: changes, conflictedPaths: conflicts } = plan;
   const itself = plan.wasTakenBack
     ? 'This release was here before and was taken back. The owner can take it again on the Updates page of the workspace.'
@@ -87,16 +90,17 @@ async function releaseUpgrade({ id, apply }: UpgradeInput, { workspaceId, servic
     conflicts,
     next,
   };
-  if (apply) throw refusal('automatic', next, preview);
+  if (input.apply) throw refusal('automatic', next, preview);
   return { action: 'preview', preview };
 }
 
-async function upgrade(input: UpgradeInput, { workspaceId, origin }: WorkspaceToolContext, upgrades: TemplateUpgradeManager) {
-  const { id = workspaceId, apply, keepWorkspace = [], useTemplate = [], skill, action } = input;
+async function upgrade(input: UpgradeInput, context: WorkspaceToolContext, upgrades: TemplateUpgradeManager) {
+  const { apply, keepWorkspace = [], useTemplate = [], skill, action } = input;
+  const id = targetOf(input, context);
   if (!apply && keepWorkspace.length + useTemplate.length > 0) {
     throw refusal('apply_required', 'Conflict resolution flags require --apply. Omit them for a read-only preview.');
   }
-  if (apply && id !== workspaceId && origin?.kind === 'headless') {
+  if (apply && id !== context.workspaceId && context.origin?.kind === 'headless') {
     const message = 'A headless run may preview a peer upgrade but cannot apply one. Ask the user to apply it interactively.';
     throw refusal('interactive_required', message);
   }
