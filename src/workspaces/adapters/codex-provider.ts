@@ -19,7 +19,6 @@ import {
   isolatedHomePath,
   selectionOf,
 } from './codex-home.ts';
-import { MAX_CONFIG_BYTES } from './config-file.ts';
 import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { writeOrRemove } from './owned-file.ts';
 import { joinToml, resetOwnedTomlConfig, splitToml, writeOwnedTomlConfig } from './owned-toml.ts';
@@ -113,9 +112,8 @@ async function resetLegacyIsolatedHome(cwd: string): Promise<void> {
 
 export async function readAiConfig(cwd: string): Promise<WorkspaceAiCred | undefined> {
   const home = isolatedHomePath(cwd);
-  const limit = { maxBytes: MAX_CONFIG_BYTES };
-  const config = (await readWorkspaceFile(cwd, home === CODEX_ISOLATED_HOME_PATH ? isolatedConfig : CODEX_CONFIG_PATH, limit)) ?? '';
-  const env = home === undefined ? undefined : await readWorkspaceFile(cwd, `${home}/env.json`, limit);
+  const config = (await readWorkspaceFile(cwd, home === CODEX_ISOLATED_HOME_PATH ? isolatedConfig : CODEX_CONFIG_PATH)) ?? '';
+  const env = home === undefined ? undefined : await readWorkspaceFile(cwd, `${home}/env.json`);
   const provider = providerTable(config);
   if (provider === undefined) return undefined;
   const { base_url: baseUrl, wire_api: wireApi } = provider;

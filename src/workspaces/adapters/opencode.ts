@@ -6,12 +6,12 @@ import { buildSpawnEnv } from '../launch/agent-environment.ts';
 import { opencodeModels } from './opencode-models.ts';
 import { ANY_WIRE_PROVIDER, USUAL_CAPABILITIES } from './agent-capabilities.ts';
 import { asText, type ForeignObject } from './agent-json.ts';
+import { parseJson } from './config-file.ts';
 import { resumeArgs } from './launch-arguments.ts';
 import { workspaceSpellings } from './native-sessions.ts';
 import { extractHeadlessAssistantText, extractHeadlessOutputEvents, extractHeadlessSessionId } from './opencode-output.ts';
 import { openCodeProvider } from './opencode-provider.ts';
 import { readAiConfig, syncOpenCodeWorkspaceTheme, writeAiConfig } from './opencode-workspace.ts';
-import { parseJson } from './owned-file.ts';
 
 const OPENCODE_SESSION_PROVIDER_NAME = 'brivora-session';
 const OPENCODE_CONFIG_CONTENT = 'OPENCODE_CONFIG_CONTENT';

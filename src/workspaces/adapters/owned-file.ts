@@ -6,10 +6,10 @@ import { dirname, relative, resolve } from 'node:path';
 import { writeLinkAtomic } from '@corvask/base/atomic-file.ts';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
-import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { excludeFromGit, includeInGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { parseJson } from './config-file.ts';
 
 /** Both relative to the workspace. */
 export interface OwnedFile {
@@ -71,13 +71,6 @@ export async function readOwnershipState<S extends z.ZodType>(
   const state = schema.safeParse(value);
   if (!state.success) throw new Error(`Unsupported Brivora ${form} ownership state: ${resolveInside(cwd, statePath)}`);
   return state.data;
-}
-
-/** Parses without the parser's own message, which quotes the text and with it perhaps a key. */
-export function parseJson(text: string, refusal: string): unknown {
-  const value = jsonValue(text);
-  if (value === undefined) throw new Error(refusal);
-  return value;
 }
 
 /** Writes the configuration with its state. `holdsKey` makes the configuration private and keeps it out of the git history. */

@@ -4,12 +4,12 @@ import { isRecord, ownValue } from '@corvask/base/is-record.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { inFileQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import { readWorkspaceFile } from '../workspace-files.ts';
+import type { ForeignObject } from './agent-json.ts';
+import { readProjectRecord } from './config-file.ts';
 import {
   forgetOwnedFile,
   isInjected,
   ownershipStateSchema,
-  parseJson,
   readOriginal,
   readOwnershipState,
   recordInjection,
@@ -18,8 +18,6 @@ import {
   writeOwnedFile,
   type OwnedFile,
 } from './owned-file.ts';
-
-type JsonObject = Record<string, unknown>;
 
 /** One segment a level, from the root object. */
 export type JsonPath = readonly string[];
@@ -52,7 +50,7 @@ export interface OwnedJsonEntry {
  */
 export function writeOwnedJsonConfig({ entries, ...file }: OwnedJsonFile & { entries: readonly OwnedJsonEntry[] }): Promise<void> {
   return inFileQueue(resolveInside(file.cwd, file.configPath), async () => {
-    const config = (await readJsonObject(file)) ?? {};
+    const config = (await readProjectRecord(file.cwd, file.configPath, file.label)) ?? {};
     const state = await readOwnershipState(file, 'JSON', stateSchema);
     const injections = entries.map(({ path, value }) => {
       if (!isSafeOwnedPath(path)) throw new Error(`Invalid Brivora JSON ownership path: ${JSON.stringify(path)}`);
@@ -76,7 +74,7 @@ export function resetOwnedJsonConfig({
   ...file
 }: OwnedJsonFile & { legacyOwnedPaths?: readonly JsonPath[] }): Promise<void> {
   return inFileQueue(resolveInside(file.cwd, file.configPath), async () => {
-    const config = await readJsonObject(file);
+    const config = await readProjectRecord(file.cwd, file.configPath, file.label);
     const state = await readOwnershipState(file, 'JSON', stateSchema);
     if (config !== undefined) {
       const before = jsonText(config);
@@ -97,21 +95,13 @@ export function resetOwnedJsonConfig({
 
 /** What the original comes to once the system's keys were put in and taken out again, which drops objects left empty. */
 function withoutEmptyParents(text: string, entries: readonly { path: JsonPath }[]): unknown {
-  const original = JSON.parse(text) as JsonObject;
+  const original = JSON.parse(text) as ForeignObject;
   for (const { path } of entries) pruneEmptyParents(original, path.slice(0, -1));
   return original;
 }
 
-async function readJsonObject({ cwd, configPath, label }: OwnedJsonFile): Promise<JsonObject | undefined> {
-  const text = await readWorkspaceFile(cwd, configPath);
-  if (text === undefined) return undefined;
-  const value = parseJson(text, `${label} is not valid JSON: ${resolveInside(cwd, configPath)}`);
-  if (!isRecord(value)) throw new Error(`${label} must contain a JSON object: ${resolveInside(cwd, configPath)}`);
-  return value;
-}
-
 /** The object that holds the last segment of a path, undefined when a level is missing or is no object. */
-function parentOf(root: JsonObject, path: JsonPath): JsonObject | undefined {
+function parentOf(root: ForeignObject, path: JsonPath): ForeignObject | undefined {
   let level: unknown = root;
   for (const segment of path.slice(0, -1)) {
     level = isRecord(level) ? ownValue(level, segment) : undefined;
@@ -119,7 +109,7 @@ function parentOf(root: JsonObject, path: JsonPath): JsonObject | undefined {
   return isRecord(level) ? level : undefined;
 }
 
-export function readSavedValue(root: JsonObject, path: JsonPath): JsonSavedValue {
+export function readSavedValue(root: ForeignObject, path: JsonPath): JsonSavedValue {
   const parent = parentOf(root, path);
   const key = path.at(-1);
   return parent !== undefined && key !== undefined && Object.hasOwn(parent, key)
@@ -128,7 +118,7 @@ export function readSavedValue(root: JsonObject, path: JsonPath): JsonSavedValue
 }
 
 /** Sets or deletes the value of a path. A level that is no object is replaced, but only to set something below it. */
-export function applySavedValue(root: JsonObject, path: JsonPath, saved: JsonSavedValue): void {
+export function applySavedValue(root: ForeignObject, path: JsonPath, saved: JsonSavedValue): void {
   const key = path.at(-1);
   if (key === undefined) return;
   if (!saved.present) {
@@ -149,7 +139,7 @@ export function applySavedValue(root: JsonObject, path: JsonPath, saved: JsonSav
 }
 
 /** Deletes the object at `path` when it is empty, and then the ones around it. */
-function pruneEmptyParents(root: JsonObject, path: JsonPath): void {
+function pruneEmptyParents(root: ForeignObject, path: JsonPath): void {
   for (let length = path.length; length > 0; length -= 1) {
     const saved = readSavedValue(root, path.slice(0, length));
     if (!saved.present || !isRecord(saved.value) || Object.keys(saved.value).length > 0) return;

@@ -12,7 +12,8 @@ import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import { asText, type ForeignObject } from './agent-json.ts';
 import { applySavedValue, savedValueSchema, readSavedValue, type JsonSavedValue } from './owned-json.ts';
-import { readGlobalProvider, readProjectRecord, removeGlobalProvider, resolvePiAgentDir } from './pi-home.ts';
+import { readProjectRecord } from './config-file.ts';
+import { readGlobalProvider, removeGlobalProvider, resolvePiAgentDir } from './pi-home.ts';
 import { buildPiProvider, modelEntries, readPiProvider } from './pi-provider.ts';
 import { ensureProviderExtension, extensionDigest, PI_FILE, removeProviderExtension } from './pi-provider-extension.ts';
 

@@ -8,10 +8,8 @@ import { filledVariable } from '#src/core/runtime-profile.ts';
 import { canonicalPath } from '@corvask/base/canonical-path.ts';
 import { inFileQueue } from '@corvask/base/write-queue.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
-import { readWorkspaceFile } from '../workspace-files.ts';
-import { MAX_CONFIG_BYTES } from './config-file.ts';
+import { parseRecord } from './config-file.ts';
 import { parseObject, type ForeignObject } from './agent-json.ts';
-import { parseJson } from './owned-file.ts';
 import { PI_PROVIDER_NAME_PREFIX } from './pi-provider.ts';
 
 export function resolvePiAgentDir(env: NodeJS.ProcessEnv): string {
@@ -20,19 +18,8 @@ export function resolvePiAgentDir(env: NodeJS.ProcessEnv): string {
 }
 
 /** A JSON file of the user's that holds an object, undefined when there is none. `label` names it in messages. */
-export const readJsonRecord = async (path: string, label: string): Promise<ForeignObject | undefined> =>
+const readJsonRecord = async (path: string, label: string): Promise<ForeignObject | undefined> =>
   parseRecord(await readText(path), label, path);
-
-/** The same for a file of a workspace. Throws `PathTraversal` when a link leads out of it. */
-export const readProjectRecord = async (cwd: string, path: string, label: string): Promise<ForeignObject | undefined> =>
-  parseRecord(await readWorkspaceFile(cwd, path, { maxBytes: MAX_CONFIG_BYTES }), label, join(cwd, path));
-
-function parseRecord(text: string | undefined, label: string, path: string): ForeignObject | undefined {
-  if (text === undefined) return undefined;
-  const value = asRecord(parseJson(text, `${label} is not valid JSON: ${path}`));
-  if (value === undefined) throw new Error(`${label} must contain a JSON object: ${path}`);
-  return value;
-}
 
 async function writeJsonAtomic(path: string, value: unknown): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });

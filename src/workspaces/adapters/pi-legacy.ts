@@ -8,8 +8,9 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { createGit } from '../git.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
 import { asText, type ForeignObject } from './agent-json.ts';
+import { readProjectRecord } from './config-file.ts';
 import { writeProjectBinding } from './pi-binding.ts';
-import { mergeJsonMissing, addMissingProviders, providersObject, readProjectRecord, resolvePiAgentDir } from './pi-home.ts';
+import { mergeJsonMissing, addMissingProviders, providersObject, resolvePiAgentDir } from './pi-home.ts';
 import { readPiProvider } from './pi-provider.ts';
 
 export const LEGACY_PI_AGENT_DIR = '.pi-agent';

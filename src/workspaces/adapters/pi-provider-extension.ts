@@ -3,7 +3,6 @@
 import { hash } from 'node:crypto';
 import { join } from 'node:path';
 import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { MAX_CONFIG_BYTES } from './config-file.ts';
 import { PI_NO_KEY, PI_OFFICIAL_ENDPOINTS } from './pi-provider.ts';
 
 /** How the files of a project that Pi reads are written: private, and where the owner linked them to. */
@@ -56,7 +55,7 @@ type Recorded = { extensionSha256: string } | undefined;
 type Extension = 'missing' | 'current' | 'older' | 'edited';
 
 async function findExtension(cwd: string, state: Recorded): Promise<Extension> {
-  const text = await readWorkspaceFile(cwd, PI_PROVIDER_EXTENSION_PATH, { maxBytes: MAX_CONFIG_BYTES }).catch(() => null);
+  const text = await readWorkspaceFile(cwd, PI_PROVIDER_EXTENSION_PATH).catch(() => null);
   if (text === null) return 'edited'; // a link out of the workspace, or no file at all
   if (text === undefined) return 'missing';
   if (text === PI_PROVIDER_EXTENSION_SOURCE) return 'current';

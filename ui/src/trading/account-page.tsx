@@ -71,7 +71,7 @@ function Details({ account }: { account: Account }) {
         <header>
           <AccountTitle account={account} />
         </header>
-        <a class="button" href={`/portfolio/${encodeURIComponent(id)}/settings`}>
+        <a class="button" href={accountSettings(id)}>
           Settings
         </a>
         {!state.isRefused && <Reconnect accountId={id} />}

@@ -6,26 +6,26 @@ const MAX_POINTS = 240;
 /** What the height of a curve stands for. It is one percent at least: less is no mountain. */
 const minShare = 0.01;
 
-/** The lowest and the highest value that a curve has room for. */
-export const rangeOf = (points: readonly PastWorth[]): [low: number, high: number] => {
+/** The lowest and the highest value that a curve has room for, and where others stand between them, in percent from above. */
+export function scaleOf(points: readonly PastWorth[]) {
   const values = points.map(({ value }) => value);
-  const [low, high] = [Math.min(...values), Math.max(...values)];
-  const missing = Math.max(0, Math.abs(high) * minShare - (high - low));
-  return [low - missing / 2, high + missing / 2];
-};
+  const [lowest, highest] = [Math.min(...values), Math.max(...values)];
+  const missing = Math.max(0, Math.abs(highest) * minShare - (highest - lowest));
+  const [low, high] = [lowest - missing / 2, highest + missing / 2];
+  return { low, high, placeOf: (value: number) => (high === low ? 50 : ((high - value) / (high - low)) * 100) };
+}
 
 /** Worth over time, as large as its place; dashed below `.practice`. The figure beside it says the same in words. */
 export function Curve({ points }: { points: readonly PastWorth[] }) {
   const id = useId();
   const [first, last] = [points[0], points.at(-1)];
   if (first === undefined || last === undefined || first === last) return null;
-  const [low, high] = rangeOf(points);
+  const { placeOf } = scaleOf(points);
   const step = Math.ceil(points.length / MAX_POINTS);
   const thinnedPoints = points.filter((point, index) => index % step === 0 || point === last);
   const places = thinnedPoints.map(({ at, value }) => {
     const x = ((at - first.at) / (last.at - first.at || 1)) * 1000;
-    const y = high === low ? 50 : ((high - value) / (high - low)) * 100;
-    return `${x.toFixed(1)} ${y.toFixed(2)}`;
+    return `${x.toFixed(1)} ${placeOf(value).toFixed(2)}`;
   });
   const line = `M${places.join('L')}`;
   return (
