@@ -1,10 +1,14 @@
 // How agents look at newer versions of the files that the system gives to workspaces, and take them over.
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
-import { NERITH_HARNESS_SKILLS } from '../workspaces/harness/harness-policy.ts';
 import type { TemplateUpgradeFile } from '../workspaces/upgrades/compare-files.ts';
 import { HARNESS_NAME } from '../workspaces/upgrades/upgrade-files.ts';
-import { TemplateUpgradeError, type SkillProjectionRequest, type TemplateUpgradePlan } from '../workspaces/upgrades/upgrade-plan.ts';
+import {
+  skillProjectionSchema,
+  TemplateUpgradeError,
+  type SkillProjectionRequest,
+  type TemplateUpgradePlan,
+} from '../workspaces/upgrades/upgrade-plan.ts';
 import { workspaceIdOf } from './workspace-names.ts';
 import type { WorkspaceToolContext, TemplateUpgradeManager } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
@@ -15,9 +19,8 @@ const inputSchema = z.object({
   apply: z.boolean().default(false).describe('Apply the current plan. Omit for a read-only preview.'),
   keepWorkspace: paths.describe('Conflict path to keep from the Workspace (repeatable; requires --apply).'),
   useTemplate: paths.describe('Conflict path to replace with the template copy (repeatable; requires --apply).'),
-  skill: z.enum(NERITH_HARNESS_SKILLS).optional().describe('Nerith Harness only: scope the operation to this Skill.'),
-  action: z
-    .enum(['install', 'update', 'remove', 'restore'])
+  skill: skillProjectionSchema.shape.skill.optional().describe('Nerith Harness only: scope the operation to this Skill.'),
+  action: skillProjectionSchema.shape.action
     .optional()
     .describe('Requires --skill. Defaults to update; restore replaces local files with the Project copy.'),
   mode: z

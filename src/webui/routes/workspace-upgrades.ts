@@ -1,16 +1,14 @@
 import { Hono } from 'hono';
-import * as z from 'zod';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { readJson, refusal, safeJson } from '../../core/http-error.ts';
 import { preferencesPath, readHarnessPreferences } from '../../core/preferences.ts';
 import { readUpdatePreferences, updatePreferencesPath } from '../../core/update-preferences.ts';
-import { NERITH_HARNESS_SKILLS } from '../../workspaces/harness/harness-policy.ts';
 import { defaultWorkspaces } from '../../workspaces/lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { HarnessUpgrades } from '../../workspaces/upgrades/harness-upgrades.ts';
 import type { createHarnessViews } from '../../workspaces/upgrades/harness-views.ts';
 import type { createTemplateUpgrades } from '../../workspaces/upgrades/template-upgrades.ts';
-import type { SkillProjectionRequest } from '../../workspaces/upgrades/upgrade-plan.ts';
+import { skillProjectionSchema, type SkillProjectionRequest } from '../../workspaces/upgrades/upgrade-plan.ts';
 import { validIds } from './session-request.ts';
 import { choicesOf, answerReviewFailure, reviewRefusals, type RouteLog } from './workspace-request.ts';
 
@@ -29,14 +27,9 @@ export interface WorkspaceUpgradeService {
   publicMeta: (workspace: WorkspaceMeta) => Promise<object>;
 }
 
-const projectionSchema = z.strictObject({
-  skill: z.enum(NERITH_HARNESS_SKILLS),
-  action: z.enum(['install', 'update', 'remove', 'restore']),
-});
-
 function parseProjection(value: unknown, isAllowed: boolean): { projection?: SkillProjectionRequest } {
   if (value === undefined) return {};
-  const { data: projection } = projectionSchema.safeParse(value);
+  const { data: projection } = skillProjectionSchema.safeParse(value);
   if (projection === undefined) throw refusal(400, 'bad_request', 'Invalid Skill operation');
   if (!isAllowed) throw refusal(400, 'bad_request');
   return { projection };

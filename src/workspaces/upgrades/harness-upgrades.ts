@@ -15,7 +15,7 @@ import { operationFor, areFilesOrMissing, type ComparedFile } from './compare-fi
 import { managedFile, readLocalFile } from './managed-files.ts';
 import { snapshotOf } from './template-upgrades.ts';
 import { createUpgradeEngine, type UpgradeOptions } from './upgrade-engine.ts';
-import { TemplateUpgradeError, type SkillProjectionRequest } from './upgrade-plan.ts';
+import { skillProjectionSchema, TemplateUpgradeError, type SkillProjectionRequest } from './upgrade-plan.ts';
 import { HARNESS_NAME, HARNESS_PATHS, isProjectionPath } from './upgrade-files.ts';
 
 export interface HarnessUpgradeOptions extends UpgradeOptions {
@@ -24,8 +24,6 @@ export interface HarnessUpgradeOptions extends UpgradeOptions {
   /** Of the programs that a policy may name. */
   commands: CliCommands;
 }
-
-const SKILL_ACTIONS: readonly string[] = ['install', 'update', 'remove', 'restore'] satisfies SkillProjectionRequest['action'][];
 
 export type HarnessUpgrades = ReturnType<typeof createHarnessUpgrades>;
 
@@ -47,9 +45,8 @@ export function createHarnessUpgrades(options: HarnessUpgradeOptions) {
       versionWithoutState: () => undefined,
       unknownVersionText: 'unversioned',
       async resolveTemplate(workspace, projection) {
-        const isSupported =
-          projection === undefined || (NERITH_HARNESS_SKILLS.includes(projection.skill) && SKILL_ACTIONS.includes(projection.action));
-        if (!isSupported) throw new TemplateUpgradeError('unsupported', 'Unknown Project Skill operation');
+        if (!skillProjectionSchema.optional().safeParse(projection).success)
+          throw new TemplateUpgradeError('unsupported', 'Unknown Project Skill operation');
         templateOf(workspace);
         return { template: HARNESS_NAME, version: await nerithHarnessSourceVersion(appHome) };
       },

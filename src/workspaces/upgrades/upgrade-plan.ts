@@ -1,13 +1,16 @@
 // A reviewed upgrade: what it would do, what was decided, and why it may be refused.
-import type { NerithHarnessSkill } from '../harness/harness-policy.ts';
+import * as z from 'zod';
+import { NERITH_HARNESS_SKILLS } from '../harness/harness-policy.ts';
 import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { ComparedFile, TemplateUpgradeFile } from './compare-files.ts';
 import { PlanError } from './reviewed-plan.ts';
 
-export interface SkillProjectionRequest {
-  skill: NerithHarnessSkill;
-  action: 'install' | 'update' | 'remove' | 'restore';
-}
+/** What to do with a single skill. */
+export const skillProjectionSchema = z.strictObject({
+  skill: z.enum(NERITH_HARNESS_SKILLS),
+  action: z.enum(['install', 'update', 'remove', 'restore']),
+});
+export type SkillProjectionRequest = z.infer<typeof skillProjectionSchema>;
 
 export interface TemplateUpgradePlan {
   workspaceId: string;
