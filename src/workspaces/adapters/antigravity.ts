@@ -10,8 +10,6 @@ import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { assertEffort, modelArgs, onEverySurface, resumeArgs } from './launch-arguments.ts';
 import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 
-const AGY_RUN_EFFORTS = ['low', 'medium', 'high'];
-
 export const createAgyAdapter = ({ env }: Pick<AdapterContext, 'env'>): CliAdapter => ({
   models: agyModels,
   id: 'agy',
@@ -29,7 +27,7 @@ export const createAgyAdapter = ({ env }: Pick<AdapterContext, 'env'>): CliAdapt
 
   sessionRuntime: {
     project: (_context, { binding, ai }) => {
-      assertEffort('Antigravity', binding, AGY_RUN_EFFORTS);
+      assertEffort('Antigravity', binding, agyModels.efforts);
       const childEnv = {
         ...(ai?.apiKey && { GEMINI_API_KEY: ai.apiKey }),
         ...(ai?.baseUrl && !isOfficialEndpoint(ai.baseUrl) && { GOOGLE_GEMINI_BASE_URL: ai.baseUrl }),

@@ -19,11 +19,13 @@ export type NerithHarnessSkill = (typeof NERITH_HARNESS_SKILLS)[number];
 /** Includes a skill that new workspaces don't get, but older ones still have. */
 export const LEGACY_NERITH_HARNESS_SKILLS: readonly string[] = [...NERITH_HARNESS_SKILLS, 'nerith-workspace'];
 
-/** Whether a path in a workspace belongs to one of these skills. */
-export function isNerithHarnessSkillPath(path: string): boolean {
-  const [agent = '', skills, name = ''] = path.replaceAll('\\', '/').split('/');
-  return ['.agents', '.claude', '.pi'].includes(agent) && skills === 'skills' && LEGACY_NERITH_HARNESS_SKILLS.includes(name);
-}
+/** Where agents look for skills in a workspace. */
+export const SKILL_TREES = ['.agents/skills', '.claude/skills', '.pi/skills'];
+
+/** Whether a path in a workspace belongs to a skill. */
+export const isSkillPath = (skill: string, path: string): boolean =>
+  SKILL_TREES.some((tree) => `${path.replaceAll('\\', '/')}/`.startsWith(`${tree}/${skill}/`));
+export const isNerithHarnessSkillPath = (path: string): boolean => LEGACY_NERITH_HARNESS_SKILLS.some((skill) => isSkillPath(skill, path));
 
 export const NERITH_HARNESS_CONFIG_PATH = '.nerith/nerith-harness-config.json';
 

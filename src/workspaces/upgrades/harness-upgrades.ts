@@ -2,6 +2,7 @@
 import { jsonText } from '@corvask/base/json-file.ts';
 import {
   isNerithHarnessSkillPath,
+  isSkillPath,
   NERITH_HARNESS_CONFIG_PATH,
   NERITH_HARNESS_SKILLS,
   readNerithHarnessConfig,
@@ -16,7 +17,7 @@ import { managedFile, readLocalFile } from './managed-files.ts';
 import { snapshotOf } from './template-upgrades.ts';
 import { createUpgradeEngine, type UpgradeOptions } from './upgrade-engine.ts';
 import { skillProjectionSchema, TemplateUpgradeError, type SkillProjectionRequest } from './upgrade-plan.ts';
-import { HARNESS_NAME, HARNESS_PATHS, isProjectionPath } from './upgrade-files.ts';
+import { HARNESS_NAME, HARNESS_PATHS } from './upgrade-files.ts';
 
 export interface HarnessUpgradeOptions extends UpgradeOptions {
   templates: Pick<TemplateRegistry, 'get'>;
@@ -40,7 +41,7 @@ export function createHarnessUpgrades(options: HarnessUpgradeOptions) {
     {
       paths: HARNESS_PATHS,
       owns: (path, projection) =>
-        path === NERITH_HARNESS_CONFIG_PATH || (projection ? isProjectionPath(projection.skill, path) : isNerithHarnessSkillPath(path)),
+        path === NERITH_HARNESS_CONFIG_PATH || (projection ? isSkillPath(projection.skill, path) : isNerithHarnessSkillPath(path)),
       templateName: () => HARNESS_NAME,
       versionWithoutState: () => undefined,
       unknownVersionText: 'unversioned',
@@ -57,8 +58,8 @@ export function createHarnessUpgrades(options: HarnessUpgradeOptions) {
         const stored = await readLocalFile(workspace.dir, NERITH_HARNESS_CONFIG_PATH);
         // An upgrade of everything never changes the owner's choices.
         const keepsConfig = stored.kind === 'other' || (stored.kind === 'file' && projection === undefined);
-        const files = new Map(projection ? [...baseline].filter(([path]) => !isProjectionPath(projection.skill, path)) : fresh);
-        if (projection) for (const [path, file] of fresh) if (isProjectionPath(projection.skill, path)) files.set(path, file);
+        const files = new Map(projection ? [...baseline].filter(([path]) => !isSkillPath(projection.skill, path)) : fresh);
+        if (projection) for (const [path, file] of fresh) if (isSkillPath(projection.skill, path)) files.set(path, file);
         files.set(NERITH_HARNESS_CONFIG_PATH, keepsConfig ? stored : managedFile(Buffer.from(jsonText(newConfig))));
         return { files, inputs: config, review: reviewFor(config, projection) };
       },
@@ -102,7 +103,7 @@ function reviewFor(
       } as const;
       return { file: { ...file, ...verdict, mergedPreview: null, mergedTruncated: false }, local, incoming };
     }
-    if (status === 'preserved' && excluded.some((skill) => isProjectionPath(skill, path))) {
+    if (status === 'preserved' && excluded.some((skill) => isSkillPath(skill, path))) {
       const note = 'This Skill is excluded, but contains local files. Review before removing.';
       return { file: { ...file, status: 'conflict', operation: 'remove', canUseTemplate, note }, local, incoming };
     }

@@ -3,6 +3,7 @@ import { jsonText } from '@corvask/base/json-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import {
+  isSkillPath,
   LEGACY_NERITH_HARNESS_SKILLS,
   NERITH_HARNESS_CONFIG_PATH,
   NERITH_HARNESS_SKILLS,
@@ -27,7 +28,6 @@ import { fingerprintsOf, listManagedFiles, MISSING_FILE, readLocalFile, sameFile
 import { digestPlan } from './reviewed-plan.ts';
 import { snapshotOf } from './template-upgrades.ts';
 import { TemplateUpgradeError, type TemplateUpgradePlan } from './upgrade-plan.ts';
-import { isProjectionPath } from './upgrade-files.ts';
 
 /** One skill as it is in a workspace, beside the one that ships now. */
 export interface HarnessSkillProjection {
@@ -104,13 +104,13 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
     const { dir } = workspace;
     const state = await upgrades.readState(workspace);
     const { files: baseline } = await upgrades.readBaseline(workspace);
-    const skillPaths = (await listManagedFiles(dir)).filter((path) => skills.some((name) => isProjectionPath(name, path)));
+    const skillPaths = (await listManagedFiles(dir)).filter((path) => skills.some((name) => isSkillPath(name, path)));
     const local = new Map(await Promise.all(skillPaths.map(async (path) => [path, await readLocalFile(dir, path)] as const)));
     const config = await readNerithHarnessConfig(dir, commands);
     return Promise.all(
       skills.map(async (name) => {
         const shipped = snapshotOf(await skillFiles(appHome, [name]));
-        const paths = new Set([...[...local.keys()].filter((path) => isProjectionPath(name, path)), ...shipped.keys()]);
+        const paths = new Set([...[...local.keys()].filter((path) => isSkillPath(name, path)), ...shipped.keys()]);
         const inspected = await Promise.all(
           [...paths]
             .toSorted()

@@ -9,7 +9,7 @@ import { isTemporaryName } from '@corvask/base/atomic-file.ts';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { readForeignFile } from '@corvask/base/read-text.ts';
 import type { Git } from '../git.ts';
-import { NERITH_HARNESS_CONFIG_PATH } from '../harness/harness-policy.ts';
+import { NERITH_HARNESS_CONFIG_PATH, SKILL_TREES } from '../harness/harness-policy.ts';
 import { MAX_WORKSPACE_FILE_BYTES, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 
 export type ManagedFileSnapshot =
@@ -47,7 +47,6 @@ const unfitFile = (detail: string): ManagedFileSnapshot => ({ kind: 'other', det
 export const sameFile = (a: ManagedFileSnapshot, b: ManagedFileSnapshot): boolean => a.kind === b.kind && a.fingerprint === b.fingerprint;
 
 const MANAGED_ROOT_FILES = ['README.md', 'AGENTS.md', 'CLAUDE.md'];
-export const MANAGED_TREE_ROOTS = ['.agents/skills', '.claude/skills', '.pi/skills'];
 
 export function isManagedTemplatePath(path: string): boolean {
   const segments = path.replaceAll('\\', '/').split('/');
@@ -55,7 +54,7 @@ export function isManagedTemplatePath(path: string): boolean {
   const normal = segments.join('/');
   if (normal === NERITH_HARNESS_CONFIG_PATH || MANAGED_ROOT_FILES.includes(normal)) return true;
   // The sticker packs manage their skill themselves.
-  return MANAGED_TREE_ROOTS.some((tree) => normal.startsWith(`${tree}/`) && !normal.startsWith(`${tree}/nerith-stickers/`));
+  return SKILL_TREES.some((tree) => normal.startsWith(`${tree}/`) && !normal.startsWith(`${tree}/nerith-stickers/`));
 }
 
 /** Synchronous, since handing so small a call to another thread takes longer than the call. */
@@ -111,7 +110,7 @@ export async function listManagedFiles(workspace: string): Promise<string[]> {
     return paths;
   };
   const paths = MANAGED_ROOT_FILES.filter((path) => entryAt(join(workspace, path)) !== undefined);
-  for (const tree of MANAGED_TREE_ROOTS) {
+  for (const tree of SKILL_TREES) {
     if (parentPathIssue(workspace, tree) !== undefined) continue;
     for (const { path, isDirectory } of await list(tree)) paths.push(...(isDirectory ? await below(path, MAX_SKILL_FILES) : [path]));
   }
@@ -175,7 +174,7 @@ export async function writeManagedFile(
     return writeWorkspaceFile(workspace, path, contentOf(file), { onlyIf, ...(file.mode !== undefined && { mode: file.mode }) });
   }
   await removeWorkspaceFile(workspace, path);
-  await pruneManagedParents(workspace, path, (parent) => MANAGED_TREE_ROOTS.some((tree) => parent.startsWith(`${tree}/`)));
+  await pruneManagedParents(workspace, path, (parent) => SKILL_TREES.some((tree) => parent.startsWith(`${tree}/`)));
   return true;
 }
 

@@ -8,9 +8,9 @@ import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import { foreignWork, TooCostlyError } from '#src/core/foreign-work.ts';
 import { excludeFromGit } from '../git-exclude.ts';
-import { NERITH_HARNESS_SKILLS, type NerithHarnessSkill } from '../harness/harness-policy.ts';
+import { isSkillPath, NERITH_HARNESS_SKILLS, type NerithHarnessSkill } from '../harness/harness-policy.ts';
 import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { MANAGED_TREE_ROOTS, type ManagedSnapshot } from './managed-files.ts';
+import type { ManagedSnapshot } from './managed-files.ts';
 import { MAX_SNAPSHOT_BYTES } from './snapshot-reader.ts';
 import { skillProjectionSchema } from './upgrade-plan.ts';
 
@@ -105,9 +105,6 @@ export async function writeCompressedJson(workspace: string, path: string, snaps
 export const ensureStateExcluded = (workspace: string, { directory, state }: UpgradePaths): Promise<unknown> =>
   excludeFromGit(workspace, [`/${directory}/`, ...(state.startsWith(`${directory}/`) ? [] : [`/${state}`])]);
 
-export const isProjectionPath = (skill: string, path: string): boolean =>
-  MANAGED_TREE_ROOTS.some((tree) => path.startsWith(`${tree}/${skill}/`));
-
 /** Records what was given to a workspace; the next upgrade is measured against it. */
 export async function persistAppliedState(
   workspace: string,
@@ -123,7 +120,7 @@ export async function persistAppliedState(
   const changed = projection ? [projection.skill] : NERITH_HARNESS_SKILLS;
   const skillVersions = { ...former };
   for (const skill of changed) {
-    const present = [...baseline.keys()].some((path) => isProjectionPath(skill, path));
+    const present = [...baseline.keys()].some((path) => isSkillPath(skill, path));
     if (present) skillVersions[skill] = { version: projection?.version ?? appliedVersion, appliedAt };
     else delete skillVersions[skill];
   }
