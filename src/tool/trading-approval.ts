@@ -45,6 +45,9 @@ const pendingCommit = ({ pendingMessage, pendingHash, pendingBy, pendingSince }:
 const refusals = ({ refused, refusedBefore }: AccountStatus) =>
   refused && { refused, ...(refusedBefore && { refusedBefore: 'There are more: `nerith-uta order history` has them all.' }) };
 
+/** What is decided needs no further approval. */
+const isOnItsWay = (status: AccountStatus): boolean => status.pendingHash !== null && !awaitsDecision(status);
+
 const onItsWay = ({ message, hash, waitsUntil }: NonNullable<AccountStatus['sending']>) => ({
   message,
   hash,
@@ -124,8 +127,10 @@ export function createApprovalTools(manager: UTAManagerSDK, readRights: () => Pr
       execute: async ({ source }, { by, author }) => {
         const accounts = await requireAccounts(manager, source, manager.resolveForChange(source));
         const statuses = await readStatuses(accounts);
-        const pending = statuses.filter(({ status }) => status.pendingMessage);
+        const sent = statuses.find(({ status }) => isOnItsWay(status));
+        const pending = statuses.filter(({ status }) => status.pendingMessage && !isOnItsWay(status));
         if (pending.length === 0) {
+          if (sent) return { ok: false, message: pendingNotice(sent.status, by, await readRights()) };
           const uncommitted = statuses.filter(({ status }) => hasStaged(status, by));
           if (uncommitted.length === 0) {
             return { ok: false, message: 'No committed operations to push.', ...(await decidedLately(accounts, by)) };
