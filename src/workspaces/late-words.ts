@@ -19,11 +19,11 @@ const timeText = (time: number): string => new Date(time).toLocaleString('en-GB'
 
 /**
  * Somebody's words as an agent gets them: they say so when they were written a while before it reads them, or before the owner has talked to it
- * (`wasOpen`). "Sell half" must not follow the "No, keep it" that came after it.
+ * (`hasTalked`). "Sell half" must not follow the "No, keep it" that came after it.
  */
-export function datedWords(words: string, writtenAt: number, readAt: number, wasOpen = false): string {
-  if (!wasOpen && !isLate(writtenAt, readAt)) return words;
-  const order = wasOpen ? ' What the owner has told you here since then counts more.' : '';
+export function datedWords(words: string, writtenAt: number, readAt: number, hasTalked = false): string {
+  if (!hasTalked && !isLate(writtenAt, readAt)) return words;
+  const order = hasTalked ? ' What the owner has told you here since then counts more.' : '';
   return `What you are told here was written on ${timeText(writtenAt)}, and reaches you only now.${order}\n\n${words}`;
 }
 

@@ -114,9 +114,10 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     const turn = owner.system.post(`/api/workspaces/${workspace.id}/headless`, { prompt: 'Look at the market', resumeId });
     await page.getByRole('heading', { name: /^May an agent go on/ }).waitFor();
     await pictured(page, 'session-wanted');
-    const told = page.waitForRequest((request) => request.url().endsWith('/activity'));
+    const deadline = async () => (await owner.system.get('/api/workspaces/session-takeovers')).body.requests.at(-1).deadline;
+    const before = await deadline();
     await type(page, 'one moment');
-    expect((await (await told).response())?.status()).toBe(200);
+    await expect.poll(deadline).toBeGreaterThan(before);
     await page.getByRole('button', { name: 'Not now' }).click();
     await page.getByRole('heading', { name: /^May an agent go on/ }).waitFor({ state: 'hidden' });
     expect((await turn).body).toMatchObject({ error: 'resume_takeover_declined' });

@@ -372,16 +372,24 @@ test.for([
   expect(second).toMatch(/No,\nkeep it$/);
 });
 
-test('words that waited while the owner talked to their agent don’t count as his last', async () => {
+const outweighed = /^What you .* told you here since then counts more\.\n\nSell half$/;
+test.for<[string, { hasTalked?: boolean; at?: string }, RegExp]>([
+  ['what the owner has told their agent meanwhile counts more', { hasTalked: true }, outweighed],
+  ['what he had told it before, in a chat that is still open, does not', {}, /^Sell half$/],
+  ['what he may have told it before a restart counts more', { at: new Date(Date.now() - 5000).toISOString() }, outweighed],
+])('of words that waited: %s', async ([, { hasTalked, at }, expected]) => {
   await using service = await openService();
+  const { takeovers } = service.executions;
   const { resumeId } = await service.dispatch(talk);
   await service.dispatches.waitUntilSettled();
   const readPrompt = promptReader(service);
   await openTerminal(service, resumeId);
-  const waiting = service.dispatch('Sell half', asked('Sell half', { resumeId }));
-  await eventually(() => expect(service.executions.takeovers.list().at(-1)).toMatchObject({ state: 'pending' }));
-  await service.executions.stop(resumeId, 'user-pause'); // he has said "No, keep it" there
-  expect(await readPrompt((await waiting).taskId)).toMatch(/^What you .* told you here since then counts more\.\n\nSell half$/);
+  const subject = at === undefined ? undefined : await commentOnGold(service, 'Sell half', at);
+  const waiting = service.dispatch('Sell half', asked('Sell half', { resumeId, subject }));
+  await eventually(() => expect(takeovers.list().at(-1)).toMatchObject({ state: 'pending' }));
+  if (hasTalked) takeovers.noteOwnerActivity(resumeId); // "No, keep it"
+  await service.executions.stop(resumeId, 'user-pause');
+  expect(await readPrompt((await waiting).taskId)).toMatch(expected);
   const { taskId } = await service.dispatch('Sell all', asked('Sell all', { resumeId }));
   expect(await readPrompt(taskId)).toBe('Sell all');
 });

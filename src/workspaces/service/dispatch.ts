@@ -82,6 +82,7 @@ export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
 export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
   const { places, claims, waits, log } = options;
+  const openedAt = Date.now();
   /** What the owner has said, wherever, that still waits for its Session; the oldest first, which is also the next. */
   const waitingWords = new Set<HeadlessDispatchRequest>();
   /** The turns that are not over, with all that follows them, by task. */
@@ -142,6 +143,11 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       waitingWords.delete(request);
     }
   }
+
+  /** Whether the owner may have talked to the agent since that time. Of what was before this runtime, only the executions tell. */
+  const mayHaveTalked = (workspaceId: string, resumeId: string, since: number): boolean =>
+    executions.takeovers.isOwnerActiveSince(resumeId, since) ||
+    (since < openedAt && executions.activeSince(workspaceId, since).some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
   async function deskOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest, comment: IssueComment | undefined) {
@@ -301,10 +307,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       const comment = await commentOf(request);
       const said = await Promise.all([...waitingWords].filter((one) => one.resumeId === resumeId).map(wordsOf));
       const writtenAt = comment === undefined ? askedAt : Date.parse(comment.at);
-      const wasOpen = executions
-        .activeSince(workspace.id, writtenAt)
-        .some((one) => one.resumeId === resumeId && one.surface !== 'headless');
-      const delivered = asDelivered(request, { writtenAt, wasOpen, said });
+      const hasTalked = resumeId !== undefined && mayHaveTalked(workspace.id, resumeId, writtenAt);
+      const delivered = asDelivered(request, { writtenAt, hasTalked, said });
       const turn = await record({ ...delivered, prompt }, session, comment); // pages name it by what was said
       const { taskId } = turn.task;
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
@@ -350,7 +354,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
  */
 function asDelivered(
   request: HeadlessDispatchRequest,
-  { writtenAt, wasOpen, said }: { writtenAt: number; wasOpen: boolean; said: readonly string[] },
+  { writtenAt, hasTalked, said }: { writtenAt: number; hasTalked: boolean; said: readonly string[] },
 ): HeadlessDispatchRequest {
   const { conversation, when } = request;
   const now = Date.now();
@@ -359,7 +363,7 @@ function asDelivered(
     return { ...request, prompt: wordsBefore(datedTask(request.prompt, dueAt, now), said) };
   }
   const words = conversation.source.kind === 'human' ? request.prompt : `From another agent, not the owner:\n\n${request.prompt}`;
-  const prompt = wordsBefore(datedWords(words, writtenAt, now, wasOpen), said);
+  const prompt = wordsBefore(datedWords(words, writtenAt, now, hasTalked), said);
   return { ...request, prompt, conversation: { ...conversation, deliveredPrompt: prompt } };
 }
 

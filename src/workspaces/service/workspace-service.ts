@@ -185,6 +185,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('pool'),
     clock,
     watcher: transcriptWatcher,
+    onTyped: (recordId) => executions.takeovers.noteOwnerActivity(sessionRegistry.findById(recordId)?.resumeId ?? ''),
   });
   const webHost = new WebSessionHost({
     log: logOf('web-session-host'),

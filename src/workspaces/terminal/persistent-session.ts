@@ -37,6 +37,8 @@ export interface PersistentSessionOptions extends TerminalLaunch {
   clock: Clock;
   initialTerminalViewAttributes: TerminalViewAttributes | undefined;
   onTerminalViewAttributes: (attributes: TerminalViewAttributes) => void;
+  /** Called at each key press. */
+  onTyped: () => void;
   onDisposed: () => void;
 }
 
@@ -260,7 +262,10 @@ export class PersistentSession {
 
   #onMessage(data: Buffer, binary: boolean): void {
     if (binary) {
-      if (isTyped(data)) this.#lastInputAt = this.#options.clock.now();
+      if (isTyped(data)) {
+        this.#lastInputAt = this.#options.clock.now();
+        this.#options.onTyped();
+      }
       if (!this.#child.write(data)) this.#detach(closeReasons.unread);
       return;
     }

@@ -36,6 +36,8 @@ interface PoolOptions {
   log: StructuredLogger;
   clock: Clock;
   watcher?: SpawnWatcher;
+  /** Called at each key press in the terminal of that row. */
+  onTyped?: (recordId: string) => void;
 }
 
 /** Every live terminal, by the id of its Session's record. */
@@ -61,7 +63,7 @@ export class SessionPool {
   /** Starts a terminal. To be called within an execution of its Session only. */
   spawn(wsId: string, context: TerminalSpawnContext): PersistentSession {
     const { recordId, recordName: name } = context;
-    const { launch, log, clock, watcher } = this.#options;
+    const { launch, log, clock, watcher, onTyped } = this.#options;
     if (this.#live.has(recordId)) throw new Error('Session already owns a PTY');
     const { opts, adapter } = launch(wsId, context);
     const session = new PersistentSession({
@@ -74,6 +76,7 @@ export class SessionPool {
       isShell: adapter.kind === 'utility',
       initialTerminalViewAttributes: this.#terminalViewAttributes,
       onTerminalViewAttributes: (attributes) => this.setTerminalViewAttributes(attributes),
+      onTyped: () => onTyped?.(recordId),
       onDisposed: () => {
         this.#live.delete(recordId);
         watcher?.unregister(session);

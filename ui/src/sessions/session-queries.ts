@@ -1,12 +1,10 @@
 import { queryOptions, useQuery } from '@tanstack/preact-query';
-import { useRef } from 'preact/hooks';
 import type { AdapterCapabilities } from '../../../src/workspaces/cli-adapter.ts';
 import type { PublicSession } from '../../../src/workspaces/sessions/public-session.ts';
-import { every, get, post, SOON } from '../api.ts';
+import { every, get, SOON } from '../api.ts';
 import { getPart, type ListPart } from '../long-list.tsx';
 import { useGet } from '../use-get.ts';
 import type { Workspace } from '../workspaces/workspace-queries.ts';
-import { useTakeovers } from './takeover-queries.ts';
 
 export type Session = PublicSession;
 
@@ -80,20 +78,6 @@ export const useResumability = (resumeId: string | undefined) =>
     `/workspaces/signatures/${resumeId}`,
     { enabled: resumeId !== undefined },
   ).data;
-
-const REPORT_EVERY_MS = 10_000;
-
-/** To be called whenever the owner types into a Session: a background turn that wants it then goes on waiting. */
-export function useActivityReport(session: Session): () => void {
-  const { data: takeovers = [] } = useTakeovers();
-  const reportedAt = useRef(0);
-  return () => {
-    const isWanted = takeovers.some(({ recordId }) => recordId === session.id);
-    if (!isWanted || Date.now() - reportedAt.current < REPORT_EVERY_MS) return;
-    reportedAt.current = Date.now();
-    void post(`${sessionPath(session)}/activity`).catch(() => undefined); // the next key press reports it again
-  };
-}
 
 /** Where a conversation begins in this workspace. */
 export const newChatHref = (workspaceId: string): string => `/chat?in=${encodeURIComponent(workspaceId)}`;

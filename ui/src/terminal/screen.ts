@@ -9,8 +9,8 @@ import { terminalTheme } from './colours.ts';
 import type { Attached, LinkedScreen } from './link.ts';
 
 interface ScreenOptions {
-  /** `isTyped` is false for what the terminal itself answers to a program. */
-  onInput: (data: Uint8Array, isTyped: boolean) => void;
+  /** What the owner types, and what the terminal itself answers to a program. */
+  onInput: (data: Uint8Array) => void;
   onResize: (cols: number, rows: number) => void;
 }
 
@@ -50,14 +50,9 @@ export class TerminalScreen implements LinkedScreen {
       const wasTyped = isTyped;
       isTyped = false;
       if (wasTyped && data.length === 1 && this.#releaseCtrlKey !== undefined) this.press(data, data.toUpperCase().charCodeAt(0));
-      else if (wasTyped || this.#replaysRunning === 0) onInput(encoder.encode(data), wasTyped);
+      else if (wasTyped || this.#replaysRunning === 0) onInput(encoder.encode(data));
     });
-    terminal.onBinary((data) =>
-      onInput(
-        Uint8Array.from(data, (character) => character.charCodeAt(0)),
-        true,
-      ),
-    );
+    terminal.onBinary((data) => onInput(Uint8Array.from(data, (character) => character.charCodeAt(0))));
     terminal.onResize(({ cols, rows }) => onResize(cols, rows));
     // Every other key goes to the program, and programs that ask for whole key strokes would get these as well.
     terminal.attachCustomKeyEventHandler(({ key, ctrlKey, shiftKey, metaKey }) => {

@@ -4,7 +4,7 @@ import { Action } from '../action.tsx';
 import { post, put, queryClient } from '../api.ts';
 import { SessionAiAccess } from '../conversation/ai-access.tsx';
 import { Ended } from '../sessions/ended.tsx';
-import { sessionPath, useActivityReport, type Session } from '../sessions/session-queries.ts';
+import { sessionPath, type Session } from '../sessions/session-queries.ts';
 import { TerminalKeys } from './keys.tsx';
 import { TerminalLink, type LinkState } from './link.ts';
 import { TerminalScreen } from './screen.ts';
@@ -16,16 +16,11 @@ export function Terminal({ session }: { session: Session }) {
   const screenRef = useRef<TerminalScreen>(null);
   const link = useRef<TerminalLink>(null);
   const [state, setState] = useState<LinkState>('ended');
-  const reportActivity = useRef(() => {});
-  reportActivity.current = useActivityReport(session);
 
   useLayoutEffect(() => {
     if (box.current === null) return undefined;
     const screen: TerminalScreen = new TerminalScreen(box.current, {
-      onInput(data, isTyped) {
-        if (isTyped) reportActivity.current();
-        link.current?.send(data);
-      },
+      onInput: (data) => link.current?.send(data),
       onResize: (cols, rows) => link.current?.resize(cols, rows),
     });
     screenRef.current = screen;
