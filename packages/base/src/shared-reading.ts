@@ -16,3 +16,14 @@ export function sharedReading<T>(read: () => Promise<T>): () => Promise<T> {
       return reading;
     }));
 }
+
+/** Tasks under way, by a name. Those who ask for one of them meanwhile share it. */
+export class SharedTasks<T> {
+  readonly #tasks = new Map<string, Promise<T>>();
+
+  run(name: string, start: () => Promise<T>): Promise<T> {
+    const task = this.#tasks.get(name) ?? start().finally(() => this.#tasks.delete(name));
+    this.#tasks.set(name, task);
+    return task;
+  }
+}

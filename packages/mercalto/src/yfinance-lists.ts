@@ -1,4 +1,5 @@
 // Searches, screens and currency rates of "yfinance".
+import { SharedTasks } from '@corvask/base/shared-reading.ts';
 import * as z from 'zod';
 import { figureOf } from './figure.ts';
 import { dayOfSeconds, namedFields, type FieldNames } from './named-fields.ts';
@@ -40,21 +41,13 @@ const rateSchema = z.object({
 
 export function yfinanceLists(session: YfinanceSession): Record<string, Supply> {
   /** Searches under way: one for each word serves all asset classes that are searched at the same time. */
-  const searches = new Map<string, Promise<Hit[]>>();
+  const searches = new SharedTasks<Hit[]>();
 
-  const find = async (word: string, count: number, call: ProviderCall): Promise<Hit[]> => {
-    const key = `${count} ${word}`;
-    let hits = searches.get(key);
-    if (hits === undefined) {
+  const find = (word: string, count: number, call: ProviderCall): Promise<Hit[]> =>
+    searches.run(`${count} ${word}`, async () => {
       const query = { q: word, quotesCount: count, newsCount: 0, listsCount: 0, enableFuzzyQuery: 'false' };
-      hits = session
-        .request('/v1/finance/search', query, searchSchema, call)
-        .then(({ quotes }) => quotes)
-        .finally(() => searches.delete(key));
-      searches.set(key, hits);
-    }
-    return hits;
-  };
+      return (await session.request('/v1/finance/search', query, searchSchema, call)).quotes;
+    });
   const search = (...types: string[]) =>
     supply(z.object({ query: text, limit: optionalCount }), async ({ query, limit = 20 }, call) =>
       (await find(query, limit, call))

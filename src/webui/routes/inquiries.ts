@@ -1,3 +1,4 @@
+import { SharedTasks } from '@corvask/base/shared-reading.ts';
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { Hono, type Context } from 'hono';
 import { foreignWork } from '../../core/foreign-work.ts';
@@ -31,7 +32,7 @@ type Filter = NonNullable<Parameters<HeadlessTaskRegistry['list']>[0]>['inquiry'
 export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pick<InboxStore, 'get'>): Hono {
   const { conversation, headlessTasks } = service;
   /** Questions being sent. While one waits for a Session, the page can time out and send it again: it is not asked twice. */
-  const asking = new Map<string, ReturnType<typeof conversation.ask>>();
+  const asking = new SharedTasks<Awaited<ReturnType<typeof conversation.ask>>>();
 
   /** Replies of finished turns: an open page asks every few seconds, and a turn's output may be long. */
   const replies = new Map<string, TurnReply>();
@@ -73,14 +74,10 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
   }
 
   async function ask(c: Context, question: ConversationAskInput) {
-    const key = JSON.stringify(question);
-    const asks = asking.get(key) ?? conversation.ask({ ...question, source: { kind: 'human' } });
-    asking.set(key, asks);
-    const dispatch = await asks
-      .catch((error: unknown) => {
-        throw dispatchRefusal(error, { capacity: 'capacity', unexpected: 'dispatch_failed' });
-      })
-      .finally(() => asking.delete(key));
+    const send = () => conversation.ask({ ...question, source: { kind: 'human' } });
+    const dispatch = await asking.run(JSON.stringify(question), send).catch((error: unknown) => {
+      throw dispatchRefusal(error, { capacity: 'capacity', unexpected: 'dispatch_failed' });
+    });
     if (dispatch.status === 'unavailable') throw new HttpError(409, 'unavailable', { resolution: dispatch.resolution });
     return c.json(dispatch, 202);
   }

@@ -1,3 +1,4 @@
+import { SharedTasks } from '@corvask/base/shared-reading.ts';
 import { Hono, type Context } from 'hono';
 import { HttpError, refusal, safeJson } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
@@ -15,7 +16,7 @@ interface OpenedSession {
 /** Continues in a terminal what so far ran in the background. Mounted under `/api/workspaces`. */
 export function sessionOpeningRoutes({ service }: SessionRouteOptions) {
   /** The openings that are under way. A second request for the same Session gets the outcome of the first. */
-  const openings = new Map<string, Promise<OpenedSession>>();
+  const openings = new SharedTasks<OpenedSession>();
 
   async function openResumeAsSession(workspace: WorkspaceMeta, resumeId: string, title: string | undefined): Promise<OpenedSession> {
     const { id: wsId } = workspace;
@@ -55,15 +56,9 @@ export function sessionOpeningRoutes({ service }: SessionRouteOptions) {
 
   async function openOnce(c: Context, workspace: WorkspaceMeta, key: string, resumeId: string) {
     const { title } = await safeJson(c);
-    const whole = `${workspace.id}::${key}`;
-    let opening = openings.get(whole);
-    if (opening === undefined) {
-      opening = openResumeAsSession(workspace, resumeId, typeof title === 'string' ? title : undefined).finally(() =>
-        openings.delete(whole),
-      );
-      openings.set(whole, opening);
-    }
-    const opened = await opening;
+    const opened = await openings.run(`${workspace.id}::${key}`, () =>
+      openResumeAsSession(workspace, resumeId, typeof title === 'string' ? title : undefined),
+    );
     return c.json(opened, opened.created ? 201 : 200);
   }
 

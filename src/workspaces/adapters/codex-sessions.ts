@@ -3,6 +3,7 @@ import { asRecord } from '@corvask/base/is-record.ts';
 import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { readForeignJsonLines, readLines } from '@corvask/base/json-lines.ts';
+import { SharedTasks } from '@corvask/base/shared-reading.ts';
 import type { NativeSessionFile } from '../cli-adapter.ts';
 import { isRegularFile } from '../launch/agent-detection.ts';
 import { asText, parseObject } from './agent-json.ts';
@@ -59,16 +60,11 @@ const newestDirectories = async (directory: string, count: number): Promise<stri
 
 const namesIn = (directory: string): Promise<string[]> => readdir(directory).catch(() => []);
 
-const indexBuilds = new Map<string, Promise<Map<string, string>>>();
+const indexBuilds = new SharedTasks<Map<string, string>>();
 
-/** Titles by conversation. Calls made while the index of the same home is being read share that reading. */
-export function readCodexSessionTitleIndex(codexHome: string): Promise<Map<string, string>> {
-  const running = indexBuilds.get(codexHome);
-  if (running !== undefined) return running;
-  const build = buildTitleIndex(codexHome).finally(() => indexBuilds.delete(codexHome));
-  indexBuilds.set(codexHome, build);
-  return build;
-}
+/** Titles by conversation. */
+export const readCodexSessionTitleIndex = (codexHome: string): Promise<Map<string, string>> =>
+  indexBuilds.run(codexHome, () => buildTitleIndex(codexHome));
 
 async function buildTitleIndex(codexHome: string): Promise<Map<string, string>> {
   const titles = new Map<string, string>();

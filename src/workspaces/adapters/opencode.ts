@@ -1,5 +1,6 @@
 import { asRecord } from '@corvask/base/is-record.ts';
 import { ifMissing } from '@corvask/base/error-code.ts';
+import { SharedTasks } from '@corvask/base/shared-reading.ts';
 import type { AdapterContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import { queryAgent } from '../launch/agent-query.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
@@ -20,15 +21,10 @@ const OPENCODE_CONFIG_CONTENT = 'OPENCODE_CONFIG_CONTENT';
 const offlineEnv = { OPENCODE_DISABLE_MODELS_FETCH: '1', OPENCODE_DISABLE_AUTOUPDATE: '1', OPENCODE_DISABLE_LSP_DOWNLOAD: '1' };
 
 export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdapter {
-  const listings = new Map<string, Promise<ForeignObject[]>>();
-  /** opencode keeps its sessions in a database of its own, so it is asked. Calls made meanwhile share the answer. */
-  function readOpenCodeSessionRows(cwd: string): Promise<ForeignObject[]> {
-    const running = listings.get(cwd);
-    if (running !== undefined) return running;
-    const listing = querySessions(cwd, buildSpawnEnv(env, offlineEnv, cwd)).finally(() => listings.delete(cwd));
-    listings.set(cwd, listing);
-    return listing;
-  }
+  const listings = new SharedTasks<ForeignObject[]>();
+  /** opencode keeps its sessions in a database of its own, so it is asked. */
+  const readOpenCodeSessionRows = (cwd: string): Promise<ForeignObject[]> =>
+    listings.run(cwd, () => querySessions(cwd, buildSpawnEnv(env, offlineEnv, cwd)));
 
   return {
     models: opencodeModels,

@@ -2,6 +2,7 @@
 import { systemClock } from '@corvask/base/clock.ts';
 import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
+import { SharedTasks } from '@corvask/base/shared-reading.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import * as z from 'zod';
 import { createJournaledChanges } from '../git-commit.ts';
@@ -99,7 +100,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
   const { releases, latest, latestKnown } = createSourceReleases({ templates, git, log });
   const merges = createReleaseMerges(git);
   const journaled = createJournaledChanges(git);
-  const fetches = new Map<string, Promise<string | undefined>>();
+  const fetches = new SharedTasks<string | undefined>();
   const runGit = (args: readonly string[], { dir }: Pick<WorkspaceMeta, 'dir'>) => git.run(args, dir, GIT_LIMITS);
 
   function requireWorkspace(id: string): WorkspaceMeta {
@@ -134,9 +135,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     const { id, dir } = workspace;
     const place = repositoryPlace(template, receipt.repository);
     for (const { version, commit } of [receipt, release]) {
-      const key = `${id} ${commit}`;
-      const fetching = fetches.get(key) ?? fetchCommit(dir, place, commit).finally(() => fetches.delete(key));
-      fetches.set(key, fetching);
+      const fetching = fetches.run(`${id} ${commit}`, () => fetchCommit(dir, place, commit));
       if (!(await endsWithin(fetching, FETCH_WAIT_MS, systemClock))) {
         throw new HarnessSourceUpgradeError('busy', `Release ${version} is still being fetched. Look again in some minutes.`);
       }
@@ -167,8 +166,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     receipt: HarnessSourceReceipt,
     target: HarnessRelease,
   ): Promise<{ plan: HarnessSourceUpgradePlan; tree: string }> {
-    const { id: workspaceId } = workspace;
-    const { dir } = workspace;
+    const { id: workspaceId, dir } = workspace;
     const [changedPaths, { tree, conflictedPaths, wasTakenBack }, manifestVersion, head] = await Promise.all([
       merges.changedPaths(dir, receipt.commit, target.commit),
       merges.merge(dir, receipt.commit, target.commit),
