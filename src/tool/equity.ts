@@ -73,7 +73,7 @@ export function createEquityTools(equity: SDKEquityClient, findSymbol: FindSymbo
       {
         symbol,
         type: z
-          .enum(['income', 'balance', 'cash'])
+          .enum(Object.keys(statements) as (keyof typeof statements)[])
           .describe('"income" (income statement), "balance" (balance sheet) or "cash" (cash flow)'),
         period: period.describe('Fiscal period (default: annual)'),
         limit: wholeNumber.optional().describe('Number of periods to return (default: 5)'),
@@ -138,7 +138,7 @@ export function createEquityTools(equity: SDKEquityClient, findSymbol: FindSymbo
       ].join('\n\n'),
       {
         type: z
-          .enum(['gainers', 'losers', 'active', 'undervalued_growth', 'growth_tech', 'aggressive_small_caps', 'undervalued_large_caps'])
+          .enum(Object.keys(lists) as (keyof typeof lists)[])
           .describe(
             'gainers / losers: by price move; active: by share volume; undervalued_growth: low PE and growth; growth_tech: revenue and earnings growth in technology; aggressive_small_caps: high-beta small caps; undervalued_large_caps: low-PE large caps',
           ),

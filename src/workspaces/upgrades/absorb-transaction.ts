@@ -16,7 +16,7 @@ import {
   type WorkspaceWriteOptions,
 } from '../workspace-files.ts';
 import { readAnyPath, type AbsorbEntry } from './absorb-plan.ts';
-import { pruneManagedParents } from './managed-files.ts';
+import { removeWithEmptyParents } from './managed-files.ts';
 
 const ROOT = '.nerith/workspace-absorb';
 const TRANSACTION_ROOT = `${ROOT}/transaction`;
@@ -105,8 +105,7 @@ export async function undoAbsorb(workspace: string, { touchedPaths, planDigest }
       const place = isOurs ? path : `${path}.before-absorb-${planDigest.slice(0, 8)}`;
       await copyInto(workspace, place, { from: join(workspace, backupOf(path)), mode: former.mode });
     } else if (isOurs) {
-      await removeWorkspaceFile(workspace, path);
-      await pruneManagedParents(workspace, path, (parent) => parent !== '.');
+      await removeWithEmptyParents(workspace, path);
     }
   }
   return edited;

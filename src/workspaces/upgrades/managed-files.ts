@@ -173,13 +173,17 @@ export async function writeManagedFile(
   if (file.kind === 'file') {
     return writeWorkspaceFile(workspace, path, contentOf(file), { onlyIf, ...(file.mode !== undefined && { mode: file.mode }) });
   }
-  await removeWorkspaceFile(workspace, path);
-  await pruneManagedParents(workspace, path, (parent) => SKILL_TREES.some((tree) => parent.startsWith(`${tree}/`)));
+  await removeWithEmptyParents(workspace, path, (parent) => SKILL_TREES.some((tree) => parent.startsWith(`${tree}/`)));
   return true;
 }
 
-/** Removes the directories that a removed file has left empty, up to the first one that must stay. */
-export async function pruneManagedParents(workspace: string, path: string, mayGo: (parent: string) => boolean): Promise<void> {
+/** Removes a file and the directories that it leaves empty, up to the first one that must stay. */
+export async function removeWithEmptyParents(
+  workspace: string,
+  path: string,
+  mayGo = (parent: string): boolean => parent !== '.',
+): Promise<void> {
+  await removeWorkspaceFile(workspace, path);
   for (let parent = dirname(path); mayGo(parent); parent = dirname(parent)) {
     const isGone = await succeeds(rmdir(join(workspace, parent)));
     if (!isGone) return;

@@ -3,8 +3,8 @@ import { readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { committerEnv, type Git, type GitOptions } from '../git.ts';
 import { hiddenPaths } from '../git-commit.ts';
-import { readWorkspaceBytes, removeWorkspaceFile } from '../workspace-files.ts';
-import { blockedParent, entryAt, GIT_LIMITS, pruneManagedParents } from './managed-files.ts';
+import { readWorkspaceBytes } from '../workspace-files.ts';
+import { blockedParent, entryAt, GIT_LIMITS, removeWithEmptyParents } from './managed-files.ts';
 
 export interface ReleaseMerge {
   /** The workspace's files afterwards, as a tree of git. */
@@ -108,10 +108,7 @@ export function createReleaseMerges(git: Git) {
         if (isWhole || (mayBeCut && (await isBeginning(dir, path, `${tree}:${path}`)))) merged.push({ path, isNew: status === 'A' });
       }
       // First of all what makes room: the disk may be full.
-      for (const { path } of merged.filter(({ isNew }) => isNew)) {
-        await removeWorkspaceFile(dir, path);
-        await pruneManagedParents(dir, path, (parent) => parent !== '.');
-      }
+      for (const { path } of merged.filter(({ isNew }) => isNew)) await removeWithEmptyParents(dir, path);
       await run(dir, ['reset', '--quiet']); // ends the merge, and touches no file
       const former = merged.flatMap(({ path, isNew }) => (isNew ? [] : path)).join('\0');
       if (former !== '') await run(dir, ['restore', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: former });
