@@ -42,9 +42,9 @@ export const defaultWorkspaces = {
 export type DefaultWorkspaceKind = keyof typeof defaultWorkspaces;
 
 /** The workspace that was chosen for a kind, as long as it is there and still fits. */
-export function chosenWorkspace(kind: DefaultWorkspaceKind, preferences: Preferences, { get }: Pick<WorkspaceRegistry, 'get'>) {
+export function chosenWorkspace(kind: DefaultWorkspaceKind, preferences: Preferences, registry: Pick<WorkspaceRegistry, 'get'>) {
   const { template, rememberedId } = defaultWorkspaces[kind];
-  const workspace = get(rememberedId(preferences) ?? '');
+  const workspace = registry.get(rememberedId(preferences) ?? '');
   return workspace?.template === template ? workspace : undefined;
 }
 
