@@ -138,6 +138,20 @@ test('a stop that was rejected while trading was off is told as ended, and stand
   expect(account.git.status().refused).toBeUndefined();
 });
 
+test('the exit of a short position that ends with it, since its stop has filled, is no purchase that was missed', async () => {
+  await using opened = await openAtGateway();
+  const { account, gateway, push } = opened;
+  const exit = { nerithId: shareId, action: 'BUY', totalQuantity: '10', tif: 'GTC', ocaGroup: 'exits' } as const;
+  account.stagePlaceOrder({ nerithId: shareId, action: 'SELL', orderType: 'MKT', totalQuantity: '10' });
+  account.stagePlaceOrder({ ...exit, orderType: 'STP', auxPrice: '120' });
+  account.stagePlaceOrder({ ...exit, orderType: 'LMT', lmtPrice: '80' });
+  await push();
+  gateway.setPrice(265598, 121);
+  await account.orderSync.sync();
+  expect(account.git.orderHistory().map(({ status }) => status)).toEqual(['cancelled', 'filled', 'filled']);
+  expect(account.git.status().refused).toBeUndefined();
+});
+
 test('an order that is rejected at the opening is told with its reason', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;

@@ -33,7 +33,7 @@ export class LedgerHistory {
   }
 
   /**
-   * Whether the commit tells of an order of this account that the broker has ended before it was filled. Exits end with their order, sales with
+   * Whether the commit tells of an order of this account that the broker has ended before it was filled. Exits end with their order or
    * their position, and `lostStops` tells of stops.
    */
   tellsExpiry(commit: GitCommit<WireOrder>, index: number): boolean {
@@ -41,7 +41,9 @@ export class LedgerHistory {
     const { terms, entry, origin } = order ?? {};
     if (order?.endedIn !== commit || !origin || origin.isForeign || entry) return false;
     const position = positionOf(commit.stateAfter.positions, origin.contract);
-    const isMissed = position && endingSide(position) === origin.side ? !terms || !isStop(terms.order) : origin.side === 'BUY';
+    const heldThen = positionOf(order.commit?.stateAfter.positions ?? [], origin.contract);
+    const isPurchase = origin.side === 'BUY' && heldThen?.side !== 'short';
+    const isMissed = position && endingSide(position) === origin.side ? !terms || !isStop(terms.order) : isPurchase;
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }
 
