@@ -181,7 +181,10 @@ describe.for(exchangeRows)('$exchange', (row) => {
     const [holding, ...others] = (await broker.getOpenOrders!(contract)) ?? [];
     expect(others).toEqual([]);
     expect([holding?.order.action, holding?.order.orderType]).toEqual(['SELL', expect.stringMatching(row.stop ? /^STP/ : /^LMT$/)]);
-    expect(await broker.closePosition(contract)).toMatchObject({ success: false, error: expect.stringContaining('cancel the orders') });
+    expect(await broker.closePosition(contract)).toMatchObject({
+      success: false,
+      error: expect.stringContaining('tied up by other orders'),
+    });
     expect(await broker.cancelOrder(holding!.orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
     expect(await broker.closePosition(contract)).toMatchObject({ success: true, orderState: { status: 'Filled' } });
     expect((await broker.getPositions()).filter((position) => position.contract.localSymbol === contract.localSymbol)).toEqual([]);
@@ -215,6 +218,15 @@ test.for(['SOL/USDT', 'SOL/USDT:USDT'])('a stop for %s is found at Bybit, also b
   expect(await broker.findSentOrder!('an-id', contract, copyOrder(stop))).toEqual([orderId]);
   expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
   expect(await broker.getOpenOrders!()).toEqual([]);
+});
+
+test('a change that Bybit takes and does not make is not told as made', async () => {
+  const { broker, place, faults } = await open({ exchange: 'bybit', answers: bybitAnswers() });
+  const { orderId = '' } = await place('BUY', limit);
+  faults.push({ arrives: false, answer: () => Response.json({ retCode: 0, retMsg: 'OK', result: { orderId: '1001' }, time: Date.now() }) });
+  const error = 'Bybit has taken the change, but the order is as it was';
+  expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(91) })).toEqual({ success: false, error, wasLost: true });
+  expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(91) })).toMatchObject({ success: true });
 });
 
 test('an order that was filled at Bybit during a long absence was not cancelled', async () => {

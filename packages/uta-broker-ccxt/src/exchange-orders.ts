@@ -217,7 +217,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const limit = isSetDecimal(lmtPrice) ? lmtPrice : family.marketNeedsPrice ? auxPrice : undefined;
     const price = limit && textAsNumber(limit);
     let changedId = orderId;
-    return changeOrder({
+    const isDone = ({ order }: OpenOrder) =>
+      isExpectedAmount(order.totalQuantity, changes.totalQuantity) &&
+      isExpectedAmount(order.lmtPrice, changes.lmtPrice) &&
+      isExpectedAmount(order.auxPrice, changes.auxPrice);
+    const result = await changeOrder({
       ...answerRules,
       async send() {
         const side = action === 'BUY' ? 'buy' : 'sell';
@@ -227,11 +231,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
         if (changed.id && changed.id !== id) changedId = orderIdOf({ id: changed.id, key, kind });
       },
       read: () => read(changedId),
-      isDone: ({ order }) =>
-        isExpectedAmount(order.totalQuantity, changes.totalQuantity) &&
-        isExpectedAmount(order.lmtPrice, changes.lmtPrice) &&
-        isExpectedAmount(order.auxPrice, changes.auxPrice),
+      isDone,
     });
+    const { order } = result;
+    if (!order || hasEnded(order) || isDone(order)) return result;
+    // Bybit's yes means no more than that it will try.
+    return { ...refusedResult(`${name} has taken the change, but the order is as it was`), wasLost: true };
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {

@@ -127,7 +127,8 @@ export function openOrderOf(
   const trigger = terms.takesProfit ? undefined : (ownTrigger ?? ofConditional(first.stopLossPrice));
   const takeProfit = terms.takesProfit ? ownTrigger : (priceOf(terms.takeProfit) ?? ofConditional(first.takeProfitPrice));
   const stopLimit = decimalOf(terms.stopLimit);
-  const price = decimalOf(first.price) ?? (kind === undefined ? undefined : stopLimit);
+  const firstPrice = decimalOf(first.price) ?? (kind === undefined ? undefined : stopLimit);
+  const price = firstPrice?.gt(0) ? (decimalOf(order.price) ?? firstPrice) : firstPrice; // it may have been changed since it was set off
   const isLimit = terms.trail === undefined && first.type !== 'market' && price?.gt(0) === true;
   const filled = coins(order.filled);
   const amount = terms.isQuantityMoney ? filled : coins(order.amount ?? terms.amount);
