@@ -5,13 +5,12 @@ import { Choice } from '../choice.tsx';
 import { clock, day, number, percentage, timeSince } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { positionsQuery, type Account } from '../trading-queries.ts';
-import { PendingWorth } from './pending-worth.tsx';
 import { Change, WorthChange } from './change.tsx';
 import { Curve, scaleOf } from './curve.tsx';
 import { LeftOut } from './left-out.tsx';
 import { partsOf } from './parts.ts';
 import { Total } from './total.tsx';
-import { DAY_MS, useWorths } from './worth-queries.ts';
+import { DAY_MS, usePendingWorths, useWorths } from './worth-queries.ts';
 import type { PastWorth, Worth } from './worth.ts';
 
 const spans = { Day: DAY_MS, Week: 7 * DAY_MS, Month: 30 * DAY_MS } as const;
@@ -22,8 +21,8 @@ export function WorthPanel() {
   const [span, setSpan] = useState<Span>('Day');
   const length = spans[span];
   const { accounts = [], equity, worths } = useWorths(length);
-  if (worths === undefined && accounts.length > 0) return <PendingWorth accounts={accounts} />;
-  const [worth] = worths ?? [];
+  const pending = usePendingWorths(accounts, worths === undefined);
+  const [worth] = worths ?? pending;
   if (worth === undefined) return null;
   const { isReal, total, openGains, isOld, missing, accountCount, past } = worth;
   const ownedCount = isOld ? accountCount : accountCount + missing.length;

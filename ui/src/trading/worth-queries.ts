@@ -1,9 +1,10 @@
-import { useQuery } from '@tanstack/preact-query';
+import { useQueries, useQuery } from '@tanstack/preact-query';
 import type { EquityPoint } from '../../../services/uta/src/domain/trading/snapshot/equity-curve.ts';
 import { useFailure } from '../answer.tsx';
 import { every, get, isSettled, queryClient, serverTime } from '../api.ts';
-import { accountsQuery, equityQuery, useAccounts } from '../trading-queries.ts';
-import { worthOf } from './worth.ts';
+import { worthQuery } from '../orders/order-queries.ts';
+import { accountsQuery, equityQuery, useAccounts, type Account } from '../trading-queries.ts';
+import { ownEquity, worthOf, type Worth } from './worth.ts';
 
 export const DAY_MS = 86_400_000;
 const MINUTE_MS = 60_000;
@@ -48,4 +49,12 @@ export function useWorths(length?: number) {
     isPending,
     isSettled: !mayHaveAccounts || [accountsAnswer, equityAnswer, curveAnswer].every(isSettled),
   };
+}
+
+/** The same from the answers of each account, for as long as one that is silent keeps the sum of all waiting. */
+export function usePendingWorths(accounts: readonly Account[], isNeeded: boolean): Worth[] {
+  const { data: curve = [] } = useQuery({ ...curveQuery(), enabled: isNeeded });
+  const answers = useQueries({ queries: isNeeded ? accounts.map(({ id }) => worthQuery(id)) : [] });
+  const equity = { accounts: accounts.map((account, index) => ownEquity(account, answers[index]?.data)) };
+  return [true, false].flatMap((isReal) => worthOf(isReal, { accounts, equity, curve }) ?? []);
 }

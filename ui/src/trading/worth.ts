@@ -1,5 +1,7 @@
 // What the owner has. Real and paper money never stand in one sum, and what cannot be read is named, not left out in silence.
-import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
+import type { AccountEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
+import type { AccountInfo } from '@corvask/uta-protocol/broker.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { EquityPoint } from '../../../services/uta/src/domain/trading/snapshot/equity-curve.ts';
 import type { Account } from '../trading-queries.ts';
 import { money } from '../format.ts';
@@ -35,10 +37,22 @@ export interface PastWorth {
   value: number;
 }
 
+/** What an account has in dollars. */
+interface EquityRow extends AccountEquity {
+  isBeingAsked?: boolean;
+}
+
+/** By the account's own answer. What other money is in dollars tells only the sum of all accounts, which waits for the slowest. */
+export function ownEquity({ id, label, sameAs }: Account, answer?: JsonForm<AccountInfo>): EquityRow {
+  const { baseCurrency = '', netLiquidation: equity = '0', totalCashValue: cash = '0', unrealizedPnL = '0' } = answer ?? {};
+  const isBeingAsked = baseCurrency !== 'USD';
+  return { id, label, baseCurrency, equity, cash, unrealizedPnL, health: 'healthy', ...(sameAs && { sameAs }), isBeingAsked };
+}
+
 /** Of real money and of paper money; nothing where there is no such account. */
 export function worthOf(
   isReal: boolean,
-  { accounts, equity, curve }: { accounts: readonly Account[]; equity: Pick<AggregatedEquity, 'accounts'>; curve: readonly EquityPoint[] },
+  { accounts, equity, curve }: { accounts: readonly Account[]; equity: { accounts: readonly EquityRow[] }; curve: readonly EquityPoint[] },
 ): Worth | undefined {
   const rows = equity.accounts.flatMap((row) => {
     const account = accounts.find(({ id }) => id === row.id);
@@ -47,9 +61,10 @@ export function worthOf(
   if (rows.length === 0) return undefined;
   const labelOf = (id?: string) => rows.find((row) => row.id === id)?.label ?? '';
   /** Why an account is in no sum. */
-  const whyMissing = ({ health, account, ownWorth, sameAs, baseCurrency }: (typeof rows)[number]): string | undefined => {
+  const whyMissing = ({ health, account, ownWorth, sameAs, baseCurrency, isBeingAsked }: (typeof rows)[number]): string | undefined => {
     if (sameAs !== undefined) return `is the same account as ${labelOf(sameAs)}`;
     if (health !== 'healthy' || accountState(account).dot === 'wrong') return accountClause(account);
+    if (isBeingAsked) return 'is being asked';
     return ownWorth === undefined ? undefined : `has ${money(ownWorth, baseCurrency)}: nobody tells now what that is in dollars`;
   };
   const answering = rows.filter((row) => whyMissing(row) === undefined);
