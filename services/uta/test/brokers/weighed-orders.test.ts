@@ -97,9 +97,10 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what was read th
         const { hash } = account.commit('random');
         await account.push(hash, unasked ? '@agent' : undefined);
         const results = account.git.show(hash)?.results ?? [];
-        // What comes after an order that the broker has refused is another matter.
+        // What comes after an order that the broker has refused is another matter, and so is a sale that counts on a purchase which was.
         const refusedAt = results.findIndex(({ success, error }) => !success && !error?.startsWith('[guard:'));
-        const isForeseen = (_: unknown, index: number) => refusedAt === -1 || index <= refusedAt;
+        const isForeseen = (_: unknown, index: number) =>
+          (refusedAt === -1 || index <= refusedAt) && !results[index]?.error?.includes('was to buy what this one needs');
         const does = operations.map(({ words }, index) => {
           const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. (?:The order that was to be|So the stop that was) cancelled .*)?$/.exec(
             results[index]?.error ?? '',

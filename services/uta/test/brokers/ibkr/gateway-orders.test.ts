@@ -380,3 +380,40 @@ test('a share that is quoted in pence was bought for pence also where its order 
   account.stageCancelOrder({ orderId });
   expect((await push()).submitted).toMatchObject([{ status: 'cancelled', filledQty: '4', filledPrice: '70' }]);
 });
+
+const nextCallId = 'ibkr|900002';
+const trade = (action: 'BUY' | 'SELL', nerithId: string, totalQuantity: string) => ({ nerithId, action, orderType: 'MKT', totalQuantity });
+const stopFor = (totalQuantity: string) => ({ ...trade('SELL', shareId, totalQuantity), orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+
+test.for([
+  ['the stop of what was to be bought', [], trade('BUY', shareId, '100'), stopFor('100'), false],
+  ['a larger stop', [trade('BUY', shareId, '10'), stopFor('10')], trade('BUY', shareId, '5'), { totalQuantity: '15' }, false],
+  ['a stop for what is held', [trade('BUY', shareId, '10')], trade('BUY', shareId, '5'), stopFor('10'), true],
+  ['a call on the shares', [], trade('BUY', shareId, '100'), trade('SELL', callOptionId, '1'), false],
+  [
+    'the next call in the place of one that is there',
+    [trade('BUY', shareId, '100'), trade('SELL', callOptionId, '1')],
+    trade('BUY', callOptionId, '1'),
+    trade('SELL', nextCallId, '1'),
+    false,
+  ],
+] as const)(
+  'where a purchase is refused, %s behind it goes out only if it does not count on that',
+  async ([, before, purchase, sale, goes]) => {
+    await using opened = await openAtGateway({ cash: '1000000' });
+    const { account, push } = opened;
+    for (const id of [callOptionId, nextCallId]) await account.market.learnInstrument(id);
+    for (const order of before) account.stagePlaceOrder(order);
+    const orderId = before.length > 0 ? ((await push()).submitted.at(-1)?.orderId ?? '') : '';
+    const placeOrder = account.broker.placeOrder.bind(account.broker);
+    account.broker.placeOrder = async () => {
+      account.broker.placeOrder = placeOrder;
+      return { success: false, error: 'The available funds are insufficient' };
+    };
+    account.stagePlaceOrder(purchase);
+    if ('nerithId' in sale) account.stagePlaceOrder(sale);
+    else account.stageModifyOrder({ ...sale, orderId });
+    const { rejected } = await push();
+    expect(rejected.slice(1)).toMatchObject(goes ? [] : [{ error: expect.stringContaining('was to buy what this one needs') }]);
+  },
+);
