@@ -52,7 +52,7 @@ test('a prompt is sent without the blanks around it, and only up to its limit', 
   await expect(conversation.prompt('x'.repeat(16_001))).rejects.toThrow('prompt exceeds 16000 characters');
   const message = 'x'.repeat(16_000);
   await conversation.prompt(`\n ${message} `);
-  expect(conversation.received.at(-1)).toEqual({ id: 'web-rpc-3', type: 'prompt', message, streamingBehavior: 'followUp' });
+  expect(conversation.received.at(-1)).toEqual({ id: 'web-rpc-3', type: 'prompt', message });
 });
 
 test('a turn shows at once, and its end is what Pi has of it', async () => {
@@ -89,18 +89,20 @@ test('a turn shows at once, and its end is what Pi has of it', async () => {
   expect(refreshes(conversation.received)).toBe(2);
 });
 
-test.for<[name: string, steps: CliStep[], state: Line, refused: boolean]>([
-  ['it was done without a turn', prompted, {}, false],
-  [
-    'Pi refuses it while it works',
-    [{ expect: { type: 'prompt' } }, { answer: { type: 'response', id: '$.id', success: false, error: 'Busy' } }],
-    { isStreaming: true },
-    true,
-  ],
-  ['Pi was compacting between two turns', [...prompted, ...events({ type: 'compaction_start' }, { type: 'compaction_end' })], {}, false],
-])('after a prompt, the phase is Pi’s own when %s', async ([, steps, state, refused]) => {
+test('during a turn Pi gets nothing to keep for later, which "Stop" would not end', async () => {
+  await using conversation = conversationWith(answering({ isStreaming: true }));
+  await conversation.start();
+  await expect(conversation.prompt('Buy five more')).rejects.toThrow('agent is still working on the previous prompt');
+  expect(conversation.received.filter(({ type }) => type === 'prompt')).toEqual([]);
+});
+
+test.for<[name: string, steps: CliStep[], refused: boolean]>([
+  ['it was done without a turn', prompted, false],
+  ['Pi refuses it', [{ expect: { type: 'prompt' } }, { answer: { type: 'response', id: '$.id', success: false, error: 'Busy' } }], true],
+  ['Pi was compacting between two turns', [...prompted, ...events({ type: 'compaction_start' }, { type: 'compaction_end' })], false],
+])('after a prompt, the phase is Pi’s own when %s', async ([, steps, refused]) => {
   const clock = manualClock();
-  await using conversation = conversationWith([...answering(state), ...steps], { clock });
+  await using conversation = conversationWith([...answering({}), ...steps], { clock });
   await conversation.start();
   const outcome = await conversation.prompt('/hello').then(
     () => null,
@@ -108,8 +110,7 @@ test.for<[name: string, steps: CliStep[], state: Line, refused: boolean]>([
   );
   expect(outcome).toBe(refused ? 'Busy' : null);
   await clock.advance(50);
-  const phase = state['isStreaming'] === true ? 'working' : 'idle';
-  expect(await conversation.until((snapshot) => snapshot.phase === phase)).toMatchObject({ error: outcome });
+  expect(await conversation.until(({ phase }) => phase === 'idle')).toMatchObject({ error: outcome });
 });
 
 test('a transcript that Pi does not hand over ends no conversation', async () => {

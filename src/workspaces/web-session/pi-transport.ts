@@ -43,7 +43,9 @@ export class PiRpcTransport implements WebSessionTransport {
   }
 
   async prompt(text: string): Promise<void> {
-    const { state, channel } = this.#context;
+    const { input, state, channel } = this.#context;
+    // What Pi queues during a turn outlives its end: "Buy five more" would be carried out after "Stop", with the next question.
+    if (state.phase !== 'idle' && state.phase !== 'failed') throw new Error(`${input.agent} is still working on the previous prompt`);
     if (text.length > MAX_PROMPT_CHARS) throw new Error(`prompt exceeds ${MAX_PROMPT_CHARS} characters`);
     state.error = null;
     this.#setPhase('working');
@@ -53,9 +55,8 @@ export class PiRpcTransport implements WebSessionTransport {
       this.#phaseUnknown = true;
     };
     try {
-      // During a turn, Pi takes a prompt only when it is told what to do with it. However late it answers, it may have it: the owner must not
-      // read that it failed, and write "sell half" again.
-      await this.#command('prompt', { message: text, streamingBehavior: 'followUp' }, { limitMs: null, answered });
+      // However late Pi answers, it may have it: the owner must not read that it failed, and write "sell half" again.
+      await this.#command('prompt', { message: text }, { limitMs: null, answered });
     } catch (error) {
       state.error = errorMessage(error);
       if (channel.closed) state.setPhase('failed');

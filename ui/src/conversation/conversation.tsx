@@ -186,7 +186,7 @@ const STOPS_WITHIN_MS = 5000;
 const drafts = new Map<string, string>();
 
 /** Without a phase no agent runs: one is started for the first words. */
-function Prompt({ session, phase, wire }: { session: Session } & Partial<Pick<WebSessionSnapshot, 'phase' | 'wire'>>) {
+function Prompt({ session, phase }: { session: Session } & Partial<Pick<WebSessionSnapshot, 'phase'>>) {
   const [text, setText] = useState(() => drafts.get(session.id) ?? '');
   const type = (words: string) => {
     drafts.set(session.id, words);
@@ -217,8 +217,7 @@ function Prompt({ session, phase, wire }: { session: Session } & Partial<Pick<We
   }, [isResting]);
   const isStopping = !isResting && (stop.isPending || stop.isSuccess);
   const doesNotStop = useLate(STOPS_WITHIN_MS, isStopping);
-  // Only agents on this wire accept a message during a turn, and handle it afterwards.
-  const canSend = (isResting || wire === 'pi-rpc') && text.trim() !== '' && !send.isPending;
+  const canSend = isResting && text.trim() !== '' && !send.isPending;
   return (
     <form
       class="wide prompt"
