@@ -97,8 +97,7 @@ export function OtherOrders() {
 }
 
 function useCommitWords({ account, wallet }: WaitingWallet): { deed: string; total: string | undefined } {
-  const weighed = useWeighed(account, wallet.staged);
-  const { operations, total } = weighed;
+  const { operations, total } = useWeighed(account, wallet.staged);
   const [only] = operations;
   return {
     deed: operations.length === 1 && only ? shortOperationName(only.words) : `${operations.length} orders`,
