@@ -52,16 +52,13 @@ export function createEquityTools(equity: SDKEquityClient, findSymbol: FindSymbo
       { symbol },
       { symbol: 'AAPL' },
       async (input) => {
-        const local = taiwaneseSymbol.test(input.symbol);
+        const { symbol: ticker } = input;
+        const isTaiwanese = taiwaneseSymbol.test(ticker);
+        const profileSources = isTaiwanese ? ['yfinance', 'twse'] : ['yfinance'];
+        const metricsSources = isTaiwanese ? ['twse', 'yfinance'] : ['yfinance'];
         const [[profile, ...noProfile], [metrics, ...noMetrics]] = await Promise.all([
-          firstProviderRow(
-            (provider) => equity.getProfile({ symbol: input.symbol, provider }),
-            local ? ['yfinance', 'twse'] : ['yfinance'],
-          ),
-          firstProviderRow(
-            (provider) => equity.getKeyMetrics({ symbol: input.symbol, limit: 1, provider }),
-            local ? ['twse', 'yfinance'] : ['yfinance'],
-          ),
+          firstProviderRow((provider) => equity.getProfile({ symbol: ticker, provider }), profileSources),
+          firstProviderRow((provider) => equity.getKeyMetrics({ symbol: ticker, limit: 1, provider }), metricsSources),
         ]);
         const errors = [...new Set([...noProfile, ...noMetrics].flat())];
         return { profile, metrics, ...(errors.length > 0 && { errors }) };

@@ -54,20 +54,12 @@ export function writeOwnedTomlConfig({
       const legacy = state === undefined && legacyOwnedKeys.includes(key);
       const current: TomlSavedLine = legacy ? { present: false } : snapshotTomlKey(lines, key);
       const injected: TomlSavedLine = value === undefined ? { present: false } : { present: true, line: `${key} = ${value}` };
-      const injection = recordInjection(
-        state?.entries.find((entry) => entry.key === key),
-        current,
-        injected,
-      );
+      const ownedEntry = state?.entries.find((entry) => entry.key === key);
       applyTomlKey(lines, key, injected);
-      return { key, ...injection };
+      return { key, ...recordInjection(ownedEntry, current, injected) };
     });
-    const edited = checkedEdit(
-      file,
-      text,
-      lines,
-      entries.map(({ key }) => key),
-    );
+    const keys = entries.map(({ key }) => key);
+    const edited = checkedEdit(file, text, lines, keys);
     const original = state === undefined ? await readOriginal(file) : state.original;
     await writeOwnedFile(file, { entries: injections, original, excluded: state?.excluded, text: edited, holdsKey: false });
   });

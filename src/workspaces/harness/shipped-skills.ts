@@ -69,8 +69,7 @@ export async function skillFiles(appHome: string, names: readonly string[]): Pro
 export const hasHarnessSkill = (skill: NerithHarnessSkill, injectTools: boolean, { skills }: NerithHarnessConfig): boolean =>
   skills?.[skill] ?? (injectTools || skill === 'self-scheduling');
 
-export const harnessSkillFiles = (appHome: string, injectTools: boolean, config: NerithHarnessConfig): Promise<ShippedFile[]> =>
-  skillFiles(
-    appHome,
-    NERITH_HARNESS_SKILLS.filter((skill) => hasHarnessSkill(skill, injectTools, config)),
-  );
+export function harnessSkillFiles(appHome: string, injectTools: boolean, config: NerithHarnessConfig): Promise<ShippedFile[]> {
+  const skills = NERITH_HARNESS_SKILLS.filter((skill) => hasHarnessSkill(skill, injectTools, config));
+  return skillFiles(appHome, skills);
+}

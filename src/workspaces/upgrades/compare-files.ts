@@ -91,10 +91,8 @@ export async function classifyFile(
   }
   const merged = await mergeText(git, base, local, incoming);
   if (merged !== undefined) {
-    return comparison(
-      { status: 'ready', operation, note: 'Git merged non-overlapping changes; Workspace edits are retained.' },
-      { merged },
-    );
+    const note = 'Git merged non-overlapping changes; Workspace edits are retained.';
+    return comparison({ status: 'ready', operation, note }, { merged });
   }
   const canUseTemplate = areFilesOrMissing(local, incoming);
   const detail = local.kind === 'other' ? local.detail : 'not a regular file';

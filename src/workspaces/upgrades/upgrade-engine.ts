@@ -141,14 +141,9 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
     const candidates = [...new Set(allPaths)].filter((path) => isManagedTemplatePath(path) && subject.owns(path, projection)).toSorted();
     const compared = await Promise.all(
       candidates.map(async (path) => {
-        const local = await readLocalFile(dir, path);
-        const result = await classifyFile(
-          git,
-          path,
-          baseline.files.get(path) ?? MISSING_FILE,
-          local,
-          incoming.files.get(path) ?? MISSING_FILE,
-        );
+        const base = baseline.files.get(path) ?? MISSING_FILE;
+        const next = incoming.files.get(path) ?? MISSING_FILE;
+        const result = await classifyFile(git, path, base, await readLocalFile(dir, path), next);
         return incoming.review?.(result) ?? result;
       }),
     );
@@ -219,10 +214,8 @@ export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, gu
       await commitUnsaved(git, dir, replaced, { message: 'workspace: keep edits before an upgrade', ...GIT_LIMITS });
       for (const { path, local, next } of changes) {
         if (!(await writeManagedFile(dir, path, next, local))) {
-          throw new TemplateUpgradeError(
-            'stale_plan',
-            `${path} was changed during the upgrade. Review the refreshed plan before applying.`,
-          );
+          const message = `${path} was changed during the upgrade. Review the refreshed plan before applying.`;
+          throw new TemplateUpgradeError('stale_plan', message);
         }
       }
       const about = projection

@@ -99,24 +99,14 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
       />
     ),
   }));
+  const paperTitle = `${paperCount === undefined ? 'More than ' : ''}${count(paperCount ?? onPaper.length)} trades on paper`;
+  const paperLine: DatedLine = {
+    at: Math.max(...onPaper.map(({ at }) => at)),
+    line: <Line key="paper" icon="trading" title={paperTitle} href="/portfolio" />,
+  };
   const all: DatedLine[] = [
     ...refusals,
-    ...(isFolded ? tradeLines.filter(({ isRealMoney }) => isRealMoney) : tradeLines),
-    ...(isFolded
-      ? [
-          {
-            at: Math.max(...onPaper.map(({ at }) => at)),
-            line: (
-              <Line
-                key="paper"
-                icon="trading"
-                title={`${paperCount === undefined ? 'More than ' : ''}${count(paperCount ?? onPaper.length)} trades on paper`}
-                href="/portfolio"
-              />
-            ),
-          },
-        ]
-      : []),
+    ...(isFolded ? [...tradeLines.filter(({ isRealMoney }) => isRealMoney), paperLine] : tradeLines),
     ...(reports.data?.items ?? [])
       .filter(({ readAt }) => readAt !== undefined)
       .map(({ id, ts, body, workspaceLabel }) => ({

@@ -125,11 +125,8 @@ function Plot({ points, label, timeOf }: PlotProps) {
 function PartsOfWorth({ worth: { total, cash, isOld }, accounts }: { worth: Worth; accounts: readonly Account[] }) {
   const positions = useQueries({ queries: accounts.map(({ id }) => positionsQuery(id)) });
   if (isOld || positions.some(({ data }) => data === undefined)) return null;
-  const parts = partsOf(
-    positions.flatMap(({ data }) => data?.positions ?? []),
-    total,
-    cash,
-  );
+  const allPositions = positions.flatMap(({ data }) => data?.positions ?? []);
+  const parts = partsOf(allPositions, total, cash);
   if (parts.length === 0) return null;
   return (
     <>
