@@ -146,7 +146,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
 
   /** Whether the owner may have talked to the agent since that time. Of what was before this runtime, only the executions tell. */
   const mayHaveTalked = (workspaceId: string, resumeId: string, since: number): boolean =>
-    executions.takeovers.isOwnerActiveSince(resumeId, since) ||
+    executions.takeovers.hasOwnerTalkedSince(resumeId, since) ||
     (since < openedAt && executions.activeSince(workspaceId, since).some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */

@@ -43,6 +43,7 @@ async function rested() {
     start: () => agent.opening,
     async prompt(message) {
       state.setPhase('working');
+      if (message === 'Look') state.addRequest({ id: 'r', kind: 'permission', title: 'Bash', description: '', options: [], createdAt: 0 });
       state.setStreaming({ role: 'assistant', content: [{ type: 'text', text: `You said ${message}` }], timestamp: 0 });
     },
     abort: async () => state.setPhase('idle'),
@@ -129,6 +130,19 @@ test('what an agent was writing when its chat ended can be read afterwards, and 
   await executions.stop(record.resumeId, 'user-pause');
   expect(await recentMessages.read(record)).toMatchObject([{ role: 'assistant', content: [{ text: 'You said Hello' }] }]);
   expect(await executions.list(record.resumeId, 1)).toMatchObject([{ phase: 'ended', activity: 'working' }]);
+});
+
+test('who only allows what an agent wants to do has told it nothing', async () => {
+  await using service = await rested();
+  const { record, executions } = service;
+  const hasTalkedSince = (time: number) => executions.takeovers.hasOwnerTalkedSince(record.resumeId, time);
+  await service.open();
+  const asked = Date.now();
+  await service.prompt(record.id, 'Look');
+  expect(hasTalkedSince(asked)).toBe(true);
+  const answered = await new Promise<number>((done) => setTimeout(() => done(Date.now()), 5));
+  await service.respond(record.id, 'r', 'allow');
+  expect(hasTalkedSince(answered)).toBe(false);
 });
 
 test('a conversation that opens slowly keeps only its own Session, and its workspace counts as worked in', async () => {

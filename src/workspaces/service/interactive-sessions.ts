@@ -344,11 +344,12 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   }
 
   /** Background turns that wait for the Session wait longer. Throws while one of them has it. */
-  function noteOwnerActivity(recordId: string): void {
-    const resumeId = webHost.get(recordId)?.resumeId;
-    if (resumeId === undefined) return;
+  function noteOwnerActivity(recordId: string, requestId?: string): void {
+    const live = webHost.get(recordId);
+    if (live === null) return;
+    const { resumeId, requests } = live;
     if (takeovers.isHandingOff(resumeId)) throw handoffError();
-    takeovers.noteOwnerActivity(resumeId);
+    takeovers.noteOwnerActivity(resumeId, !requests.some(({ id, kind }) => id === requestId && kind === 'permission'));
   }
 
   return {
@@ -359,7 +360,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       return webHost.prompt(recordId, message);
     },
     respond: async (recordId: string, requestId: string, optionId: string, text?: string): Promise<WebSessionSnapshot> => {
-      noteOwnerActivity(recordId);
+      noteOwnerActivity(recordId, requestId);
       return webHost.respond(recordId, requestId, optionId, text);
     },
   };
