@@ -241,5 +241,6 @@ test('refuses a Session that wants itself and more than a hundred at once; a res
   await takeovers.configure(90);
   const next = await session.open();
   expect(next.idleSeconds).toBe(90);
-  expect(new Set(next.list().map(({ state, decision }) => `${state} ${decision}`))).toEqual(new Set(['canceled owner-restarted']));
+  const ends = next.list().map(({ state, decision, blocker = 'held by nothing' }) => `${state}, ${decision}, ${blocker}`);
+  expect(new Set(ends)).toEqual(new Set(['canceled, owner-restarted, held by nothing']));
 });

@@ -151,6 +151,7 @@ export class SessionTakeovers {
     const unfinished = stored.requests.filter((request) => !isFinished(request));
     for (const request of unfinished)
       Object.assign(request, { state: 'canceled', decision: 'owner-restarted', decidedAt: options.clock.now() });
+    for (const request of stored.requests) delete request.blocker; // what is over waits for nothing
     const takeovers = new SessionTakeovers(options, stored);
     if (unfinished.length > 0) await takeovers.#file.save().catch(() => undefined); // the next write carries it
     return takeovers;
