@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -15,11 +16,14 @@ async function reporting() {
   const home = await tempHome();
   const { logger: log } = recordedLogger();
   const requests: TakeoverRequest[] = [];
+  let startedAt = 0;
   const look = async (
     ...states: [state: IssueAutomationHealth['state'], message?: string, more?: Partial<ScheduledWork['issue']>, nextDueAtMs?: number][]
   ) => {
     const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), latestRun: () => undefined, log });
     const told: string[] = [];
+    await delay(2);
+    if (!/blocked|due/.test(states[0]?.[0] ?? '')) startedAt = Date.now(); // what doesn't wait has run again since the last look
     const works = states.map(([state, message = '', more, nextDueAtMs = null], index) => {
       const issue = { id: `i${index}`, title: `Purchase ${index}`, ...more } as ScheduledWork['issue'];
       return { wsId: 'w', issue, nextDueAtMs, automationHealth: { state, message, latestTaskId: message } };
@@ -31,7 +35,7 @@ async function reporting() {
       headlessTasks: {
         get: (taskId) =>
           ({
-            startedAt: Date.now() + (taskId === 'tomorrow' ? 86_000_000 : 0),
+            startedAt: startedAt + (taskId === 'tomorrow' ? 86_000_000 : 0),
             ...(taskId === 'by hand' && { interruptionReason: 'user-interrupted' }),
           }) as HeadlessTaskRecord,
       },
@@ -65,6 +69,16 @@ test('an Issue that fails again on another day is told of again', async () => {
   expect(await home.look(['failed', 'an hour later'])).toEqual([]);
   expect(await home.look(['running'])).toEqual([]);
   expect(await home.look(['failed', 'tomorrow'])).toHaveLength(1);
+});
+
+test('an Issue that fails once its owner has let it run again is told of, soon or late', async () => {
+  await using home = await reporting();
+  for (const others of [[], ['running']] as const) {
+    expect(await home.look(['blocked', lost])).toHaveLength(1);
+    for (const state of others) expect(await home.look([state])).toEqual([]);
+    expect(await home.look(['failed', usedUp])).toHaveLength(1);
+    expect(await home.look(['failed', usedUp])).toEqual([]);
+  }
 });
 
 test('who has a schedule is not to be asked to run again', async () => {

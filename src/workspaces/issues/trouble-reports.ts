@@ -35,7 +35,7 @@ const TELL_AGAIN_MS = 20 * 3_600_000;
 
 /**
  * To be called now and then. Each Issue is told of once until it has run well again, but for runs that fail on another day, and once more when
- * it is blocked after that: from then on it waits for the owner.
+ * it is blocked after that: from then on it waits for the owner. What he lets run again is news again.
  */
 export async function reportIssueTroubles(options: TroubleReportOptions): Promise<void> {
   const { schedules, markers, headlessTasks, takeovers, tellOwner } = options;
@@ -49,14 +49,14 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
     const latestRun = headlessTasks.get(health.latestTaskId ?? '');
     const words = troubleWords[health.state];
     const isBlocked = health.state === 'blocked';
-    const isToldAgain = isBlocked ? told === 'failed' : (latestRun?.startedAt ?? 0) > toldAt + TELL_AGAIN_MS;
-    const isNew = words !== undefined && (told === undefined || isToldAgain);
+    // A run that began after he was told that none can has been allowed by him.
+    const isNewRun = (latestRun?.startedAt ?? 0) > toldAt + (told === 'failed' ? TELL_AGAIN_MS : 0);
+    const isNew = words !== undefined && (told === undefined || isNewRun || (isBlocked && told === 'failed'));
     const isStoppedByOwner = latestRun?.interruptionReason?.startsWith('user-');
     // What the run of a desk has met, its chat was told at once.
     const isKnown = !isBlocked && (isConnectorDeskIssue(issue) || (health.state === 'interrupted' && isStoppedByOwner));
     if (isNew && !isKnown) news.push({ ...scheduled, automationHealth: health, words, held });
     else if (['healthy', 'not_started', 'inactive'].includes(health.state)) await markers.setTold(wsId, issue.id, undefined);
-    else if (told === 'blocked' && !isBlocked) await markers.setTold(wsId, issue.id, 'failed'); // he has allowed it again
   }
   for (const [wsId, works] of Map.groupBy(news, (work) => work.wsId)) {
     await tellOwner(wsId, works.map(troubleText).join('\n\n'));
