@@ -162,6 +162,11 @@ export class ScheduleMarkerStore {
     this.#markers.set(key, {});
   }
 
+  /** To be called for an Issue whose file has got another name: it stays the same, and must not run again. */
+  async rename(workspaceId: string, issueId: string, newId: string): Promise<void> {
+    if (!this.#markers.has(this.key(workspaceId, newId))) await this.#change(workspaceId, newId, this.marks(workspaceId, issueId));
+  }
+
   /** Counts an Issue as run that was due when it may have run unknown to the markers. False where they know. */
   skipIfUnsure(workspaceId: string, { id, title }: Pick<IssueRecord, 'id' | 'title'>, dueAt: number): boolean {
     if (dueAt > this.#unsureUntil) return false;

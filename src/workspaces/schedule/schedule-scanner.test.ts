@@ -222,6 +222,18 @@ test('an Issue that is made with the name of a deleted one neither makes up for 
   expect(await home.at(49 * HOUR)).toEqual(['a/daily']);
 });
 
+test('an Issue whose file gets another name keeps its rhythm, and what was done once stays done', async () => {
+  await using home = await scheduler({ 'a/buy': every4h, 'a/once': 'when: { kind: at, at: 2030-01-01T09:00Z }', 'b/buy': every4h });
+  expect(await home.at(HOUR)).toEqual(['a/buy', 'a/once', 'b/buy']);
+  for (const name of ['buy', 'once']) await rename(home.file(`a/${name}`), home.file(`a/${name} etf`));
+  await home.write('b/copy', every4h);
+  expect(await home.at(3 * HOUR)).toEqual(['b/copy']);
+  await home.scanner.stop();
+  await using later = await scheduler({}, { markers: await home.openMarkers(), registry: home.registry });
+  expect(await later.at(4 * HOUR)).toEqual([]);
+  expect(await later.at(5 * HOUR)).toEqual(['a/buy etf', 'b/buy']);
+});
+
 test('a moment that is named anew counts though it has just passed', async () => {
   await using home = await scheduler({ 'a/once': `${once}\nstatus: done` });
   await home.at(HOUR);
