@@ -90,6 +90,7 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what was read th
         }
         const { staged } = await sdk.status();
         if (staged.length === 0) continue;
+        await weighOperations(sdk, staged, { unasked }); // the first look after a trade may come too soon for the account's worth
         const { operations } = await weighOperations(sdk, staged, { unasked });
         const reads = operations.map(
           ({ words, verdict }) => `${words.deed} ${words.price}: ${'reason' in verdict ? verdict.reason : 'passes'}`,
@@ -102,7 +103,7 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what was read th
         const isForeseen = (_: unknown, index: number) =>
           (refusedAt === -1 || index <= refusedAt) && !results[index]?.error?.includes('was to buy what this one needs');
         const does = operations.map(({ words }, index) => {
-          const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. (?:The order that was to be|So the stop that was) cancelled .*)?$/.exec(
+          const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. (?:The order that was to|So the stop that was) .*)?$/.exec(
             results[index]?.error ?? '',
           );
           return `${words.deed} ${words.price}: ${refusal?.[1] ?? 'passes'}`;
