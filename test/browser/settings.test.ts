@@ -78,7 +78,7 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   expect(await page.content()).not.toContain(endpoint.apiKey);
 
   await open('Agent Permissions');
-  const allow = page.getByRole('switch', { name: 'Let agents send orders without asking you.' });
+  const allow = page.getByRole('checkbox', { name: 'Let agents send orders without asking you.' });
   await allow.click();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await expect.poll(() => allow.isEnabled()).toBe(true);

@@ -228,7 +228,7 @@ function explained(error, { properties }) {
 }
 
 /** A flag of every command. Some tools have one of their own, and learn of it. */
-const everything = { all: { type: 'boolean', description: 'Everything: a long answer is cut otherwise, and says so' } };
+const everything = { type: 'boolean', description: 'Everything: a long answer is cut otherwise, and says so' };
 
 const asksForHelp = (word) => [undefined, '--help', '-h', 'help'].includes(word);
 
@@ -273,7 +273,7 @@ async function main() {
   }
   const command = choose(commands, verb, `${group} ${verb} is no command.`);
   const { properties = {} } = command.schema;
-  command.schema.properties = { ...properties, all: properties.all || everything.all };
+  command.schema.properties = { ...properties, all: properties.all || everything };
   const given = readFlags(flags, command.schema);
   if (given === undefined) {
     print(commandHelp(`${program} ${group} ${verb}`, command));

@@ -1,6 +1,7 @@
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { askToConfirm } from '../dialog.tsx';
+import { Toggle } from '../toggle.tsx';
 import { LimitsNote } from '../trading/limits-note.tsx';
 import { changeSection, useConfig } from './section-form.tsx';
 
@@ -19,16 +20,9 @@ export function Permissions() {
     <Answer of={config}>
       {({ agent: { allowAiTrading } }) => (
         <section class="card">
-          <label class="check">
-            <input
-              type="checkbox"
-              role="switch"
-              checked={allowAiTrading}
-              disabled={allow.isPending}
-              onChange={(event) => allow.mutate(event.currentTarget.checked)}
-            />{' '}
+          <Toggle isOn={allowAiTrading} disabled={allow.isPending} turn={allow.mutate}>
             Let agents send orders without asking you.
-          </label>
+          </Toggle>
           <p class="small quiet">Agents call this “Allow AI to push trades”.</p>
           <p class="quiet">
             Off, agents only prepare orders, and each waits for you. On, you find a report of each that they sent in the Inbox. The limits
