@@ -206,17 +206,24 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const type = orderType.endsWith('LMT') ? 'limit' : 'market';
     const form = family.changeRequest(record.openOrder, type, trigger);
     if (form === undefined) throw new OrderRefused(`${name} cannot change such an order: cancel it and place another`);
-    return { market, form, changedTo, currentId: record.currentId };
+    return { market, form, changedTo, currentId: record.currentId, clientOrderId: record.libraryOrder.clientOrderId };
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const { market, form, changedTo, currentId } = await changeToSend(orderId, changes);
+    const { market, form, changedTo, currentId, clientOrderId } = await changeToSend(orderId, changes);
     const { action, totalQuantity, lmtPrice, auxPrice } = changedTo;
     const { id, key, kind } = currentId;
     const amount = textAsNumber(totalQuantity.div(coinsPerContract(market)));
     const limit = isSetDecimal(lmtPrice) ? lmtPrice : family.marketNeedsPrice ? auxPrice : undefined;
     const price = limit && textAsNumber(limit);
     let changedId = orderId;
+    /** Bitget names the order that takes the place of the old one by this alone. */
+    let newClientId: string | undefined;
+    const readChanged = async () => {
+      const next = newClientId ? await findByClientId(newClientId, key, kind !== undefined) : undefined;
+      if (next && next.id !== id) changedId = orderIdOf({ id: next.id, key, kind });
+      return read(changedId);
+    };
     const isDone = ({ order }: OpenOrder) =>
       isExpectedAmount(order.totalQuantity, changes.totalQuantity) &&
       isExpectedAmount(order.lmtPrice, changes.lmtPrice) &&
@@ -229,8 +236,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
         assertAccepted(changed);
         // Some exchanges put another order in the place of the old one.
         if (changed.id && changed.id !== id) changedId = orderIdOf({ id: changed.id, key, kind });
+        else if (changed.clientOrderId !== clientOrderId) newClientId = changed.clientOrderId;
       },
-      read: () => read(changedId),
+      read: readChanged,
       isDone,
     });
     const { order } = result;

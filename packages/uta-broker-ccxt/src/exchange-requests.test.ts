@@ -172,6 +172,28 @@ test('a fill whose price is told only with the trades has their average', async 
   expect(await broker.getOrder('7@SOL/USDC:USDC')).toMatchObject({ orderState: { status: 'Filled' }, avgFillPrice: '89' });
 });
 
+test.for([null, '7'])(
+  'an order that a change at Bitget has put in the place of another is known by our id, though its own is told as %s',
+  async (orderId) => {
+    let clientOid: unknown;
+    const { broker } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {
+      const answer = bitgetAnswer(request) as { data: object };
+      if (request.url.pathname.endsWith('modify-order')) {
+        clientOid = (JSON.parse(request.body) as { newClientOid: string }).newClientOid;
+        return { ...answer, data: { clientOid, orderId } };
+      }
+      if (!request.url.pathname.endsWith('mix/order/detail') || clientOid === undefined) return answer;
+      const isNew = request.url.searchParams.get('orderId') !== '7';
+      return { ...answer, data: { ...answer.data, ...(isNew ? { orderId: '8', price: '91', clientOid } : { state: 'canceled' }) } };
+    });
+    expect(await change('7@SOL/USDT:USDT', '91')(broker)).toMatchObject({
+      success: true,
+      orderId: '8@SOL/USDT:USDT',
+      orderState: { status: 'Submitted' },
+    });
+  },
+);
+
 test('an order that is partly filled is not changed where a new one would take its place', async () => {
   const { broker, requests } = await open('hyperliquid', { ...wallet, sandbox: true }, (request) => {
     const answer = hyperliquidAnswer(request) as { order: { order: object } };
