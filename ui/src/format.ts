@@ -40,7 +40,7 @@ export const count = (value: number): string => number(String(value));
 /** What an agent has written about an order, cut to a length that fits a card. "Every field" shows all of it. */
 export const quotedText = (text: string): string => quoted(plainExcerpt(inOneLine(text)));
 /** `part` is a fraction: 0.25 is 25%. */
-export const percentage = (part: number): string => formats.words.share(part);
+export const percentage = (part: number): string => minus(formats.words.share(part));
 /** For reading, not for money. */
 export const figure = (value: number): string => formats.figure.format(value);
 /** "3.0 trillion". */

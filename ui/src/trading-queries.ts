@@ -5,6 +5,7 @@ import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { awaitsDecision, type GitCommit, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import type { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
@@ -110,7 +111,7 @@ const nextDetails = new Map<string, { nerithIds: string[]; details: Promise<Deta
 
 /** What one part of the page after the other asks for in the same moment is one request, also for fifty positions. */
 async function readInstrumentDetails(nerithId = ''): Promise<ContractDetails | null> {
-  const [accountId = ''] = nerithId.split('|', 1);
+  const accountId = parseNerithId(nerithId)?.utaId ?? '';
   let next = nextDetails.get(accountId);
   if (next === undefined) {
     const nerithIds: string[] = [];

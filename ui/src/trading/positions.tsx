@@ -199,9 +199,7 @@ function Row({ position, base, currency, share, end, trade }: RowProps) {
       </td>
       <td>{priceStatus !== 'unknown' && <Change amount={unrealizedPnL} />}</td>
       <td class="wide">
-        {gain !== undefined && (
-          <span class={gainOrLoss(unrealizedPnL).tone}>{`${gain > 0 ? '+' : ''}${percentage(gain)}`.replace('-', '−')}</span>
-        )}
+        {gain !== undefined && <span class={gainOrLoss(unrealizedPnL).tone}>{`${gain > 0 ? '+' : ''}${percentage(gain)}`}</span>}
       </td>
       <td class="wide">{share}</td>
       <td>
