@@ -63,7 +63,7 @@ export class AccountReader {
   readonly wallet: WalletPositions;
   readonly #changes: PositionChanges;
   /** When all positions were told last. */
-  positionsToldAt = -Infinity;
+  #positionsToldAt = -Infinity;
   /** All that is held, as the broker has told it last. */
   lastPositions: readonly Position[] | undefined;
   readonly #options: AccountReaderOptions;
@@ -117,7 +117,7 @@ export class AccountReader {
     const isWhole = subAccountId === undefined;
     const isCurrent = () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore;
     if (isWhole) {
-      this.positionsToldAt = this.#options.clock.elapsed();
+      this.#positionsToldAt = this.#options.clock.elapsed();
       this.lastPositions = positions;
     }
     await this.wallet.reconcileWalletPositions(positions, isCurrent);
@@ -127,7 +127,7 @@ export class AccountReader {
 
   /** Looks again at what seems to have changed without an order, also while no page is open: it counts once several looks agree. */
   async lookAgainIfDue(): Promise<void> {
-    const isDue = this.#options.clock.elapsed() - this.positionsToldAt >= lookAgainAfterMs;
+    const isDue = this.#options.clock.elapsed() - this.#positionsToldAt >= lookAgainAfterMs;
     if (isDue && (this.wallet.isUndecided || this.#changes.isUndecided)) await this.getPositions(undefined, { isFresh: true });
   }
 
