@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { HeadlessResumeError } from '../sessions/resume-claims.ts';
-import { SessionAdmissionError } from '../sessions/launch-block.ts';
+import { SessionAdmissionError, type SessionLaunchBlock } from '../sessions/launch-block.ts';
 import { HeadlessCapacityError } from '../service/headless-places.ts';
 import type { IssueRunRequest } from './issue-run.ts';
 import { ScheduleMarkerStore, type ScheduleMarkerOptions } from './schedule-markers.ts';
@@ -415,12 +415,16 @@ test('why a run does not start is known until one does', async () => {
   await home.at(HOUR + 2 * MINUTE);
   await home.scanner.runIssueNow('a', 'strict');
   expect(refusals()).toEqual([undefined, undefined]);
-  refusal = new SessionAdmissionError([]); // its Session tells as long as that is so
+  const reason = 'User interrupted this Session';
+  refusal = new SessionAdmissionError([{ reason } as SessionLaunchBlock]); // its Session tells as long as that is so
   await home.at(6 * HOUR);
   expect(refusals()).toEqual([undefined, undefined]);
   refusal = new HeadlessCapacityError(8);
   await home.at(25 * HOUR);
   expect(refusals()).toEqual(['headless capacity reached (8 tasks running)', undefined]); // the other one is tried again
+  refusal = new SessionAdmissionError([{ reason, expiresAt: start } as SessionLaunchBlock]);
+  await home.at(49 * HOUR);
+  expect(refusals()).toEqual([reason, undefined]);
 });
 
 test('what the owner starts by hand while it is due does not run again at once', async () => {

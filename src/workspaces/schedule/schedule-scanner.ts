@@ -21,6 +21,7 @@ import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues }
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { MAX_CONCURRENT_HEADLESS } from '../service/headless-places.ts';
 import { issueRunRequest, type IssueFire, type IssueRunRequest } from './issue-run.ts';
+import { SessionAdmissionError } from '../sessions/launch-block.ts';
 import type { ScheduleMarkerStore } from './schedule-markers.ts';
 import {
   isScheduledIssue,
@@ -90,8 +91,9 @@ const LONG_RUN_MS = 60 * 60_000;
 const isRunOf = ({ trigger }: HeadlessTaskRecord, wsId: string, issueId: string): boolean =>
   trigger?.workspaceId === wsId && trigger.issueId === issueId;
 
-/** The codes of refusals after which the run is simply tried again. */
-const passingRefusals = new Set<string | undefined>(['already_running', 'busy', 'capacity']);
+/** Whether what has refused a run passes by itself. Then the run is simply tried again, if its schedule allows that. */
+const isPassing = (error: unknown): boolean =>
+  error instanceof SessionAdmissionError ? error.retryAt !== undefined : ['already_running', 'busy', 'capacity'].includes(errorCode(error) ?? '');
 
 /** One pass over all workspaces. */
 interface Scan {
@@ -329,10 +331,10 @@ export class ScheduleScanner {
     } catch (error) {
       const reason = errorMessage(error);
       if (errorCode(error) === 'takeover_declined') this.#declinedUntil.set(key, this.#clock.elapsed() + DECLINED_MS);
-      const waitsForItsTurn = passingRefusals.has(errorCode(error)) && scheduleCatchesUp(issue.when);
+      const isTriedAgain = isPassing(error) && scheduleCatchesUp(issue.when);
       // What keeps its Session from being started is asked of that: the owner may have allowed it again since.
-      const isToldElsewhere = ['not_fireable', 'session_blocked', 'called_off'].includes(errorCode(error) ?? '');
-      if (!waitsForItsTurn && !isToldElsewhere) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
+      const isToldElsewhere = ['not_fireable', 'session_blocked', 'called_off'].includes(errorCode(error) ?? '') && !isPassing(error);
+      if (!isTriedAgain && !isToldElsewhere) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
       if (errorCode(error) !== 'called_off') await this.#noteCronMiss(workspace.id, issue, scannedAt); // it is due as it reads now
       if (this.#isNewTrouble(key, reason)) log.info('schedule.fire_skipped', { ...fields, reason });
     }
