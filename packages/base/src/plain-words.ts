@@ -253,6 +253,7 @@ const phrases: [pattern: RegExp, words: string][] = [
     'It has no time at which it would run again. Ask an agent in Chat for one, such as “every weekday at 8:00”.',
   ],
   [/^Issue file cannot be read: .*$/s, 'Its file is damaged. Ask an agent in Chat to repair this Issue.'],
+  [/^Workspace cannot be read: .*$/s, 'Its workspace can’t be read, as when its drive is away.'],
   [
     /^Three consecutive executions failed\. .*$/s,
     'The agent failed three times in a row, so nothing starts in its conversation any more. {allow} once you have looked at its last words.',

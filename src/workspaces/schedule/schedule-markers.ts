@@ -119,6 +119,12 @@ export class ScheduleMarkerStore {
     return issueKey({ workspaceId, issueId });
   }
 
+  /** The ids of the Issues of a workspace that have or had a schedule, also while it can't be read. */
+  issuesOf(workspaceId: string): string[] {
+    const prefix = this.key(workspaceId, '');
+    return [...this.#markers.keys()].flatMap((key) => (key.startsWith(prefix) ? key.slice(prefix.length) : []));
+  }
+
   /**
    * What the list of runs shows as run counts as run, whatever the markers say: their file may be an older copy, and a run may have
    * begun right before the last stop.

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { rename, writeFile } from 'node:fs/promises';
 import { plainWords } from '@corvask/base/plain-words.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -91,6 +91,23 @@ test('a schedule that a damaged file has ended is in trouble, and one that was o
   expect(trouble).toMatchObject({ issue: { title: 'Exit At Stop' }, automationHealth: { state: 'blocked' } });
   expect(plainWords(trouble!.automationHealth.message)).toBe('Its file is damaged. Ask an agent in Chat to repair this Issue.');
   expect(others).toEqual([]);
+});
+
+test('schedules that stand still since their workspace is away are in trouble', async () => {
+  await using views = await openViews({
+    'desk/.nerith/issues/purchase.md': issue('title: T\nwhen: { kind: cron, cron: 0 9 1 1 * }'),
+    'desk/.nerith/issues/done.md': issue(`title: T\nstatus: done\n${every4h}`),
+  });
+  await views.scanner.scan();
+  await rename(views.home.path('desk'), views.home.path('drive'));
+  for (let scans = 0; scans < 3; scans += 1) await views.scanner.scan();
+  const troubles = (await views.scheduledWork()).map(({ issue: { title }, automationHealth }) => [
+    title,
+    plainWords(automationHealth.message),
+  ]);
+  expect(troubles).toEqual([['Purchase', 'Its workspace can’t be read, as when its drive is away.']]);
+  await rename(views.home.path('drive'), views.home.path('desk'));
+  expect(await views.scheduledWork()).toMatchObject([{ issue: { id: 'done' } }, { automationHealth: { state: 'not_started' } }]);
 });
 
 test('the next run of an Issue whose schedule was just changed, or that was just switched on, is none that has passed', async () => {

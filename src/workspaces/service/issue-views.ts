@@ -36,7 +36,7 @@ import { readStoredIssue } from '../issues/issue-file.ts';
 import { issueRunFailure, issueRunRecord, type IssueRunRecord } from '../issues/issue-runs.ts';
 import { titleFromId } from '../issues/issue-title.ts';
 import type { ScheduledWork } from '../issues/trouble-reports.ts';
-import { readWorkspaceIssues, type InvalidIssue } from '../issues/workspace-issues.ts';
+import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import type { ScheduleScanner, ScheduleSnapshot } from '../schedule/schedule-scanner.ts';
@@ -59,7 +59,7 @@ export interface IssueViewOptions {
   sessionRegistry: Pick<SessionRegistry, 'get' | 'findByResumeId'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list' | 'pageOf'>;
-  markers: Pick<ScheduleMarkerStore, 'marks' | 'momentOf'>;
+  markers: Pick<ScheduleMarkerStore, 'marks' | 'momentOf' | 'issuesOf'>;
   scanner: Pick<ScheduleScanner, 'snapshot'>;
   adapters: Pick<AdapterRegistry, 'get'>;
   detection: Pick<AgentDetection, 'detectAgents'>;
@@ -172,14 +172,14 @@ export function createIssueViews(options: IssueViewOptions) {
     return { wsId, tag, status: 'ok', issues, ...(issueFiles.invalid.length > 0 && { unread: issueFiles.invalid }) };
   }
 
-  /** The Issues that ran by a schedule until their files were damaged, as by an agent that has changed that schedule. */
-  async function damagedWork({ id: wsId, dir }: WorkspaceMeta, invalid: readonly InvalidIssue[]): Promise<ScheduledWork[]> {
-    const work = invalid.map(async ({ id }): Promise<ScheduledWork[]> => {
+  /** Those of these Issues that ran by a schedule until they could no longer be read, as when an agent has damaged a file or a drive is away. */
+  async function haltedWork({ id: wsId, dir }: WorkspaceMeta, ids: readonly string[], unread: string): Promise<ScheduledWork[]> {
+    const work = ids.map(async (id): Promise<ScheduledWork[]> => {
       const { schedule, isClosed } = markers.marks(wsId, id);
       const stored = schedule === undefined || isClosed ? undefined : await readStoredIssue(dir, id); // it may just have been half saved
       if (stored?.ok !== false || stored.reason !== 'invalid') return [];
       const issue = { id, title: titleFromId(id), status: 'todo', priority: 'none', assignee: UNASSIGNED_ASSIGNEE, what: '' } as const;
-      const automationHealth = { state: 'blocked', message: `Issue file cannot be read: ${stored.error}` } as const;
+      const automationHealth = { state: 'blocked', message: `${unread} cannot be read: ${stored.error}` } as const;
       return [{ wsId, issue, automationHealth, nextDueAtMs: null }];
     });
     return (await Promise.all(work)).flat();
@@ -231,14 +231,21 @@ export function createIssueViews(options: IssueViewOptions) {
       const workspaces = await Promise.all(read);
       const extraDesks = extraConnectorDeskKeys(workspaces);
       const works = workspaces.map(async ({ workspace, wsId, read: issueFiles }) => {
-        if (!issueFiles.ok) return [];
+        if (!issueFiles.ok) return haltedWork(workspace, markers.issuesOf(wsId), 'Workspace');
         const issues = issueFiles.issues.filter(({ id }) => !extraDesks.has(deskKey(wsId, id)));
         const standings = await scheduleStandings(workspace, issues, moment);
         const readable = issues.flatMap((issue) => {
           const standing = standings.get(issue.id);
           return standing === undefined ? [] : { wsId, issue, ...standing };
         });
-        return [...readable, ...(await damagedWork(workspace, issueFiles.invalid))];
+        return [
+          ...readable,
+          ...(await haltedWork(
+            workspace,
+            issueFiles.invalid.map(({ id }) => id),
+            'Issue file',
+          )),
+        ];
       });
       return (await Promise.all(works)).flat();
     },
