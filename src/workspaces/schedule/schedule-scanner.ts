@@ -93,7 +93,9 @@ const isRunOf = ({ trigger }: HeadlessTaskRecord, wsId: string, issueId: string)
 
 /** Whether what has refused a run passes by itself. Then the run is simply tried again, if its schedule allows that. */
 const isPassing = (error: unknown): boolean =>
-  error instanceof SessionAdmissionError ? error.retryAt !== undefined : ['already_running', 'busy', 'capacity'].includes(errorCode(error) ?? '');
+  error instanceof SessionAdmissionError
+    ? error.retryAt !== undefined
+    : ['already_running', 'busy', 'capacity'].includes(errorCode(error) ?? '');
 
 /** One pass over all workspaces. */
 interface Scan {
