@@ -174,6 +174,15 @@ test('a turn whose answer is lost goes on when Codex has begun it', async () => 
   expect(await conversation.prompt('Go')).toMatchObject({ phase: 'working', error: null });
 });
 
+test('a turn that is stopped before Codex has told of it is called off as soon as it does', async () => {
+  const interrupted: CliStep = { expect: { method: 'turn/interrupt', params: { turnId: 't' } } };
+  const steps = [...openingSteps, promptStep, { wait: 50 }, turnStart, interrupted, answer({}), turnEnd({ status: 'interrupted' })];
+  await using conversation = webConversation(steps, codex);
+  await conversation.start();
+  await Promise.all([conversation.prompt('Buy two'), conversation.abort()]);
+  await conversation.until(({ phase }) => phase === 'idle');
+});
+
 test('whatever Codex asks is answered once, in the form that it expects', async () => {
   const permissions = { network: { enabled: true } };
   const questions = [

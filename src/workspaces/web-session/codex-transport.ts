@@ -21,12 +21,6 @@ const DEFAULT_DECISIONS = ['accept', 'acceptForSession', 'decline'];
 type Members = Record<string, unknown>;
 type Question = Omit<WebSessionRequest, 'id' | 'createdAt'>;
 
-interface Turn {
-  id?: string;
-  /** Tells the sender of its prompt that Codex has it. */
-  begun?: () => void;
-}
-
 /** Codex as its own app server, whose conversations are threads. */
 export class CodexAppServerTransport implements WebSessionTransport {
   readonly #context: WebSessionTransportContext;
@@ -34,8 +28,8 @@ export class CodexAppServerTransport implements WebSessionTransport {
   readonly #builder: TranscriptBuilder;
   readonly #requests: OwnerRequests;
   #threadId: string | null;
-  /** The turn that runs. Its id is known once Codex has told it. */
-  #turn: Turn | null = null;
+  /** The turn that runs. Settles with its id, by which Codex tells that it has the prompt. */
+  #turn: PromiseWithResolvers<string> | null = null;
   /** Items whose text came bit by bit. */
   readonly #deltaItems = new Set<string>();
   /** The part of an item that wrote last, to tell where another one begins. */
@@ -71,8 +65,7 @@ export class CodexAppServerTransport implements WebSessionTransport {
     const { state } = this.#context;
     if (this.#threadId === null) throw new Error('Codex thread is not established');
     if (this.#turn !== null) throw new Error('Codex is still working on the previous prompt');
-    const begun = Promise.withResolvers<void>();
-    const turn: Turn = { begun: begun.resolve };
+    const turn = Promise.withResolvers<string>();
     this.#turn = turn;
     state.error = null;
     this.#builder.user(text);
@@ -80,14 +73,15 @@ export class CodexAppServerTransport implements WebSessionTransport {
     const params = { threadId: this.#threadId, input: [{ type: 'text', text }] };
     const answered = (result: unknown) => {
       const id = isRecord(result) && isRecord(result['turn']) ? result['turn']['id'] : undefined;
-      if (typeof id === 'string') turn.id = id;
+      if (typeof id === 'string') turn.resolve(id);
       this.#publishThreadId();
     };
     try {
       // However late the answer comes, Codex may have the prompt: the owner must not read that it failed, and write "sell half" again.
-      await Promise.race([this.#peer.request('turn/start', params, { limitMs: null, answered }), begun.promise]);
+      await Promise.race([this.#peer.request('turn/start', params, { limitMs: null, answered }), turn.promise]);
     } catch (error) {
       this.#turn = null;
+      turn.reject(error);
       state.error = errorMessage(error);
       state.setPhase('idle');
       throw error;
@@ -95,8 +89,9 @@ export class CodexAppServerTransport implements WebSessionTransport {
   }
 
   async abort(): Promise<void> {
-    const turnId = this.#turn?.id;
-    if (this.#threadId === null || turnId === undefined) return;
+    const turn = this.#turn;
+    const turnId = await turn?.promise; // a slow Codex may not have told it yet, and would carry out the prompt all the same
+    if (turn === null || this.#turn !== turn) return;
     await this.#peer.request('turn/interrupt', { threadId: this.#threadId, turnId });
   }
 
@@ -163,9 +158,8 @@ export class CodexAppServerTransport implements WebSessionTransport {
     switch (method) {
       case 'turn/started': {
         const { id } = membersOf(turn);
-        this.#turn ??= {};
-        if (typeof id === 'string') this.#turn.id = id;
-        this.#turn.begun?.();
+        this.#turn ??= Promise.withResolvers();
+        if (typeof id === 'string') this.#turn.resolve(id);
         this.#publishThreadId();
         state.setPhase('working');
         break;

@@ -45,7 +45,7 @@ export class PiRpcTransport implements WebSessionTransport {
   async prompt(text: string): Promise<void> {
     const { input, state, channel } = this.#context;
     // What Pi queues during a turn outlives its end: "Buy five more" would be carried out after "Stop", with the next question.
-    if (state.phase !== 'idle' && state.phase !== 'failed') throw new Error(`${input.agent} is still working on the previous prompt`);
+    if (state.phase !== 'idle') throw new Error(`${input.agent} is still working on the previous prompt`);
     if (text.length > MAX_PROMPT_CHARS) throw new Error(`prompt exceeds ${MAX_PROMPT_CHARS} characters`);
     state.error = null;
     this.#setPhase('working');
