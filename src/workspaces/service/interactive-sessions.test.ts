@@ -43,12 +43,13 @@ async function rested() {
     start: () => agent.opening,
     async prompt(message) {
       state.setPhase('working');
-      if (message === 'Look') state.addRequest({ id: 'r', kind: 'permission', title: 'Bash', description: '', options: [], createdAt: 0 });
+      const options = (['allow', 'deny'] as const).map((tone) => ({ id: tone, label: tone, tone }));
+      if (message === 'Look') state.addRequest({ id: 'r', kind: 'permission', title: 'Bash', description: '', options, createdAt: 0 });
       state.setStreaming({ role: 'assistant', content: [{ type: 'text', text: `You said ${message}` }], timestamp: 0 });
     },
     abort: async () => state.setPhase('idle'),
     respond: async () => undefined,
-    dispose: () => undefined,
+    dispose: () => state.setPhase('idle'), // agents call their turn over when they are ended
   });
   const transports = { ...WEB_TRANSPORTS, acp };
   const needs = {
@@ -132,7 +133,10 @@ test('what an agent was writing when its chat ended can be read afterwards, and 
   expect(await executions.list(record.resumeId, 1)).toMatchObject([{ phase: 'ended', activity: 'working' }]);
 });
 
-test('who only allows what an agent wants to do has told it nothing', async () => {
+test.for([
+  ['allow', false],
+  ['deny', true],
+] as const)('whether an owner has told his agent something who answers a request for permission: %s', async ([answer, expected]) => {
   await using service = await rested();
   const { record, executions } = service;
   const hasTalkedSince = (time: number) => executions.takeovers.hasOwnerTalkedSince(record.resumeId, time);
@@ -141,8 +145,21 @@ test('who only allows what an agent wants to do has told it nothing', async () =
   await service.prompt(record.id, 'Look');
   expect(hasTalkedSince(asked)).toBe(true);
   const answered = await new Promise<number>((done) => setTimeout(() => done(Date.now()), 5));
-  await service.respond(record.id, 'r', 'allow');
-  expect(hasTalkedSince(answered)).toBe(false);
+  await service.respond(record.id, 'r', answer);
+  expect(hasTalkedSince(answered)).toBe(expected);
+});
+
+test('who stops his agent has time to say something else, before a turn that has waited long gets the Session', async () => {
+  await using service = await rested();
+  const { takeovers } = service.executions;
+  const { id: recordId, resumeId } = service.record;
+  await service.open();
+  await service.prompt(recordId, 'Buy two');
+  const session = { workspaceId: 'desk', recordId, resumeId };
+  takeovers.acquire(session, { kind: 'schedule', entry: 'issue' }, 1).catch(() => undefined);
+  await expect.poll(() => takeovers.list().at(-1)?.state, { timeout: 5000 }).toBe('waiting-idle');
+  await service.abort(recordId);
+  expect(takeovers.list().at(-1)?.state).toBe('pending');
 });
 
 test('a conversation that opens slowly keeps only its own Session, and its workspace counts as worked in', async () => {

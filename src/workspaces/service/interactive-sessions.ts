@@ -125,7 +125,7 @@ interface InteractiveNeeds extends LaunchNeeds {
     'identifyConversation' | 'isUnusedTerminal' | 'settleFirstPrompt' | 'unreadFirstPrompt' | 'agentSessionIdOf'
   >;
   recentMessages: Pick<RecentMessages, 'save'>;
-  webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond'>;
+  webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond' | 'abort'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
   replaceSessionRuntime: ReplaceSessionRuntime;
   claims: ResumeClaims;
@@ -307,12 +307,13 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
         configuration: executionConfiguration(binding),
       },
       withVersionAdvice(programFit, adapter, 'webpi', {
-        async start({ launched, report }) {
+        async start({ signal, launched, report }) {
           let lastPhase = 'starting';
           const onActivity = (phase: string) => {
             if (phase !== lastPhase) void saveMessages(record);
             lastPhase = phase;
-            if (phase === 'failed' || phase === 'stopped') return; // its record keeps what the agent was doing at its end
+            // Its record keeps what the agent was doing when it was ended: one that is told to end may call its turn over.
+            if (signal.aborted || phase === 'failed') return;
             report(phase).catch((err: unknown) => log.error('session_execution.activity_failed', { recordId, err }));
           };
           const { model, reasoningEffort } = binding;
@@ -344,12 +345,11 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   }
 
   /** Background turns that wait for the Session wait longer. Throws while one of them has it. */
-  function noteOwnerActivity(recordId: string, requestId?: string): void {
-    const live = webHost.get(recordId);
-    if (live === null) return;
-    const { resumeId, requests } = live;
+  function noteOwnerActivity(recordId: string, hasTalked = true): void {
+    const { resumeId } = webHost.get(recordId) ?? {};
+    if (resumeId === undefined) return;
     if (takeovers.isHandingOff(resumeId)) throw handoffError();
-    takeovers.noteOwnerActivity(resumeId, !requests.some(({ id, kind }) => id === requestId && kind === 'permission'));
+    takeovers.noteOwnerActivity(resumeId, hasTalked);
   }
 
   return {
@@ -360,8 +360,15 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       return webHost.prompt(recordId, message);
     },
     respond: async (recordId: string, requestId: string, optionId: string, text?: string): Promise<WebSessionSnapshot> => {
-      noteOwnerActivity(recordId, requestId);
+      const request = webHost.get(recordId)?.requests.find(({ id }) => id === requestId);
+      noteOwnerActivity(recordId, request?.options.find(({ id }) => id === optionId)?.tone !== 'allow');
       return webHost.respond(recordId, requestId, optionId, text);
+    },
+    /** Its owner may want to say something else now, before a background turn gets the Session. */
+    abort: async (recordId: string): Promise<WebSessionSnapshot> => {
+      const live = webHost.get(recordId);
+      if (live !== null) takeovers.noteOwnerActivity(live.resumeId, false);
+      return webHost.abort(recordId);
     },
   };
 }
