@@ -52,7 +52,9 @@ async function chat(settings = 'assignee: "@resume-ada"') {
   const allowAfterFailures = async (resumeId: string) => allowed.push(resumeId) > 0;
   const requests: TakeoverRequest[] = [];
   const isConnectorEnabled = async () => connector.isEnabled;
-  const start = () => startDeskInbound({ ...at, isConnectorEnabled, allowAfterFailures, takeovers: () => requests, connector });
+  const talk = { at: -Infinity };
+  const takeovers = { list: () => requests, hasOwnerTalkedSince: (_resumeId: string, time: number) => talk.at >= time };
+  const start = () => startDeskInbound({ ...at, isConnectorEnabled, allowAfterFailures, takeovers, connector });
   const comments = async (wsId = 'desk', issueId = 'telegram-phone-desk') => {
     const thread = await readIssueComments(at.home.path(wsId), issueId);
     return thread.ok ? thread.comments : [];
@@ -62,6 +64,8 @@ async function chat(settings = 'assignee: "@resume-ada"') {
     allowed,
     /** Asks for a Session that is open elsewhere. */
     takeovers: requests,
+    /** When he last talked to his agent elsewhere. */
+    talk,
     queue,
     sent,
     connector,
@@ -120,6 +124,17 @@ test('a message keeps the time at which it was written, also beside newer ones',
   expect(comment?.markdown).toMatch(
     /^> What you are told here was written on Tuesday, 1 January 2030 at \d\d:16 \S+, and reaches you only now\.\n>\n> Buy 9 AAPL now\n> Hello\?$/,
   );
+  await inbound.stop();
+});
+
+test('what he wrote before he told his agent something at home does not count as much, also beside newer words', async () => {
+  await using at = await chat();
+  const inbound = at.start();
+  at.say('Sell half', 'telegram', '2030-01-01T00:00:01.000Z');
+  at.talk.at = Date.parse('2030-01-01T00:01:00.000Z');
+  at.say('What is MSFT at?', 'telegram', '2030-01-01T00:02:00.000Z');
+  await at.polled(() => at.queue.length === 0);
+  expect((await at.comments())[0]?.markdown).toMatch(/here since then counts more\.\n>\n> Sell half\n> What is MSFT at\?$/);
   await inbound.stop();
 });
 

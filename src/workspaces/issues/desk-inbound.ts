@@ -14,10 +14,11 @@ import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { datedWords } from '../late-words.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionAdmission } from '../sessions/session-admission.ts';
-import { heldIssueWords, type TakeoverRequest } from '../sessions/session-takeovers.ts';
+import { heldIssueWords, type SessionTakeovers } from '../sessions/session-takeovers.ts';
 import { dispatchIssueCommentReply } from './comment-reply.ts';
 import { connectorDeskTrouble, findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
 import { chatOf } from './issue-document.ts';
+import { issueAssigneeResumeId } from './issue-assignee.ts';
 import { readStoredIssue } from './issue-file.ts';
 import { appendIssueComment, readIssueComments, rewriteIssueComment, updateIssueCommentDelivery } from './issue-comments.ts';
 import type { IssueComment } from './issue-thread.ts';
@@ -31,7 +32,7 @@ export interface DeskInboundOptions {
   isConnectorEnabled: () => Promise<boolean>;
   /** Lets a Session start again that is blocked for nothing but failures in a row. Gives whether it may. */
   allowAfterFailures: SessionAdmission['allowAfterFailures'];
-  takeovers: () => readonly TakeoverRequest[];
+  takeovers: Pick<SessionTakeovers, 'list' | 'hasOwnerTalkedSince'>;
   connector: Pick<ConnectorClient, 'claimInbound' | 'ackInbound' | 'sendOwnerMessage'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock: Clock;
@@ -131,9 +132,14 @@ export function startDeskInbound(options: DeskInboundOptions) {
   async function saveAsComment(desk: LiveDesk, batch: readonly QueuedOwnerMessage[], earlier?: IssueComment): Promise<IssueComment> {
     const { wsId: workspaceId, connectorId, dir, issue } = desk;
     const at = batch.at(-1)?.writtenAt;
-    const text = formatInboundStack(
-      batch.map((message) => datedWords(message.text, Date.parse(message.writtenAt ?? ''), Date.parse(at ?? ''))),
-    );
+    const resumeId = issueAssigneeResumeId(issue.assignee) ?? '';
+    const texts = batch.map((message, index) => {
+      const writtenAt = Date.parse(message.writtenAt ?? '');
+      // Whether he has talked to his agent since the last of them, that is told when it gets them.
+      const hasTalked = index < batch.length - 1 && options.takeovers.hasOwnerTalkedSince(resumeId, writtenAt);
+      return datedWords(message.text, writtenAt, Date.parse(at ?? ''), hasTalked);
+    });
+    const text = formatInboundStack(texts);
     const id = `${connectorId}-${batchId(batch)}`;
     const queueIds = idsOf(batch);
     if (earlier !== undefined) {
@@ -249,7 +255,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
       done.push(...idsOf(settled));
       const waiting = asking.get(connectorId);
       const issue = waiting && { workspaceId: waiting.desk.wsId, issueId: waiting.desk.issue.id };
-      const held = issue && heldIssueWords(options.takeovers(), issue, PATIENCE_MS);
+      const held = issue && heldIssueWords(options.takeovers.list(), issue, PATIENCE_MS);
       if (held !== undefined) refuse(connectorId, held, messages);
       if (open.length === 0) continue;
       if (waiting !== undefined) {

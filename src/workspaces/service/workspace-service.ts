@@ -342,7 +342,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     conversation,
     isConnectorEnabled: () => readConnectorServiceEnabled(home),
     allowAfterFailures: (resumeId, actor) => executions.admission.allowAfterFailures(resumeId, actor),
-    takeovers: () => executions.takeovers.list(),
+    takeovers: executions.takeovers,
     connector,
     log: logOf('desk-inbound'),
     clock,
