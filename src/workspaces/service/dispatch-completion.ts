@@ -71,11 +71,13 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     };
   }
 
-  /**
-   * Answers to comments that couldn't be written, such as to a full disk, with the time until which they are retried. The next start writes
-   * the rest.
-   */
-  const unwrittenReplies = new Map<() => Promise<unknown>, number>();
+  /** What couldn't be written, such as to a full disk, with the time until which it is retried. The next start writes missing answers. */
+  const unwritten = new Map<() => Promise<unknown>, number>();
+  const writeSoon = (write: () => Promise<unknown>): Promise<unknown> =>
+    write().catch((err: unknown) => {
+      unwritten.set(write, performance.now() + RETRY_MS);
+      throw err;
+    });
 
   /** To be called as soon as the run's record tells its end. Each step is taken, whatever became of the others. */
   async function followUp({ task: startedTask, workspace, conversation, subject }: DispatchedTurn, end: TurnEnd): Promise<void> {
@@ -92,7 +94,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     };
 
     // First: the next start doesn't make up for it, and the chat may take long to answer.
-    if (trigger !== undefined) await attempt('issue.oneshot_complete_failed', () => completeOneShot(task));
+    if (trigger !== undefined) await attempt('issue.oneshot_complete_failed', () => writeSoon(() => completeOneShot(task)));
     await attempt('dispatch.delivery_finish_failed', () => delivery.sendResult(task, assistantText));
     await attempt('dispatch.conversation_end_failed', async () => {
       if (conversation !== undefined)
@@ -122,12 +124,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
         log.warn('issue.comment_reply_workspace_missing', { taskId, wsId: reply.workspaceId, ...where });
       } else {
         const answer = () => recordIssueCommentReply({ issueWorkspace, ...where, task, assistantText }, provenanceStore);
-        await attempt('issue.comment_reply_record_failed', () =>
-          answer().catch((err: unknown) => {
-            unwrittenReplies.set(answer, performance.now() + REPLY_RETRY_MS);
-            throw err;
-          }),
-        );
+        await attempt('issue.comment_reply_record_failed', () => writeSoon(answer));
       }
     }
     if (trigger !== undefined) {
@@ -160,19 +157,19 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     },
     follow: followUp,
     /** Writes down what could not be written before; to be called now and then. Never fails. */
-    async writePendingReplies(): Promise<void> {
-      for (const [answer, until] of unwrittenReplies) {
-        const isDone = await answer().then(
+    async writePending(): Promise<void> {
+      for (const [write, until] of unwritten) {
+        const isDone = await write().then(
           () => true,
           () => performance.now() > until,
         );
-        if (isDone) unwrittenReplies.delete(answer);
+        if (isDone) unwritten.delete(write);
       }
     },
   };
 }
 
-const REPLY_RETRY_MS = 86_400_000;
+const RETRY_MS = 86_400_000;
 
 function completionOfResult(result: HeadlessTaskResult): HeadlessCompletion & { status: HeadlessTaskStatus } {
   const { durationMs, processStarted, launchErrorCode, exitCode, signal, killed, interruptionReason, assistantText, structured } = result;

@@ -9,6 +9,7 @@ import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { appendIssueComment, readIssueComments } from '../issues/issue-comments.ts';
 import { assertSameAgent, CalledOffError } from '../issues/called-off.ts';
 import { createIssue, updateIssueFields } from '../issues/issue-changes.ts';
+import { readIssue } from '../issues/workspace-issues.ts';
 import type { ConversationDispatch } from '../conversation.ts';
 import type { HeadlessDispatchRequest } from './dispatch.ts';
 import { projectPublicSession } from '../sessions/public-session.ts';
@@ -401,10 +402,21 @@ test('an answer to a comment is written down as soon as there is room again', as
   const append = vi.spyOn(service.provenanceStore, 'append').mockRejectedValueOnce(full).mockRejectedValueOnce(full);
   await service.dispatch('echo session: n-1; echo Because.', { inquiry: { subject, question: 'Why?', resolution: { mode: 'exact' } } });
   await service.dispatches.waitUntilSettled();
-  for (const _ of [1, 2, 3]) await service.completion.writePendingReplies();
+  for (const _ of [1, 2, 3]) await service.completion.writePending();
   expect(append).toHaveBeenCalledTimes(3);
   const thread = await readIssueComments(service.desk.dir, 'gold');
   expect(thread.ok && thread.comments.map(({ markdown }) => markdown)).toEqual(['Why?', 'Because.']);
+});
+
+test('what was to be done once is marked as done as soon as there is room again', async () => {
+  await using service = await openService();
+  const { desk, completion, tracker } = service;
+  await createIssue(desk.dir, { title: 'Buy', when: { kind: 'at', at: '2026-01-01T09:00Z' } });
+  vi.spyOn(tracker, 'change').mockRejectedValueOnce(new Error('no space left on device'));
+  await service.dispatch(talk, { trigger: { kind: 'issue', fire: 'schedule', workspaceId: 'desk', issueId: 'buy' } });
+  await service.dispatches.waitUntilSettled();
+  await completion.writePending();
+  expect((await readIssue(desk.dir, 'buy'))?.status).toBe('done');
 });
 
 test('a terminal is closed only with its owner’s approval, and not for a turn that has no place', async () => {

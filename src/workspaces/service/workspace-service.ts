@@ -312,7 +312,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     name: 'dispatch-delivery',
     every: DELIVERY_RECONCILE_MS,
     onTick: async () => {
-      await completion.writePendingReplies();
+      await completion.writePending();
       await delivery.reconcile().catch((err: unknown) => log.warn('dispatch.delivery_reconcile_failed', { err }));
     },
     clock,
