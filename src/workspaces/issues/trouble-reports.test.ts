@@ -71,15 +71,18 @@ test('an Issue that fails again on another day is told of again', async () => {
   expect(await home.look(['failed', 'tomorrow'])).toHaveLength(1);
 });
 
-test('an Issue that fails once its owner has let it run again is told of, soon or late', async () => {
-  await using home = await reporting();
-  for (const others of [[], ['running']] as const) {
-    expect(await home.look(['blocked', lost])).toHaveLength(1);
-    for (const state of others) expect(await home.look([state])).toEqual([]);
-    expect(await home.look(['failed', usedUp])).toHaveLength(1);
-    expect(await home.look(['failed', usedUp])).toEqual([]);
-  }
-});
+test.for([[], ['due'], ['running'], ['due', 'running']] as const)(
+  'what keeps an Issue from its work once its owner has let it run again is told of (%j)',
+  async (between) => {
+    await using home = await reporting();
+    for (const trouble of ['blocked', 'failed', 'blocked'] as const) {
+      expect(await home.look([trouble, lost])).toHaveLength(1);
+      expect(await home.look([trouble, lost])).toEqual([]);
+      for (const state of between) expect(await home.look([state])).toEqual([]);
+    }
+    if (between.length > 0) expect(await home.look(['blocked', lost])).toHaveLength(1);
+  },
+);
 
 test('who has a schedule is not to be asked to run again', async () => {
   await using home = await reporting();

@@ -51,12 +51,13 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
     const isBlocked = health.state === 'blocked';
     // A run that began after he was told that none can has been allowed by him.
     const isNewRun = (latestRun?.startedAt ?? 0) > toldAt + (told === 'failed' ? TELL_AGAIN_MS : 0);
-    const isNew = words !== undefined && (told === undefined || isNewRun || (isBlocked && told === 'failed'));
+    const isNew = words !== undefined && (told === undefined || isNewRun || (isBlocked && told !== 'blocked'));
     const isStoppedByOwner = latestRun?.interruptionReason?.startsWith('user-');
     // What the run of a desk has met, its chat was told at once.
     const isKnown = !isBlocked && (isConnectorDeskIssue(issue) || (health.state === 'interrupted' && isStoppedByOwner));
     if (isNew && !isKnown) news.push({ ...scheduled, automationHealth: health, words, held });
     else if (['healthy', 'not_started', 'inactive'].includes(health.state)) await markers.setTold(wsId, issue.id, undefined);
+    else if (told === 'blocked' && !isBlocked) await markers.setTold(wsId, issue.id, 'allowed', toldAt);
   }
   for (const [wsId, works] of Map.groupBy(news, (work) => work.wsId)) {
     await tellOwner(wsId, works.map(troubleText).join('\n\n'));

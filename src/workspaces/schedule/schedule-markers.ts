@@ -34,8 +34,8 @@ const markerSchema = z.object({
   isClosed: known(z.literal(true)),
   /** Why the last scheduled run did not start. */
   refused: known(z.string()),
-  /** The owner knows that it has failed, or that it waits for him, and it has not run well since. */
-  told: known(z.enum(['failed', 'blocked'])),
+  /** What the owner knows since `toldAt`, until it runs well: that it has failed, or can't run. "allowed" is what he has let run again. */
+  told: known(z.enum(['failed', 'blocked', 'allowed'])),
   toldAt: known(z.number()),
 });
 type ScheduleMarker = z.infer<typeof markerSchema>;
@@ -192,8 +192,7 @@ export class ScheduleMarkerStore {
     if (this.#markerOf(workspaceId, issueId).refused !== reason) await this.#change(workspaceId, issueId, { refused: reason });
   }
 
-  async setTold(workspaceId: string, issueId: string, told: ScheduleMarker['told']): Promise<void> {
-    const toldAt = told && systemClock.now();
+  async setTold(workspaceId: string, issueId: string, told: ScheduleMarker['told'], toldAt = told && systemClock.now()): Promise<void> {
     if (told || this.#markerOf(workspaceId, issueId).told) await this.#change(workspaceId, issueId, { told, toldAt });
   }
 
