@@ -156,6 +156,17 @@ test.for(Object.keys(venues) as (keyof typeof venues)[])(
   },
 );
 
+test.for([15, 60])('a position is sold once its stop is cancelled, which the gateway has taken and does after %i s', async (seconds) => {
+  await using venue = await venues['Interactive Brokers']();
+  const { gateway, clock } = venue;
+  const [position = expect.unreachable()] = await buyWithStops(venue);
+  const { cancel } = gateway.book;
+  gateway.book.cancel = (order) => void clock.after(seconds * 1000, () => cancel(order));
+  const error = expect.stringMatching(/^Not sent: an order that was to be cancelled first still waits/);
+  expect(await sell(venue, position)).toMatchObject({ result: { rejected: seconds < 20 ? [] : [{ error }] } });
+  expect(await countsAt(venue)).toEqual(seconds < 20 ? [1, 1] : [2, 2]);
+});
+
 test('a position whose stop ends with it is closed also while its exchange cancels nothing', async () => {
   await using venue = await venues.OKX();
   const { broker } = venue.account;

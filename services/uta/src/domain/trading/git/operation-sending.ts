@@ -167,9 +167,12 @@ class CommitSending {
     return later.some((before) => !this.#isWayOut(index) || this.#mayShareInstrument(before, index));
   }
 
-  /** Whether the broker had no time for a way out. A cancellation may have arrived all the same: it does no harm twice. */
+  /**
+   * Whether the broker had no time for a way out. A cancellation may have arrived all the same, or was taken and not carried out yet: it does no
+   * harm twice.
+   */
   #wasTurnedAway(index: number, result: OperationResult): boolean {
-    if (result.action === 'cancelOrder') return result.status === 'unknown' || retryAfterMsOf(result) >= 0;
+    if (result.action === 'cancelOrder') return isUndecided(result) || retryAfterMsOf(result) >= 0;
     return this.#isWayOut(index) && retryAfterMsOf(result) <= maxWaitMs;
   }
 
@@ -197,7 +200,7 @@ class CommitSending {
     });
     this.#busyUntil = this.#approved.clock.elapsed() + (retryAfterMsOf(result) || 0);
     // What has kept a second cancellation from going out says nothing of the first.
-    return operation.action === 'cancelOrder' && earlier?.status === 'unknown' && !result.success ? earlier : result;
+    return operation.action === 'cancelOrder' && earlier && isUndecided(earlier) && !result.success ? earlier : result;
   }
 
   /** Until the broker takes requests again, as far as it has said. */
@@ -358,6 +361,9 @@ class CommitSending {
     return one === undefined || other === undefined || one === other;
   }
 }
+
+/** Whether an order may still wait that was to be cancelled. */
+const isUndecided = ({ status }: OperationResult): boolean => status === 'unknown' || status === 'submitted';
 
 /** As the broker's answer names it; else not a number. */
 const retryAfterMsOf = ({ raw }: OperationResult): number => Number(membersOf(raw)['retryAfterMs']);
