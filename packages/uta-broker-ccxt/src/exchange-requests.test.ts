@@ -194,6 +194,19 @@ test.for([null, '7'])(
   },
 );
 
+test('an order that Bitget has cancelled for its change is not changed where the new one is refused', async () => {
+  let status = 'live';
+  const { broker } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {
+    const answer = bitgetAnswer(request) as { data: object };
+    if (request.url.pathname.endsWith('trade/orderInfo'))
+      return { ...answer, data: [answer.data].flat().map((one) => ({ ...one, status })) };
+    if (!request.url.pathname.endsWith('cancel-replace-order')) return answer;
+    status = 'cancelled';
+    return { ...answer, data: { orderId: null, clientOid: null, success: 'failure', msg: 'Insufficient balance' } };
+  });
+  expect(await change('7@SOL/USDT', '91')(broker)).toEqual({ success: false, error: 'The order was not changed: it is cancelled' });
+});
+
 test('an order that is partly filled is not changed where a new one would take its place', async () => {
   const { broker, requests } = await open('hyperliquid', { ...wallet, sandbox: true }, (request) => {
     const answer = hyperliquidAnswer(request) as { order: { order: object } };

@@ -3,16 +3,7 @@ import { Order } from '@corvask/ibkr/order.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import type { OpenOrder } from './broker.ts';
-import {
-  cancelOrder,
-  changeOrder,
-  noteChange,
-  orderIdOf,
-  orderProblem,
-  parseOrderId,
-  sendAfterQuestions,
-  sendOrder,
-} from './order-sending.ts';
+import { cancelOrder, noteChange, orderIdOf, orderProblem, parseOrderId, sendAfterQuestions, sendOrder } from './order-sending.ts';
 import { floorToStep } from './order-steps.ts';
 
 const open = (status: string): OpenOrder => ({ orderId: '1', orderState: { status }, order: new Order(), contract: {} as never });
@@ -79,12 +70,11 @@ test.for([
 ] as const)('a cancellation that is %s', async ([, answer, states, expected]) => {
   const clock = manualClock();
   let reads = 0;
-  const result = changeOrder({
+  const result = cancelOrder({
     clock,
     isRefused: (error) => String(error).includes('too late'),
     send: () => throwIfText(answer),
     read: async () => open(states[Math.min(reads++, states.length - 1)]!),
-    isDone: ({ orderState }) => orderState.status === 'Cancelled',
   });
   expect(await advanceUntilAnswered(clock, result)).toMatchObject(expected);
 });

@@ -236,8 +236,17 @@ export interface OrderChange extends AnswerRules {
   isDone: (order: OpenOrder) => boolean;
 }
 
-/** Changes or cancels an order. Whatever became of the answer, what counts is the order. */
-export async function changeOrder({
+/**
+ * Changes an order. Some brokers cancel it for that, and may refuse the one that is to take its place: it was not changed then, whatever they have
+ * answered.
+ */
+export async function changeOrder(change: OrderChange): Promise<PlaceOrderResult> {
+  const result = await changeOrCancel(change);
+  return result.orderState?.status === 'Cancelled' ? refusedResult('The order was not changed: it is cancelled') : result;
+}
+
+/** Whatever became of the answer, what counts is the order. */
+async function changeOrCancel({
   clock,
   isRefused,
   isTurnedAway = () => false,
@@ -289,7 +298,7 @@ export async function cancelOrder({ send, read, ...request }: Omit<OrderChange, 
       await pause(pauseMs, clock);
     }
   };
-  const { wasLost: _, ...result } = await changeOrder({ ...request, send: sendUntilHeard, read, isDone: hasEnded });
+  const { wasLost: _, ...result } = await changeOrCancel({ ...request, send: sendUntilHeard, read, isDone: hasEnded });
   if (result.success) return result;
   const order = await read().catch(() => undefined);
   if (order?.orderState.status === 'Cancelled') return acceptedResult(order);
