@@ -149,16 +149,26 @@ test.for([
   expect(hasTalkedSince(answered)).toBe(expected);
 });
 
-test('who stops his agent has time to say something else, before a turn that has waited long gets the Session', async () => {
+type Rested = Awaited<ReturnType<typeof rested>>;
+
+test.for<[what: string, begin: (service: Rested) => Promise<unknown>, act: (service: Rested) => Promise<unknown>]>([
+  [
+    'stops its agent',
+    async ({ open, prompt, record }) => {
+      await open();
+      await prompt(record.id, 'Buy two');
+    },
+    ({ abort, record }) => abort(record.id),
+  ],
+  ['opens it in place of a terminal', ({ enter }) => enter(), ({ open }) => open()],
+])('a background turn that has waited long does not take a chat from its owner the moment that he %s', async ([, begin, act]) => {
   await using service = await rested();
   const { takeovers } = service.executions;
   const { id: recordId, resumeId } = service.record;
-  await service.open();
-  await service.prompt(recordId, 'Buy two');
-  const session = { workspaceId: 'desk', recordId, resumeId };
-  takeovers.acquire(session, { kind: 'schedule', entry: 'issue' }, 1).catch(() => undefined);
+  await begin(service);
+  takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, { kind: 'schedule', entry: 'issue' }, 1).catch(() => undefined);
   await expect.poll(() => takeovers.list().at(-1)?.state, { timeout: 5000 }).toBe('waiting-idle');
-  await service.abort(recordId);
+  await act(service);
   expect(takeovers.list().at(-1)?.state).toBe('pending');
 });
 

@@ -192,8 +192,9 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     if (adapter === undefined) throw new Error(`unknown agent runtime: ${record.agent}`);
     if (options.runtimeSelection !== undefined) await changeRuntime(workspace, record, adapter, options.runtimeSelection);
     const live = webHost.get(record.id);
-    if (live?.pid) return live;
-    return await executeWebSession(workspace, record, adapter, origin, options, lease.release);
+    const snapshot = live?.pid ? live : await executeWebSession(workspace, record, adapter, origin, options, lease.release);
+    takeovers.noteOwnerActivity(resumeId, false); // else a background turn that has waited for long would close it at once
+    return snapshot;
   }
 
   /** Waits until the conversation of a terminal is known, so that the chat can go on with it. Agents begin and list it with a delay. */
