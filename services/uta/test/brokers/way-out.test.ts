@@ -233,6 +233,29 @@ describe.for(venues)('at %s', ([, open]) => {
     expect(account.git.status().sending).toBeUndefined();
   });
 
+  test.for(['the rest of the account', 'what is held'])(
+    'an agent sells it with its stop behind something else also while the broker does not tell %s',
+    async (what) => {
+      await using venue = await open();
+      const { account, nerithId, otherId, clock } = venue;
+      const { stop, pendingHash } = await buyWithStop(venue);
+      await account.reject(undefined, pendingHash);
+      await account.market.learnInstrument(otherId);
+      const order = { nerithId: otherId, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '1', tif: 'GTC' };
+      account.stagePlaceOrder(order);
+      account.stageCancelOrder({ orderId: stop });
+      account.stagePlaceOrder({ nerithId, action: 'SELL', orderType: 'MKT', totalQuantity: '10' });
+      const { broker } = account;
+      const placeOrder = broker.placeOrder.bind(broker);
+      broker.placeOrder = async (...placed) => {
+        Object.assign(broker, { [what === 'what is held' ? 'getPositions' : 'getAccount']: () => Promise.reject(new Error('503')) });
+        await pause(2000, clock);
+        return placeOrder(...placed);
+      };
+      expect(await account.push(account.commit('Into another').hash, '@agent')).toMatchObject({ rejected: [] });
+    },
+  );
+
   test('after a sale that is refused its stop waits again, or it is told what is held without one', async () => {
     await using venue = await open();
     const { account } = venue;

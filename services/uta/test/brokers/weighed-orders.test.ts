@@ -101,7 +101,8 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what was read th
         // What comes after an order that the broker has refused is another matter, and so is a sale that counts on a purchase which was.
         const refusedAt = results.findIndex(({ success, error }) => !success && !error?.startsWith('[guard:'));
         const isForeseen = (_: unknown, index: number) =>
-          (refusedAt === -1 || index <= refusedAt) && !results[index]?.error?.includes('was to buy what this one needs');
+          (refusedAt === -1 || index <= refusedAt) &&
+          !/was to (?:buy what this one needs|be bought back)/.test(results[index]?.error ?? '');
         const does = operations.map(({ words }, index) => {
           const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. (?:The order that was to|So the stop that was) .*)?$/.exec(
             results[index]?.error ?? '',

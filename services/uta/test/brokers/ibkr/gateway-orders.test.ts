@@ -397,6 +397,21 @@ test.for([
     trade('SELL', nextCallId, '1'),
     false,
   ],
+  [
+    'a sale of the shares that cover a call',
+    [trade('BUY', shareId, '100'), trade('SELL', callOptionId, '1')],
+    trade('BUY', callOptionId, '1'),
+    trade('SELL', shareId, '100'),
+    false,
+  ],
+  [
+    'the close of those',
+    [trade('BUY', shareId, '100'), trade('SELL', callOptionId, '1')],
+    trade('BUY', callOptionId, '1'),
+    { nerithId: shareId },
+    false,
+  ],
+  ['the close of shares that cover nothing', [trade('BUY', shareId, '10')], trade('BUY', shareId, '5'), { nerithId: shareId }, true],
 ] as const)(
   'where a purchase is refused, %s behind it goes out only if it does not count on that',
   async ([, before, purchase, sale, goes]) => {
@@ -411,9 +426,12 @@ test.for([
       return { success: false, error: 'The available funds are insufficient' };
     };
     account.stagePlaceOrder(purchase);
-    if ('nerithId' in sale) account.stagePlaceOrder(sale);
+    if ('action' in sale) account.stagePlaceOrder(sale);
+    else if ('nerithId' in sale) account.stageClosePosition(sale);
     else account.stageModifyOrder({ ...sale, orderId });
     const { rejected } = await push();
-    expect(rejected.slice(1)).toMatchObject(goes ? [] : [{ error: expect.stringContaining('was to buy what this one needs') }]);
+    expect(rejected.slice(1)).toMatchObject(
+      goes ? [] : [{ error: expect.stringMatching(/was to (?:buy what this one needs|be bought back)/) }],
+    );
   },
 );

@@ -503,6 +503,7 @@ test('a stop that was being placed again when a crash came is told with the sale
       return { success: true, orderId: 'stop', orderState: { status: action === 'cancelOrder' ? 'Cancelled' : 'Submitted' } };
     },
     getGitState: async () => ({ ...lastKnownState([]), positions: [held as Position] }),
+    readPositions: async () => [held as Position],
     readOrder: async () => ({ ...stop, orderState: { status: 'Submitted' } }),
   });
   await pushAll(git, stop);

@@ -1,6 +1,6 @@
 // Carries out, while a commit goes to the broker, the rule for orders that take the place of others: it stands in `replaced-orders.ts` of the
 // protocol.
-import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { filledSince, cancellationsToCheckForFills, type Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
@@ -8,6 +8,8 @@ import { isAccepted } from './operation-result.ts';
 
 export interface ReplacementReadings {
   getGitState(): Promise<GitState>;
+  /** Alone, for what can't wait until the broker tells the rest of the account as well. */
+  readPositions(): Promise<readonly Position[]>;
   /** The order as it is at the broker; nothing when that is not told in time. */
   readOrder(orderId: string): Promise<OpenOrder | undefined>;
   /** Why the broker would refuse an order that goes out after these. */
@@ -96,8 +98,8 @@ export class ReplacementRule {
 
   /** Without a position, an order that was to end one would open another. */
   async #mayHavePosition(holding: string): Promise<boolean> {
-    const state = await this.#readings.getGitState().catch(() => undefined);
-    return state === undefined || state.positions.some(({ contract }) => holdingKey(contract) === holding);
+    const positions = await this.#readings.readPositions().catch(() => undefined);
+    return positions === undefined || positions.some(({ contract }) => holdingKey(contract) === holding);
   }
 }
 

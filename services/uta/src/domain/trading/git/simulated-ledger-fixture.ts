@@ -51,6 +51,7 @@ export function simulatedLedger(
         broker,
         git.getPendingOrderIds().map(({ orderId }) => orderId),
       ),
+    readPositions: () => broker.getPositions(),
     readOrder: (orderId) => broker.getOrder(orderId),
     ...file,
     ...config,

@@ -23,10 +23,11 @@ const state: GitState = {
 
 let orders = 0;
 /** A ledger whose broker takes every order and leaves it working. */
-const ledger = (config: Partial<TradingGitConfig> = {}) =>
+const ledger = ({ getGitState = async () => state, ...config }: Partial<TradingGitConfig> = {}) =>
   new TradingGit({
     executeOperation: async () => ({ success: true, orderId: `order-${(orders += 1)}`, orderState: { status: 'Submitted' } }),
-    getGitState: async () => state,
+    getGitState,
+    readPositions: async () => (await getGitState()).positions,
     readOrder: async () => undefined,
     ...config,
   });
@@ -484,6 +485,7 @@ test('what the broker refused of the last commit is told also after another one 
   const wiring = {
     executeOperation: async () => ({ success: false, error: 'no' }),
     getGitState: async () => state,
+    readPositions: async () => [],
     readOrder: async () => undefined,
   };
   const git = ledger({ clock, ...wiring });
@@ -504,7 +506,7 @@ test('what the broker refused of the last commit is told also after another one 
 const restoredFrom = (commits: GitCommit<WireOrder>[]) =>
   TradingGit.restore(
     { commits, head: commits.at(-1)?.hash ?? null },
-    { executeOperation: async () => ({}), getGitState: async () => state, readOrder: async () => undefined },
+    { executeOperation: async () => ({}), getGitState: async () => state, readPositions: async () => [], readOrder: async () => undefined },
   );
 
 test.for(['[dropped] ', '[withdrawn] ', '[rejected] [dropped] '])(
