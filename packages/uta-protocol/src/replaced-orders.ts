@@ -10,7 +10,8 @@
 //
 // Who sells a part of a position makes its stop smaller first: it gives way as if a part of it were cancelled. So 2 to 4 hold for it, too.
 //
-// What the broker has no time for goes out once more after the other orders of the commit, and counts as it ends then.
+// What the broker has no time for goes out once more after the other orders of the commit, and counts as it ends then. So does a cancellation that
+// it has taken and not carried out: until then the old order may fill.
 //
 // The trading service follows this in `replacements.ts` and `returned-stops.ts`, and the owner's card foretells it. Whatever was sent, the service looks afterwards
 // which position has lost its stop (`lost-stops.ts`), and which orders would go on without theirs (`outliving-orders.ts`).
