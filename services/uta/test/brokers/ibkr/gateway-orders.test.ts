@@ -389,6 +389,13 @@ test.for([
   ['the stop of what was to be bought', [], trade('BUY', shareId, '100'), stopFor('100'), false],
   ['a larger stop', [trade('BUY', shareId, '10'), stopFor('10')], trade('BUY', shareId, '5'), { totalQuantity: '15' }, false],
   ['a stop for what is held', [trade('BUY', shareId, '10')], trade('BUY', shareId, '5'), stopFor('10'), true],
+  [
+    'one beside the stop of all that is held',
+    [trade('BUY', shareId, '10'), stopFor('10')],
+    trade('BUY', shareId, '5'),
+    stopFor('5'),
+    false,
+  ],
   ['a call on the shares', [], trade('BUY', shareId, '100'), trade('SELL', callOptionId, '1'), false],
   [
     'the next call in the place of one that is there',
