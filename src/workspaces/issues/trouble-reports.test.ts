@@ -35,7 +35,7 @@ async function reporting() {
       headlessTasks: {
         get: (taskId) =>
           ({
-            startedAt: startedAt + (taskId === 'tomorrow' ? 86_000_000 : 0),
+            startedAt: startedAt + (taskId === 'next morning' ? 13 * 3_600_000 : 0),
             ...(taskId === 'by hand' && { interruptionReason: 'user-interrupted' }),
           }) as HeadlessTaskRecord,
       },
@@ -65,10 +65,10 @@ test('an Issue in trouble is told of once, until it has run well, and again when
 
 test('an Issue that fails again on another day is told of again', async () => {
   await using home = await reporting();
-  expect(await home.look(['failed', 'monday'])).toHaveLength(1);
+  expect(await home.look(['failed', 'late on Monday'])).toHaveLength(1);
   expect(await home.look(['failed', 'an hour later'])).toEqual([]);
   expect(await home.look(['running'])).toEqual([]);
-  expect(await home.look(['failed', 'tomorrow'])).toHaveLength(1);
+  expect(await home.look(['failed', 'next morning'])).toHaveLength(1);
 });
 
 test.for([[], ['due'], ['running'], ['due', 'running']] as const)(
@@ -84,10 +84,10 @@ test.for([[], ['due'], ['running'], ['due', 'running']] as const)(
   },
 );
 
-test('who has a schedule is not to be asked to run again', async () => {
+test('who has a plan for each month is not told that this one is made up for', async () => {
   await using home = await reporting();
   expect(await home.look(['failed', usedUp, {}, Date.UTC(2030, 0, 8, 9)])).toEqual([
-    expect.stringMatching(/is used up until Monday 9am\. It tries again by itself then\. It runs next on .*8 January 2030/),
+    expect.stringMatching(/is used up until Monday 9am\. Ask an agent to run it again then\. By itself, it runs next on .*8 January 2030/),
   ]);
 });
 

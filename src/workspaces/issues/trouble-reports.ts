@@ -4,7 +4,7 @@ import { truncate } from '@corvask/base/truncate.ts';
 import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { longTime } from '#src/core/local-time.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
-import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
+import type { OwnerKnowledge, ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
 import { heldIssueWords, type TakeoverRequest } from '../sessions/session-takeovers.ts';
 import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
@@ -30,12 +30,12 @@ export interface TroubleReportOptions {
 /** After so long, the owner is not where he has an Issue's conversation open. */
 const AWAY_MS = 3_600_000;
 
-/** What fails each hour is told of once a day. A purchase that fails again next month is one more that is missing. */
-const TELL_AGAIN_MS = 20 * 3_600_000;
+/** What fails each hour is told of twice a day. A daily purchase is missing each time, also when the one before it began late in the evening. */
+const TELL_AGAIN_MS = 12 * 3_600_000;
 
 /**
- * To be called now and then. Each Issue is told of once until it has run well again, but for runs that fail on another day, and once more when
- * it is blocked after that: from then on it waits for the owner. What he lets run again is news again.
+ * To be called now and then. The owner is told once that an Issue can't run, until it can, and of a run that failed, unless he knows of one
+ * shortly before. What has run well or was blocked since is news again.
  */
 export async function reportIssueTroubles(options: TroubleReportOptions): Promise<void> {
   const { schedules, markers, headlessTasks, takeovers, tellOwner } = options;
@@ -45,32 +45,32 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
     const { wsId, issue } = scheduled;
     const held = heldIssueWords(requests, { workspaceId: wsId, issueId: issue.id }, AWAY_MS);
     const health: IssueAutomationHealth = held === undefined ? scheduled.automationHealth : { state: 'blocked', message: held };
-    const { told, toldAt = 0 } = markers.marks(wsId, issue.id);
+    const { told, toldUntil = 0 } = markers.marks(wsId, issue.id);
     const latestRun = headlessTasks.get(health.latestTaskId ?? '');
     const words = troubleWords[health.state];
     const isBlocked = health.state === 'blocked';
-    // A run that began after he was told that none can has been allowed by him.
-    const isNewRun = (latestRun?.startedAt ?? 0) > toldAt + (told === 'failed' ? TELL_AGAIN_MS : 0);
-    const isNew = words !== undefined && (told === undefined || isNewRun || (isBlocked && told !== 'blocked'));
+    const startedAt = latestRun?.startedAt ?? 0;
+    const isNew = words !== undefined && (isBlocked ? told === undefined : startedAt > toldUntil);
     const isStoppedByOwner = latestRun?.interruptionReason?.startsWith('user-');
     // What the run of a desk has met, its chat was told at once.
     const isKnown = !isBlocked && (isConnectorDeskIssue(issue) || (health.state === 'interrupted' && isStoppedByOwner));
-    if (isNew && !isKnown) news.push({ ...scheduled, automationHealth: health, words, held });
-    else if (['healthy', 'not_started', 'inactive'].includes(health.state)) await markers.setTold(wsId, issue.id, undefined);
-    else if (told === 'blocked' && !isBlocked) await markers.setTold(wsId, issue.id, 'allowed', toldAt);
+    const isWell = ['healthy', 'not_started', 'inactive'].includes(health.state);
+    const knownUntil = isWell ? Math.min(toldUntil, Date.now()) : toldUntil;
+    const toldNow = isBlocked ? ({ told: 'blocked', toldUntil: Date.now() } as const) : { toldUntil: startedAt + TELL_AGAIN_MS };
+    if (isNew && !isKnown) news.push({ ...scheduled, automationHealth: health, words, held, toldNow });
+    else if ((told && !isBlocked) || knownUntil < toldUntil) await markers.setTold(wsId, issue.id, { toldUntil: knownUntil });
   }
   for (const [wsId, works] of Map.groupBy(news, (work) => work.wsId)) {
     await tellOwner(wsId, works.map(troubleText).join('\n\n'));
-    for (const { issue, automationHealth: health } of works)
-      await markers.setTold(wsId, issue.id, health.state === 'blocked' ? 'blocked' : 'failed');
+    for (const { issue, toldNow } of works) await markers.setTold(wsId, issue.id, toldNow);
   }
 }
 
-type Trouble = ScheduledWork & { words: string; held: string | undefined };
+type Trouble = ScheduledWork & { words: string; held: string | undefined; toldNow: OwnerKnowledge };
 
 function troubleText({ issue, words, held, automationHealth: health, nextDueAtMs }: Trouble): string {
-  const next = health.state === 'blocked' || nextDueAtMs === null ? '' : ` It runs next on ${longTime(nextDueAtMs)}.`;
-  const again = next ? 'it tries again by itself' : 'ask an agent to run it again';
+  const next = health.state === 'blocked' || nextDueAtMs === null ? '' : ` By itself, it runs next on ${longTime(nextDueAtMs)}.`;
+  const again = 'ask an agent to run it again'; // its next run doesn't make up for this month's purchase
   const reason = held ?? plainWords(health.message, { ...remediesInChat, again }) ?? 'Its page in Brivora shows what the agent said last.';
   return `${quoted(truncate(issue.title, 100))} ${words}. ${reason}${next}`;
 }

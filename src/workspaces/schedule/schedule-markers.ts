@@ -34,11 +34,14 @@ const markerSchema = z.object({
   isClosed: known(z.literal(true)),
   /** Why the last scheduled run did not start. */
   refused: known(z.string()),
-  /** What the owner knows since `toldAt`, until it runs well: that it has failed, or can't run. "allowed" is what he has let run again. */
-  told: known(z.enum(['failed', 'blocked', 'allowed'])),
-  toldAt: known(z.number()),
+  /** The owner knows that it can't run. */
+  told: known(z.literal('blocked')),
+  /** He knows how the runs went that have begun by then. */
+  toldUntil: known(z.number()),
 });
 type ScheduleMarker = z.infer<typeof markerSchema>;
+/** Of the troubles of an Issue. */
+export type OwnerKnowledge = Pick<ScheduleMarker, 'told' | 'toldUntil'>;
 
 export interface ScheduleLook {
   now: number;
@@ -192,8 +195,8 @@ export class ScheduleMarkerStore {
     if (this.#markerOf(workspaceId, issueId).refused !== reason) await this.#change(workspaceId, issueId, { refused: reason });
   }
 
-  async setTold(workspaceId: string, issueId: string, told: ScheduleMarker['told'], toldAt = told && systemClock.now()): Promise<void> {
-    if (told || this.#markerOf(workspaceId, issueId).told) await this.#change(workspaceId, issueId, { told, toldAt });
+  setTold(workspaceId: string, issueId: string, { told, toldUntil }: OwnerKnowledge): Promise<void> {
+    return this.#change(workspaceId, issueId, { told, toldUntil });
   }
 
   async #change(workspaceId: string, issueId: string, change: ScheduleMarker): Promise<void> {
