@@ -19,7 +19,6 @@ import { dispatchIssueCommentReply } from './comment-reply.ts';
 import { connectorDeskTrouble, findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
 import { chatOf } from './issue-document.ts';
 import { issueAssigneeResumeId } from './issue-assignee.ts';
-import { readStoredIssue } from './issue-file.ts';
 import { appendIssueComment, readIssueComments, rewriteIssueComment, updateIssueCommentDelivery } from './issue-comments.ts';
 import type { IssueComment } from './issue-thread.ts';
 
@@ -74,7 +73,6 @@ export function startDeskInbound(options: DeskInboundOptions) {
    * asked, which may be for ever: each claim and each return of one writes the queue to the disk.
    */
   const claims = new Map<string, { claimId: string; until: number; message: QueuedOwnerMessage }>();
-  const lastDesks = new Map<string, LiveDesk>();
   /** Why no agent can get a connector's messages, and whether the owner was told so. */
   const refusals = new Map<string, { reason: string; isOwnerInformed: boolean }>();
 
@@ -94,23 +92,16 @@ export function startDeskInbound(options: DeskInboundOptions) {
     return desk === undefined || dir === undefined || chatOf(desk.issue) === undefined ? undefined : { ...desk, dir };
   }
 
-  async function isLive({ connectorId, dir, issue }: LiveDesk): Promise<boolean> {
-    const stored = await readStoredIssue(dir, issue.id);
-    return stored.ok && chatOf(stored.issue) === connectorId;
-  }
-
   /** Writes new messages of a connector into the Issue of its desk. Tells which are dealt with, and which its agent is asked next. */
   async function ingestConnectorOwnerMessages(connectorId: string, messages: readonly QueuedOwnerMessage[]): Promise<MessagePlan> {
     if (!builtinConnectorHasCapability(connectorId, 'desk')) {
       log.warn('desk_inbound.dropped', { connectorId, reason: 'unsupported_connector', count: messages.length });
       return { done: messages };
     }
-    const last = lastDesks.get(connectorId);
-    if (last !== undefined && deskGenerating(last) && (await isLive(last))) return { done: [] }; // without reading all the other desks
     const desk = await findLiveDesk(connectorId);
     if (desk === undefined) throw new Error((await connectorDeskTrouble(registry.list(), connectorId)) ?? NO_DESK);
-    if (deskGenerating(desk)) return { done: [] };
-    lastDesks.set(connectorId, desk);
+    // The first turn makes the Session. Later words wait for that with all other work, which is told of them if it comes first.
+    if (issueAssigneeResumeId(desk.issue.assignee) === undefined && deskGenerating(desk)) return { done: [] };
 
     const thread = await readIssueComments(desk.dir, desk.issue.id);
     if (!thread.ok) throw new Error((await connectorDeskTrouble(registry.list(), connectorId)) ?? thread.error);
@@ -254,9 +245,9 @@ export function startDeskInbound(options: DeskInboundOptions) {
       const open = messages.filter(({ queueId }) => !questions.has(queueId));
       done.push(...idsOf(settled));
       const waiting = asking.get(connectorId);
-      const issue = waiting && { workspaceId: waiting.desk.wsId, issueId: waiting.desk.issue.id };
+      const issue = waiting && !deskGenerating(waiting.desk) && { workspaceId: waiting.desk.wsId, issueId: waiting.desk.issue.id };
       const held = issue && heldIssueWords(options.takeovers.list(), issue, PATIENCE_MS);
-      if (held !== undefined) refuse(connectorId, held, messages);
+      if (held) refuse(connectorId, held, messages);
       if (open.length === 0) continue;
       if (waiting !== undefined) {
         // What he adds may take back what still waits for its agent, so all of it goes there together, or to the chat's next agent.
