@@ -12,7 +12,8 @@ import { TakeoverCard } from './sessions/takeover-card.tsx';
 import { isOwnerQuestion, useTakeovers } from './sessions/takeover-queries.ts';
 import { Text } from './text.tsx';
 
-type Inquiry = Pick<HeadlessTaskRecord, 'taskId' | 'wsId' | 'status' | 'error' | 'inquiry'> & TurnReply & { workspaceId: string };
+type Inquiry = Pick<HeadlessTaskRecord, 'taskId' | 'wsId' | 'error' | 'inquiry'> &
+  TurnReply & { status: HeadlessTaskRecord['status'] | 'waiting'; workspaceId: string };
 
 interface QuestionsProps {
   /** The route that takes new questions and lists the earlier ones. */
@@ -67,7 +68,8 @@ export function Questions({ path, hint, extra = {}, comment, isUnanswerable = fa
                 <strong>{inquiry?.question}</strong>
                 {assistantText !== null && <Text body={assistantText} workspace={workspaceId} belowHeading={3} />}
                 {status === 'running' && <span class="quiet">The agent thinks about it.</span>}
-                {status !== 'running' && assistantText === null && (
+                {status === 'waiting' && <span class="quiet">It waits for the agent.</span>}
+                {status !== 'running' && status !== 'waiting' && assistantText === null && (
                   <NoAnswer error={error} mayHaveActed={Boolean(progress?.metrics.toolCalls)} />
                 )}
               </li>

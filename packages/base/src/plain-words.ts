@@ -346,7 +346,10 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^Brivora stopped before the Agent could be asked\.$/, 'Nothing was asked, since Brivora was stopped. {again} if it still counts.'],
   [/^The Issue reply run ended as \w+\.$/, stopped],
   [/^Session takeover declined by the user$/, 'You kept the conversation for yourself, so this was not done.'],
-  [/^User interrupted this Session; new starts are cooling down\.$/, 'You have just stopped this conversation. Try again in a minute.'],
+  [
+    /^(?:User interrupted this Session; new starts are cooling down\.|Session was interrupted; queued request canceled)$/,
+    'You have just stopped this conversation. Try again in a minute.',
+  ],
   [/^A background turn is at work in this Session\.$/, atWork],
   [
     /^(?:(?:The |One of these )?workspaces? is busy with .*|Workspace has another checkout operation)$/i,

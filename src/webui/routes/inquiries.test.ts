@@ -34,7 +34,7 @@ test('the owner asks about a report, and finds the answer with it', async () => 
   expect(await at.call('GET', '/inbox/other')).toEqual([200, { inquiries: [] }]);
 });
 
-test('a question that is sent again while its Session is waited for is asked once', async () => {
+test('a question that is sent again while its Session is waited for is asked once, and stands there meanwhile', async () => {
   await using at = await inquiries();
   const path = `/inbox/${(await at.report('resume-ada')).id}`;
   const [waiting, free] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
@@ -47,9 +47,19 @@ test('a question that is sent again while its Session is waited for is asked onc
   const again = at.call('POST', path, { prompt: 'Sell half?' });
   const other = at.call('POST', path, { prompt: 'Sell all?' });
   await eventually(() => expect(at.requests).toHaveLength(2));
+  const shown = async (about = path) => {
+    const [, answer] = await at.call('GET', `${about}?questions=1`);
+    return (answer as { inquiries: { status: string; inquiry: object }[] }).inquiries.map(({ status, inquiry }) => ({
+      status,
+      ...inquiry,
+    }));
+  };
+  expect(await shown()).toEqual(['Sell all?', 'Sell half?'].map((question) => ({ status: 'waiting', question })));
+  expect(await shown('/inbox/other')).toEqual([]);
   free.resolve();
   expect(await again).toEqual(await first);
   await other;
+  expect((await shown()).map(({ status }) => status)).toEqual(['running', 'running']);
   expect(at.requests.map(({ prompt }) => prompt)).toEqual(['Sell half?', 'Sell all?']);
 });
 

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { SharedTasks } from '@corvask/base/shared-reading.ts';
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { Hono, type Context } from 'hono';
@@ -33,6 +34,8 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
   const { conversation, headlessTasks } = service;
   /** Questions being sent. While one waits for a Session, the page can time out and send it again: it is not asked twice. */
   const asking = new SharedTasks<Awaited<ReturnType<typeof conversation.ask>>>();
+  /** Those that wait for their agent, which can take days. They have no run yet, and he would write them again if he didn't see them. */
+  const waiting = new Set<ConversationAskInput>();
 
   /** Replies of finished turns: an open page asks every few seconds, and a turn's output may be long. */
   const replies = new Map<string, TurnReply>();
@@ -52,7 +55,15 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
   const list = async (c: Context, inquiry: Filter) => {
     const { before: last, questions } = c.req.query();
     const { items, before } = headlessTasks.pageOf({ inquiry, isQuestion: questions === '1', before: last, limit: LIST_LIMIT });
-    return c.json({ inquiries: await Promise.all(items.map(rowOf)), before });
+    const isFirstPage = questions === '1' && !last;
+    const unasked = [...waiting].filter(({ subject }) => isFirstPage && isDeepStrictEqual({ ...subject, ...inquiry }, subject));
+    const rows = unasked.map(({ prompt: question }) => ({
+      taskId: `waiting: ${question}`,
+      status: 'waiting',
+      assistantText: null,
+      inquiry: { question },
+    }));
+    return c.json({ inquiries: [...rows.toReversed(), ...(await Promise.all(items.map(rowOf)))], before });
   };
 
   async function rowOf(task: HeadlessTaskRecord) {
@@ -74,7 +85,10 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
   }
 
   async function ask(c: Context, question: ConversationAskInput) {
-    const send = () => conversation.ask({ ...question, source: { kind: 'human' } });
+    const send = () => {
+      waiting.add(question);
+      return conversation.ask({ ...question, source: { kind: 'human' } }).finally(() => waiting.delete(question));
+    };
     const dispatch = await asking.run(JSON.stringify(question), send).catch((error: unknown) => {
       throw dispatchRefusal(error, { capacity: 'capacity', unexpected: 'dispatch_failed' });
     });
