@@ -239,7 +239,10 @@ test('a one-shot run gives its result once its end is recorded', async () => {
     );
   expect(await run(async () => 'child-exit:0', true)).toBe('child-exit:0');
   expect(await storedExecutions()).toMatchObject([{ phase: 'ended', reason: 'child-exit:0' }]);
-  await expect(run(async () => 'no program', false)).rejects.toThrow('Process did not start: no program');
+  // It is missing for three days, and then installed again.
+  for (let day = 0; day < 3; day += 1)
+    await expect(run(async () => 'no program', false)).rejects.toThrow('Process did not start: no program');
+  manager.admission.assertAllowed('amber-fox');
 
   const retry = vi.fn(async () => undefined);
   await expect(run(() => Promise.reject(new SessionTerminationError('two children left', retry)), true)).rejects.toThrow(

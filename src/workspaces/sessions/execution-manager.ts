@@ -391,7 +391,9 @@ export class SessionExecutionManager {
       await this.#setPhase(record, 'stopping', 'startup-cleanup-failed').catch(nothing);
       return;
     }
-    const outcome = failure instanceof ProgramEndedError ? failure.outcome : { reason: 'startup-failed' };
+    // A program that is missing can be installed again, and then the Session goes on by itself.
+    const isPassing = errorCode(failure) === 'process_not_started';
+    const outcome = failure instanceof ProgramEndedError ? failure.outcome : { reason: 'startup-failed', isPassing };
     await this.#finish(live, 'failed', outcome).catch(nothing); // the caller gets the error of the start itself
   }
 
