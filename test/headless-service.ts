@@ -174,6 +174,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     coordinator,
     adapters,
     launch,
+    detection: { detectAgent: () => ({ installed: true, path: null }) },
     headlessRuns,
     dispatches,
     issueObserver,

@@ -97,6 +97,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     clock,
     dispatch,
     resolveAdapter: () => adapterOf('claude'),
+    isInstalled: () => true,
     resolveResumeWorkspace: (resumeId) => registry.get(resumeRegistry.get(resumeId)!.wsId)!,
     claimFreshSession: async () => undefined,
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],

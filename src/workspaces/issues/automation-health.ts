@@ -58,6 +58,9 @@ export interface IssueAutomationFacts {
 const STILL_AT_WORK =
   'This is canceled, and an agent is still at work on it. To stop that as well, open it on the Overview, under “At work”, and choose “Interrupt” under “Options”.';
 
+export const notInstalledText = (displayName: string): string =>
+  `${displayName} is not installed or not on PATH. Install it before the next scheduled run.`;
+
 /** An obstacle to the next run is shown before the result of the last one. */
 export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomationHealth {
   const { status, now, nextDueAtMs, ownerState, sessionBlock, runtime, refused, latestRun } = facts;
@@ -71,8 +74,7 @@ export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomat
   if (sessionBlock !== undefined) return { ...health('blocked', `${sessionBlock} Open its Session to decide.`), needsPermission: true };
   if (runtime?.installed === false) {
     const { agent, displayName } = runtime;
-    const message = `${displayName} is not installed or not on PATH. Install it before the next scheduled run.`;
-    return { ...health('blocked', message), blocker: { kind: 'agent_runtime_missing', agent, displayName } };
+    return { ...health('blocked', notInstalledText(displayName)), blocker: { kind: 'agent_runtime_missing', agent, displayName } };
   }
   if (refused !== undefined) return health('blocked', `The last scheduled run did not start: ${refused}`);
   const { failure } = latestRun ?? {};

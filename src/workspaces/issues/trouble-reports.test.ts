@@ -11,6 +11,9 @@ import { reportIssueTroubles, type ScheduledWork } from './trouble-reports.ts';
 const usedUp = "You've hit your weekly limit · resets Monday 9am";
 const lost = 'Claude Code no longer has what was said in this Session. Open its Session to decide.';
 
+/** When a run has begun, as against the others. */
+const laterBy: Record<string, number> = { 'next morning': 13 * 3_600_000, 'a minute ago': -60_000 };
+
 /** Looks at Issues whose state the test chooses, again and again, with a restart before each look. */
 async function reporting() {
   const home = await tempHome();
@@ -35,7 +38,7 @@ async function reporting() {
       headlessTasks: {
         get: (taskId) =>
           ({
-            startedAt: startedAt + (taskId === 'next morning' ? 13 * 3_600_000 : 0),
+            startedAt: startedAt + (laterBy[taskId] ?? 0),
             ...(taskId === 'by hand' && { interruptionReason: 'user-interrupted' }),
           }) as HeadlessTaskRecord,
       },
@@ -69,6 +72,13 @@ test('an Issue that fails again on another day is told of again', async () => {
   expect(await home.look(['failed', 'an hour later'])).toEqual([]);
   expect(await home.look(['running'])).toEqual([]);
   expect(await home.look(['failed', 'next morning'])).toHaveLength(1);
+});
+
+test('who knows only that an Issue could not run hears of the run that had failed before, once it can', async () => {
+  await using home = await reporting();
+  expect(await home.look(['blocked', lost])).toHaveLength(1);
+  expect(await home.look(['failed', 'a minute ago'])).toHaveLength(1);
+  expect(await home.look(['failed', 'a minute ago'])).toEqual([]);
 });
 
 test.for([[], ['due'], ['running'], ['due', 'running']] as const)(

@@ -55,8 +55,8 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
     // What the run of a desk has met, its chat was told at once.
     const isKnown = !isBlocked && (isConnectorDeskIssue(issue) || (health.state === 'interrupted' && isStoppedByOwner));
     const isWell = ['healthy', 'not_started', 'inactive'].includes(health.state);
-    const knownUntil = isWell ? Math.min(toldUntil, Date.now()) : toldUntil;
-    const toldNow = isBlocked ? ({ told: 'blocked', toldUntil: Date.now() } as const) : { toldUntil: startedAt + TELL_AGAIN_MS };
+    const knownUntil = isWell || isBlocked ? Math.min(toldUntil, Date.now()) : toldUntil;
+    const toldNow = isBlocked ? ({ told: 'blocked', toldUntil: knownUntil } as const) : { toldUntil: startedAt + TELL_AGAIN_MS };
     if (isNew && !isKnown) news.push({ ...scheduled, automationHealth: health, words, held, toldNow });
     else if ((told && !isBlocked) || knownUntil < toldUntil) await markers.setTold(wsId, issue.id, { toldUntil: knownUntil });
   }

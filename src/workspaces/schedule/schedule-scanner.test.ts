@@ -56,6 +56,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
       return { taskId: `run-${requests.length}`, resumeId: request.resumeId ?? `resume-${requests.length}` };
     },
     resolveAdapter: () => adapter,
+    isInstalled: () => true,
     resolveResumeWorkspace(resumeId) {
       if (resumeId === 'resume-b') return workspaces[1]!;
       throw new Error(`${resumeId} cannot go on`);
@@ -286,6 +287,15 @@ test('what does not start is tried again, unless its schedule has it wait', asyn
   await home.at(25 * HOUR);
   expect(started).toEqual(['every', 'patient', 'strict']);
   expect(home.markers.marks('a', 'strict').fired).toBe(start + 25 * HOUR);
+});
+
+test('what is due while the program of its agent is missing runs once that is back, unless its schedule has it wait', async () => {
+  let installed = false;
+  await using home = await scheduler({ 'a/monthly': daily(), 'a/strict': daily(', catchUp: false') }, { isInstalled: () => installed });
+  expect(await home.at(HOUR)).toEqual([]);
+  installed = true;
+  expect(await home.at(3 * HOUR)).toEqual(['a/monthly']);
+  expect(await home.at(25 * HOUR)).toEqual(['a/monthly', 'a/strict']);
 });
 
 test('of more Issues than can run, each has its turn', async () => {

@@ -12,6 +12,7 @@ import type { CliAdapter } from '../cli-adapter.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import { olderThreadParts } from '../issues/issue-comments.ts';
+import { notInstalledText } from '../issues/automation-health.ts';
 import { assertSameAgent, assertSameIssue } from '../issues/called-off.ts';
 import { deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
@@ -46,6 +47,8 @@ export interface ScheduleScannerDeps {
   dispatch: (request: IssueRunRequest) => Promise<StartedRun>;
   /** The agent of the Session, else of the Issue, else of the workspace. Throws when there is none. */
   resolveAdapter: (workspace: WorkspaceMeta, agentId: string | undefined, resumeId: string | undefined) => Promise<CliAdapter> | CliAdapter;
+  /** Whether the program of an agent is there. */
+  isInstalled: (adapter: CliAdapter) => boolean;
   /** The workspace of a Session. Throws when the Session can't go on. */
   resolveResumeWorkspace: (resumeId: string) => WorkspaceMeta;
   /**
@@ -76,7 +79,7 @@ export interface ScheduleSnapshot {
   }[];
 }
 
-export type RunNowErrorCode = 'not_found' | 'not_scheduled' | 'not_fireable' | 'already_running' | 'not_retryable';
+export type RunNowErrorCode = 'not_found' | 'not_scheduled' | 'not_fireable' | 'already_running' | 'not_retryable' | 'not_installed';
 
 export class ScheduledIssueRunNowError extends CodedError<RunNowErrorCode> {
   override name = 'ScheduledIssueRunNowError';
@@ -91,11 +94,11 @@ const LONG_RUN_MS = 60 * 60_000;
 const isRunOf = ({ trigger }: HeadlessTaskRecord, wsId: string, issueId: string): boolean =>
   trigger?.workspaceId === wsId && trigger.issueId === issueId;
 
-/** Whether what has refused a run passes by itself. Then the run is simply tried again, if its schedule allows that. */
+/** Whether what has refused a run passes by itself, or is told while it lasts. Then the run is simply tried again, if its schedule allows that. */
 const isPassing = (error: unknown): boolean =>
   error instanceof SessionAdmissionError
     ? error.retryAt !== undefined
-    : ['already_running', 'busy', 'capacity'].includes(errorCode(error) ?? '');
+    : ['already_running', 'busy', 'capacity', 'not_installed'].includes(errorCode(error) ?? '');
 
 /** One pass over all workspaces. */
 interface Scan {
@@ -447,6 +450,10 @@ export class ScheduleScanner {
     const adapter = await hooks.resolveAdapter(workspace, issue.agent, resumeId);
     if (adapter.composeHeadlessCommand === undefined) {
       throw new Error(`agent runtime does not support headless work: ${adapter.id}`);
+    }
+    // What is begun without its program has had its time, and no purchase follows when that is back.
+    if (fire.kind === 'schedule' && !hooks.isInstalled(adapter)) {
+      throw new ScheduledIssueRunNowError('not_installed', notInstalledText(adapter.displayName));
     }
     const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;
     const request = issueRunRequest({ issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, failedRun });

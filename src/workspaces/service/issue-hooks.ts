@@ -9,6 +9,7 @@ import { updateIssueFields } from '../issues/issue-changes.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerDeps } from '../schedule/schedule-scanner.ts';
 import { isAvailable, resumeObstacle, type ResumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
+import type { AgentDetection } from './agent-availability.ts';
 import type { HeadlessDispatch } from './dispatch.ts';
 import type { IssueObserver } from './issue-observer.ts';
 import type { AgentLaunch } from './launch.ts';
@@ -20,6 +21,7 @@ export interface IssueHookOptions {
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'each'>;
   launch: Pick<AgentLaunch, 'resolveHeadlessDefaultAgentId'>;
+  detection: Pick<AgentDetection, 'detectAgent'>;
   dispatches: Pick<HeadlessDispatch, 'dispatch' | 'hasConversation'>;
   issueObserver: Pick<IssueObserver, 'observeIssueRecords'>;
   tracker: Pick<IssueChangeTracker, 'change'>;
@@ -29,10 +31,11 @@ export interface IssueHookOptions {
 type IssueHooks = Omit<ScheduleScannerDeps, 'registry' | 'markers' | 'tellOwner' | 'log' | 'intervalMs' | 'clock'>;
 
 export function createIssueHooks(options: IssueHookOptions): IssueHooks {
-  const { registry, adapters, resumeRegistry, headlessTasks, launch, dispatches, issueObserver, tracker, log } = options;
+  const { registry, adapters, resumeRegistry, headlessTasks, launch, detection, dispatches, issueObserver, tracker, log } = options;
   return {
     dispatch: (request) => dispatches.dispatch(request),
     observeIssues: (workspace, read) => issueObserver.observeIssueRecords(workspace, read),
+    isInstalled: (adapter) => detection.detectAgent(adapter).installed,
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
 
     failedIssueRun(workspaceId, issueId) {

@@ -287,7 +287,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     registry,
     markers,
     tellOwner,
-    ...createIssueHooks({ ...stores, launch, dispatches, issueObserver }),
+    ...createIssueHooks({ ...stores, launch, detection, dispatches, issueObserver }),
     intervalMs: options.scheduleScannerIntervalMs,
     log: logOf('schedule'),
   });
