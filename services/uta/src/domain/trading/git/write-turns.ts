@@ -16,6 +16,11 @@ export class WriteTurns {
     return this.#running !== undefined;
   }
 
+  /** Whether the owner waits with an order of his own until the running write ends, or lets it go between. */
+  get isWanted(): boolean {
+    return this.#waitingWrites.size > 0;
+  }
+
   /** Waits for the write that runs, but no longer than this. */
   async waitForRunning(ms: number): Promise<void> {
     if (this.#running) await endsWithin(this.#running, ms, this.#clock);
