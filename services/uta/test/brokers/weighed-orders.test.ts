@@ -102,7 +102,7 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what was read th
         const refusedAt = results.findIndex(({ success, error }) => !success && !error?.startsWith('[guard:'));
         const isForeseen = (_: unknown, index: number) =>
           (refusedAt === -1 || index <= refusedAt) &&
-          !/was to (?:buy what this one needs|be bought back)/.test(results[index]?.error ?? '');
+          !/belongs to an order before it|was to be bought back/.test(results[index]?.error ?? '');
         const does = operations.map(({ words }, index) => {
           const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. (?:The order that was to|So the stop that was) .*)?$/.exec(
             results[index]?.error ?? '',

@@ -418,9 +418,17 @@ test.for([
     { nerithId: shareId },
     false,
   ],
+  ['the stop of what was to be sold short', [], trade('SELL', shareId, '10'), { ...stopFor('10'), action: 'BUY', auxPrice: '120' }, false],
+  [
+    'the stop of a short position that is there',
+    [trade('SELL', shareId, '10')],
+    trade('SELL', shareId, '5'),
+    { ...stopFor('10'), action: 'BUY', auxPrice: '120' },
+    true,
+  ],
   ['the close of shares that cover nothing', [trade('BUY', shareId, '10')], trade('BUY', shareId, '5'), { nerithId: shareId }, true],
 ] as const)(
-  'where a purchase is refused, %s behind it goes out only if it does not count on that',
+  'where an order is refused, %s behind it goes out only if it does not count on that',
   async ([, before, purchase, sale, goes]) => {
     await using opened = await openAtGateway({ cash: '1000000' });
     const { account, push } = opened;
@@ -438,7 +446,7 @@ test.for([
     else account.stageModifyOrder({ ...sale, orderId });
     const { rejected } = await push();
     expect(rejected.slice(1)).toMatchObject(
-      goes ? [] : [{ error: expect.stringMatching(/was to (?:buy what this one needs|be bought back)/) }],
+      goes ? [] : [{ error: expect.stringMatching(/belongs to an order before it|was to be bought back/) }],
     );
   },
 );
