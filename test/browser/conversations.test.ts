@@ -92,6 +92,21 @@ browserTest(
     await desk.getByText('Nothing else.').waitFor();
     await pictured(desk, 'conversation');
 
+    // While he writes there, no background turn takes the conversation from him.
+    const { wsId, resumeId } = (await owner.system.get(`/api/workspaces/sessions/${desk.url().split('/').at(-1)}`)).body.session;
+    const purchase = owner.system.post(`/api/workspaces/${wsId}/headless`, { prompt: 'Buy 5 AAPL', resumeId });
+    const wanted = async () => (await owner.system.get('/api/workspaces/session-takeovers')).body.requests.at(-1);
+    await expect.poll(wanted).toMatchObject({ state: 'pending' });
+    const { id, deadline } = await wanted();
+    const deadlineOnceTyped = () =>
+      desk
+        .getByLabel('Message')
+        .press('x')
+        .then(async () => (await wanted()).deadline);
+    await expect.poll(deadlineOnceTyped).toBeGreaterThan(deadline);
+    await owner.system.post(`/api/workspaces/session-takeovers/${id}/decision`, { decision: 'reject' });
+    expect((await purchase).body).toMatchObject({ error: 'resume_takeover_declined' });
+
     // With another model it is another process, whose conversation takes the place of what was shown.
     await desk.getByLabel('Message').fill('Are you sure?');
     await desk.getByLabel('Message').press('Enter');

@@ -182,6 +182,9 @@ function MessageList({ children }: { children: ComponentChildren }) {
 /** An agent that obeys does so at once, or after what it is just doing. */
 const STOPS_WITHIN_MS = 5000;
 
+/** What waits for the conversation learns so often that its owner is writing there. It waits for 10 s at least. */
+const REPORT_EVERY_MS = 5000;
+
 /** What is typed stays when the owner looks at another Session meanwhile. */
 const drafts = new Map<string, string>();
 
@@ -191,6 +194,12 @@ function Prompt({ session, phase }: { session: Session } & Partial<Pick<WebSessi
   const type = (words: string) => {
     drafts.set(session.id, words);
     setText(words);
+  };
+  const reportedAt = useRef(0);
+  const reportTyping = () => {
+    if (phase === undefined || Date.now() - reportedAt.current < REPORT_EVERY_MS) return;
+    reportedAt.current = Date.now();
+    void post(`${sessionPath(session)}/activity`).catch(() => undefined); // the next key press reports it again
   };
   const field = useRef<HTMLTextAreaElement>(null);
   const write = () => {
@@ -234,7 +243,10 @@ function Prompt({ session, phase }: { session: Session } & Partial<Pick<WebSessi
         rows={2}
         value={text}
         readOnly={send.isPending}
-        onInput={(event) => type(event.currentTarget.value)}
+        onInput={(event) => {
+          type(event.currentTarget.value);
+          reportTyping();
+        }}
         onKeyDown={sendOnEnter}
       />
       <footer>
