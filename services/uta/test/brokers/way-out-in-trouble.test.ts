@@ -245,11 +245,13 @@ test.for<[keyof typeof venues, RegExp]>([
 ])('%s sells a position with its stop also while it does not answer %s', async ([name, request]) => {
   const venue: Venue = await venues[name]();
   await using _ = venue;
-  const { account } = venue;
+  const { account, clock } = venue;
   const [{ nerithId } = expect.unreachable(), ...others] = await buyWithStops(venue);
   venue.fail(503, request);
   const cancelFirst = await readOrdersInTheWay(account, account.identity.resolve(nerithId));
+  const pressedAt = clock.elapsed();
   expect(await sell(venue, { nerithId, cancelFirst })).toMatchObject({ result: { rejected: [] } });
+  expect(clock.elapsed() - pressedAt).toBeLessThan(9500);
   venue.heal();
   expect(await countsAt(venue)).toEqual([others.length, others.length]);
 });

@@ -157,8 +157,8 @@ export class BrokerConnection {
     const msLeft = () => until - this.#clock.elapsed();
     while (this.#currentReach === 'down' && msLeft() > 0 && !this.#disabled && !this.#closed) {
       this.nudgeRecovery();
-      if (this.#runningProbe) await endsWithin(this.#runningProbe, msLeft(), this.#clock);
-      if (this.#currentReach === 'down') await pause(Math.min(1000, msLeft()), this.#clock);
+      const isOver = !this.#runningProbe || (await endsWithin(this.#runningProbe, Math.min(1000, msLeft()), this.#clock));
+      if (isOver && this.#currentReach === 'down') await pause(Math.min(1000, msLeft()), this.#clock);
     }
     return this.#currentReach !== 'down';
   }
@@ -267,6 +267,7 @@ export class BrokerConnection {
     try {
       await this.#broker.init();
       reach = 'connected';
+      if (this.#recovering && this.#currentReach === 'down') this.#currentReach = reach; // who wants out doesn't wait for the account
       if (this.targetReach === 'readable' && !this.#closed) {
         const askedAt = this.#clock.elapsed();
         await this.#broker.getAccount();
