@@ -60,7 +60,7 @@ async function chat(settings = 'assignee: "@resume-ada"') {
   const requests: TakeoverRequest[] = [];
   const isConnectorEnabled = async () => connector.isEnabled;
   const talk = { at: -Infinity };
-  const takeovers = { list: () => requests, hasOwnerTalkedSince: (_resumeId: string, time: number) => talk.at >= time };
+  const takeovers = { list: () => requests, hasOwnerTalkedSince: (_resumeId: string, time: number) => talk.at > time };
   const start = () => startDeskInbound({ ...at, isConnectorEnabled, allowAfterFailures, takeovers, connector });
   const comments = async (wsId = 'desk', issueId = 'telegram-phone-desk') => {
     const thread = await readIssueComments(at.home.path(wsId), issueId);

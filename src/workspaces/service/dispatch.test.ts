@@ -373,6 +373,19 @@ test.for([
   expect(second).toMatch(/No,\nkeep it$/);
 });
 
+test('what the owner has said at home counts as said while it still waits, so that his older words from the phone are known as such', async () => {
+  await using service = await openService();
+  const { takeovers } = service.executions;
+  const { resumeId, free, hasQueue } = await heldSession(service);
+  const earlier = Date.now() - 1000;
+  expect(takeovers.hasOwnerTalkedSince(resumeId, earlier)).toBe(false);
+  const keepIt = service.dispatch('No, keep it', asked('No, keep it', { resumeId, subject: await commentOnGold(service, 'No, keep it') }));
+  await hasQueue(1);
+  expect([earlier, Date.now()].map((time) => takeovers.hasOwnerTalkedSince(resumeId, time))).toEqual([true, false]);
+  await free();
+  await keepIt;
+});
+
 const outweighed = /^What you .* told you here since then counts more\.\n\nSell half$/;
 test.for<[string, { hasTalked?: boolean; at?: string }, RegExp]>([
   ['what the owner has told their agent meanwhile counts more', { hasTalked: true }, outweighed],

@@ -281,6 +281,11 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       assertActive(options, workspace);
       composeHeadlessCommandOf(adapter);
       places.assertFree(); // before a terminal is closed for the turn
+      const comment = await commentOf(request);
+      const writtenAt = comment === undefined ? askedAt : Date.parse(comment.at);
+      // What he writes in a chat gets its order there, beside all else that he says.
+      const isSaidHere = request.conversation?.source.kind === 'human' && comment?.via === undefined;
+      if (isSaidHere && resumeId !== undefined) executions.takeovers.noteOwnerWords(resumeId, writtenAt);
       await using resources = new AsyncDisposableStack();
       let releasePlace: () => void;
       let session: HeadlessSession;
@@ -304,9 +309,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (catalog.get(workspace.id)?.lifecycle !== 'active') {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
-      const comment = await commentOf(request);
       const said = await Promise.all([...waitingWords].filter((one) => one.resumeId === resumeId).map(wordsOf));
-      const writtenAt = comment === undefined ? askedAt : Date.parse(comment.at);
       const hasTalked = resumeId !== undefined && mayHaveTalked(workspace.id, resumeId, writtenAt);
       const delivered = asDelivered(request, { writtenAt, hasTalked, said });
       const turn = await record({ ...delivered, prompt }, session, comment); // pages name it by what was said

@@ -141,10 +141,10 @@ test.for([
   const { record, executions } = service;
   const hasTalkedSince = (time: number) => executions.takeovers.hasOwnerTalkedSince(record.resumeId, time);
   await service.open();
-  const asked = Date.now();
+  const asked = Date.now() - 1;
   await service.prompt(record.id, 'Look');
   expect(hasTalkedSince(asked)).toBe(true);
-  const answered = await new Promise<number>((done) => setTimeout(() => done(Date.now()), 5));
+  const answered = await new Promise<number>((done) => setTimeout(() => done(Date.now() - 1), 5));
   await service.respond(record.id, 'r', answer);
   expect(hasTalkedSince(answered)).toBe(expected);
 });
