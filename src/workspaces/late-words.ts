@@ -42,5 +42,5 @@ export const wordsBefore = (words: string, later: readonly string[]): string =>
 /** A task as an agent gets it. The date comes last: a task can begin with a command of the agent's program, which is none anywhere else. */
 export const datedTask = (task: string, dueAt: number, startsAt: number): string =>
   isLate(dueAt, startsAt)
-    ? `${task}\n\nThis was due on ${timeText(dueAt)}, and reaches you only now. What it says of that moment may no longer hold: where it would buy or sell, see first whether that is still wanted.`
+    ? `${task}\n\nThis was due on ${timeText(dueAt)}, and reaches you only now. What it says of that moment may no longer hold: where it would buy or sell, see first whether that is still wanted. What you leave out for that, tell the owner by \`nerith inbox push\`.`
     : task;
