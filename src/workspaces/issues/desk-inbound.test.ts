@@ -60,8 +60,9 @@ async function chat(settings = 'assignee: "@resume-ada"') {
   const requests: TakeoverRequest[] = [];
   const isConnectorEnabled = async () => connector.isEnabled;
   const talk = { at: -Infinity };
-  const takeovers = { list: () => requests, hasOwnerTalkedSince: (_resumeId: string, time: number) => talk.at > time };
-  const start = () => startDeskInbound({ ...at, isConnectorEnabled, allowAfterFailures, takeovers, connector });
+  const takeovers = { list: () => requests };
+  const hasOwnerSpokenSince = (_resumeId: string, time: number) => talk.at > time;
+  const start = () => startDeskInbound({ ...at, isConnectorEnabled, allowAfterFailures, takeovers, hasOwnerSpokenSince, connector });
   const comments = async (wsId = 'desk', issueId = 'telegram-phone-desk') => {
     const thread = await readIssueComments(at.home.path(wsId), issueId);
     return thread.ok ? thread.comments : [];

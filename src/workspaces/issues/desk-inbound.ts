@@ -14,6 +14,7 @@ import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { datedWords } from '../late-words.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionAdmission } from '../sessions/session-admission.ts';
+import type { HeadlessDispatch } from '../service/dispatch.ts';
 import { heldIssueWords, type SessionTakeovers } from '../sessions/session-takeovers.ts';
 import { dispatchIssueCommentReply } from './comment-reply.ts';
 import { connectorDeskTrouble, findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
@@ -31,7 +32,8 @@ export interface DeskInboundOptions {
   isConnectorEnabled: () => Promise<boolean>;
   /** Lets a Session start again that is blocked for nothing but failures in a row. Gives whether it may. */
   allowAfterFailures: SessionAdmission['allowAfterFailures'];
-  takeovers: Pick<SessionTakeovers, 'list' | 'hasOwnerTalkedSince'>;
+  takeovers: Pick<SessionTakeovers, 'list'>;
+  hasOwnerSpokenSince: HeadlessDispatch['hasOwnerSpokenSince'];
   connector: Pick<ConnectorClient, 'claimInbound' | 'ackInbound' | 'sendOwnerMessage'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock: Clock;
@@ -127,7 +129,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
     const texts = batch.map((message, index) => {
       const writtenAt = Date.parse(message.writtenAt ?? '');
       // Whether he has talked to his agent since the last of them, that is told when it gets them.
-      const hasTalked = index < batch.length - 1 && options.takeovers.hasOwnerTalkedSince(resumeId, writtenAt);
+      const hasTalked = index < batch.length - 1 && options.hasOwnerSpokenSince(resumeId, writtenAt);
       return datedWords(message.text, writtenAt, Date.parse(at ?? ''), hasTalked);
     });
     const text = formatInboundStack(texts);

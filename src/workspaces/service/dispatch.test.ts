@@ -369,21 +369,23 @@ test.for([
   }
   await free();
   const [first = '', second] = await Promise.all(said.map(async (turn) => readPrompt((await turn).taskId)));
-  expect(first).toMatch(/Sell half\n\nThe owner has written more since\. .* takes back\.\n\n> No,\n> keep it$/);
+  expect(first).toMatch(/^(?:A comment: )?Sell half\n\nThe owner has written more since\. .* takes back\.\n\n> No,\n> keep it$/);
   expect(second).toMatch(/No,\nkeep it$/);
 });
 
 test('what the owner has said at home counts as said while it still waits, so that his older words from the phone are known as such', async () => {
   await using service = await openService();
-  const { takeovers } = service.executions;
   const { resumeId, free, hasQueue } = await heldSession(service);
   const earlier = Date.now() - 1000;
-  expect(takeovers.hasOwnerTalkedSince(resumeId, earlier)).toBe(false);
+  const { hasOwnerSpokenSince } = service.dispatches;
+  expect(hasOwnerSpokenSince(resumeId, earlier)).toBe(false);
   const keepIt = service.dispatch('No, keep it', asked('No, keep it', { resumeId, subject: await commentOnGold(service, 'No, keep it') }));
   await hasQueue(1);
-  expect([earlier, Date.now()].map((time) => takeovers.hasOwnerTalkedSince(resumeId, time))).toEqual([true, false]);
+  const isSaid = () => [earlier, Date.now()].map((time) => hasOwnerSpokenSince(resumeId, time));
+  expect(isSaid()).toEqual([true, false]);
   await free();
   await keepIt;
+  expect(isSaid()).toEqual([true, false]);
 });
 
 const outweighed = /^What you .* told you here since then counts more\.\n\nSell half$/;

@@ -83,8 +83,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
   const { places, claims, waits, log } = options;
   const openedAt = Date.now();
-  /** What the owner has said, wherever, that still waits for its Session; the oldest first, which is also the next. */
-  const waitingWords = new Set<HeadlessDispatchRequest>();
+  /** What the owner has said, wherever, that still waits for its Session, with when he wrote it; the oldest first, which is also the next. */
+  const waitingWords = new Map<HeadlessDispatchRequest, number>();
   /** The turns that are not over, with all that follows them, by task. */
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
 
@@ -95,6 +95,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   async function waitForSession(
     request: HeadlessDispatchRequest,
     resumeId: string,
+    writtenAt: number,
   ): Promise<{ releaseSession: ReleaseSession; releasePlace: () => void }> {
     const { workspace, origin, trigger, inquiry, callerGone } = request;
     const { takeovers, admission } = executions;
@@ -117,7 +118,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     };
     const takeoverOrigin = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
     const endWait = waits.begin(origin.resumeId, resumeId);
-    if (request.conversation?.source.kind === 'human') waitingWords.add(request);
+    if (isOwnerSpeaking(request)) waitingWords.set(request, writtenAt);
     const calledOff = new AbortController();
     let wasCalledOff = false;
     const onTick = async () => {
@@ -283,9 +284,6 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       places.assertFree(); // before a terminal is closed for the turn
       const comment = await commentOf(request);
       const writtenAt = comment === undefined ? askedAt : Date.parse(comment.at);
-      // What he writes in a chat gets its order there, beside all else that he says.
-      const isSaidHere = request.conversation?.source.kind === 'human' && comment?.via === undefined;
-      if (isSaidHere && resumeId !== undefined) executions.takeovers.noteOwnerWords(resumeId, writtenAt);
       await using resources = new AsyncDisposableStack();
       let releasePlace: () => void;
       let session: HeadlessSession;
@@ -295,7 +293,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         claims.claim(session.resumeId);
         resources.defer(() => void claims.release(session.resumeId));
       } else {
-        const acquired = await waitForSession(request, resumeId);
+        const acquired = await waitForSession(request, resumeId, writtenAt);
         resources.defer(acquired.releaseSession);
         releasePlace = resources.adopt(acquired.releasePlace, (free) => free());
         // Since it was handed over, the owner may have begun to change it.
@@ -309,8 +307,9 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (catalog.get(workspace.id)?.lifecycle !== 'active') {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
-      const said = await Promise.all([...waitingWords].filter((one) => one.resumeId === resumeId).map(wordsOf));
+      const said = await Promise.all([...waitingWords.keys()].filter((one) => one.resumeId === resumeId).map(wordsOf));
       const hasTalked = resumeId !== undefined && mayHaveTalked(workspace.id, resumeId, writtenAt);
+      if (isOwnerSpeaking(request)) executions.takeovers.noteOwnerWords(session.resumeId, writtenAt);
       const delivered = asDelivered(request, { writtenAt, hasTalked, said });
       const turn = await record({ ...delivered, prompt }, session, comment); // pages name it by what was said
       const { taskId } = turn.task;
@@ -332,6 +331,11 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       turns.set(taskId, { conversation, ended: ended.promise, over });
       return { taskId, resumeId: session.resumeId };
     },
+
+    /** Whether the owner has said something to the agent of the Session after that time, which has reached it or waits for it. */
+    hasOwnerSpokenSince: (resumeId: string, time: number): boolean =>
+      executions.takeovers.hasOwnerTalkedSince(resumeId, time) ||
+      [...waitingWords].some(([request, writtenAt]) => request.resumeId === resumeId && writtenAt > time),
 
     /** Whether a run's Session can go on. Settles as soon as that is known, at the latest with the end of the run. */
     async hasConversation({ taskId, resumeId }: StartedTurn): Promise<boolean> {
@@ -369,6 +373,8 @@ function asDelivered(
   const prompt = wordsBefore(datedWords(words, writtenAt, now, hasTalked), said);
   return { ...request, prompt, conversation: { ...conversation, deliveredPrompt: prompt } };
 }
+
+const isOwnerSpeaking = ({ conversation }: HeadlessDispatchRequest): boolean => conversation?.source.kind === 'human';
 
 /** Only a question in a conversation may choose another AI access for its Session; a scheduled run may not. */
 const turnRequestOf = (request: HeadlessDispatchRequest) => ({ ...request, mayChangeAccess: request.conversation !== undefined });

@@ -343,6 +343,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     isConnectorEnabled: () => readConnectorServiceEnabled(home),
     allowAfterFailures: (resumeId, actor) => executions.admission.allowAfterFailures(resumeId, actor),
     takeovers: executions.takeovers,
+    hasOwnerSpokenSince: dispatches.hasOwnerSpokenSince,
     connector,
     log: logOf('desk-inbound'),
     clock,
