@@ -321,7 +321,7 @@ function exitsToCount({
 }
 
 /** Whether an order is filled as soon as there is a market. */
-export const isAtMarket = ({ orderType, parentId, totalQuantity }: OpenOrderWithPrices['order']): boolean =>
+export const isAtMarket = ({ orderType, parentId, totalQuantity }: AnyOpenOrder['order']): boolean =>
   orderType === 'MKT' && !parentId && decimalIfSet(totalQuantity) !== undefined;
 
 /** What is held once all that an order can still fill is filled. */

@@ -426,6 +426,13 @@ test.for([
     { ...stopFor('10'), action: 'BUY', auxPrice: '120' },
     true,
   ],
+  [
+    'a sale at the market of what is held, beside its stop,',
+    [trade('BUY', shareId, '10'), stopFor('10')],
+    trade('BUY', nextCallId, '1'),
+    trade('SELL', shareId, '3'),
+    true,
+  ],
   ['the close of shares that cover nothing', [trade('BUY', shareId, '10')], trade('BUY', shareId, '5'), { nerithId: shareId }, true],
 ] as const)(
   'where an order is refused, %s behind it goes out only if it does not count on that',
