@@ -270,6 +270,24 @@ test('a part is sold, and its stop made smaller, also while the gateway tells on
   expect(sold).toMatchObject({ result: { rejected: [] } });
 });
 
+test('a part of a purchase with exits is sold also while Alpaca takes 5 s to tell of an order', async () => {
+  await using venue = await venues.Alpaca();
+  const { account, clock } = venue;
+  const nerithId = 'alpaca|AAPL';
+  await account.market.learnInstrument(nerithId);
+  const exits = { takeProfit: { price: 120 }, stopLoss: { price: 80 } };
+  account.stagePlaceOrder({ nerithId, totalQuantity: '10', orderType: 'MKT', action: 'BUY', ...exits });
+  await account.push(account.commit('test').hash);
+  const cancelFirst = account.git.getPendingOrderIds().map(({ orderId }) => orderId);
+  const { broker } = account;
+  const [getOrder, requestProblem] = [broker.getOrder.bind(broker), broker.requestProblem!.bind(broker)];
+  broker.getOrder = (...given) => pause(5000, clock).then(() => getOrder(...given));
+  broker.requestProblem = (...given) => pause(5000, clock).then(() => requestProblem(...given));
+  const modify = { orderId: cancelFirst[0], totalQuantity: '7' };
+  await expect(account.assertChangeFeasible({ modify })).rejects.toThrow('cannot be changed'); // so the page has them cancelled
+  expect(await closeAtOnce(account, 'A part', { nerithId, qty: '3', cancelFirst }, Infinity)).toMatchObject({ result: { rejected: [] } });
+});
+
 test('a stop of which the page could not hear stops the sale, though the question for it is lost at first', async () => {
   const opened = await openAtGateway();
   const { account, gateway } = opened;

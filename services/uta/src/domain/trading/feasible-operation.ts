@@ -12,7 +12,7 @@ import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/p
 import type { Decimal } from 'decimal.js';
 import type { BrokerMarket } from './broker-market.ts';
 import { toDecimal } from './position.ts';
-import { changedBy, timeLimiter, tradeProblem, type Trade } from './trade-obstacles.ts';
+import { changedBy, maxOrderMs, timeLimiter, tradeProblem, type Trade } from './trade-obstacles.ts';
 
 type Change = Extract<Operation, { action: 'modifyOrder' | 'cancelOrder' }>;
 
@@ -69,7 +69,9 @@ export async function assertChangeFeasible(
   { broker, clock, drafts, market, isInLedger, readOrderWithExits }: ChangeReadings,
 ): Promise<OpenOrder | undefined> {
   const { action, orderId } = change;
-  const inTime = timeLimiter(clock);
+  // Whether a stop can be made smaller decides how a part of its position is sold.
+  const inTime = timeLimiter(clock, action === 'modifyOrder' && change.changes.totalQuantity ? maxOrderMs : undefined);
+  const refusing = change.action === 'cancelOrder' ? undefined : broker.requestProblem && inTime(broker.requestProblem(change));
   const family = await inTime(readOrderWithExits());
   const isSameOrder = (one: OpenOrder) => one.orderId === orderId;
   if (family && !isInLedger && !family.some(isSameOrder)) throw new Error(`${action}: the account has no order "${orderId}".`);
@@ -88,7 +90,7 @@ export async function assertChangeFeasible(
   const after = ordersLeftAfter(before, change);
   const isInMarket = waiting.attachedTo === undefined && !waiting.endsWithPosition;
   const [refusal, prices = []] = await Promise.all([
-    broker.requestProblem && inTime(broker.requestProblem(change)),
+    refusing,
     isInMarket && after.some((one) => isSameOrder(one) && dependsOnPrice(one))
       ? inTime(market.getQuote(waiting.contract).then((quote) => pricesNow(quote, clock.now())))
       : undefined,

@@ -33,17 +33,20 @@ interface ObstacleContext {
 
 /** For what is good to know of an order, which is staged and sent all the same when its broker takes longer to tell. */
 const maxAnswerMs = 3000;
-/** For an order that the owner hasn't read of: it may open a new position when his is gone. A broker at its limit takes seconds for each answer. */
-const maxUnreadOrderMs = 20_000;
+/**
+ * For an order on which it depends what goes out: one that the owner hasn't read of may open a new position when his is gone. A broker at its limit takes
+ * seconds for each answer.
+ */
+export const maxOrderMs = 20_000;
 
 /** Most brokers have told the positions by then, which often shows that no order is in the way. */
 const maxPositionsMs = 1000;
 
-/** Gives what the broker answers within `maxAnswerMs`, and undefined when it is late or fails. */
+/** Gives what the broker answers within `maxMs`, and undefined when it is late or fails. */
 export const timeLimiter =
-  (clock: Clock) =>
+  (clock: Clock, maxMs = maxAnswerMs) =>
   <T>(answer: Promise<T>): Promise<T | undefined> =>
-    resultIfWithin(answer, maxAnswerMs, clock);
+    resultIfWithin(answer, maxMs, clock);
 
 /** Why a trade would be refused for sure, in a sentence; nothing when the broker may take it. */
 export async function tradeProblem(trade: Trade, context: ObstacleContext): Promise<string | undefined> {
@@ -56,7 +59,7 @@ export async function tradeProblem(trade: Trade, context: ObstacleContext): Prom
     readUntil(clock, async () => [await orderInTheWay(trade, context)], Array.isArray, { forMs: isRead ? maxAnswerMs : 0 });
   const [refusal, [obstacle] = []] = await Promise.all([
     broker.requestProblem && inTime(broker.requestProblem(trade)),
-    mayCostOrder ? resultIfWithin(look(), isRead ? maxUnreadOrderMs : maxAnswerMs, clock) : undefined,
+    mayCostOrder ? resultIfWithin(look(), isRead ? maxOrderMs : maxAnswerMs, clock) : undefined,
   ]);
   return refusal ?? obstacle;
 }

@@ -53,7 +53,7 @@ import { OrderSync } from './order-sync.ts';
 import { withSentTerms } from './sent-terms.ts';
 import type { Twin } from './position-changes.ts';
 import { SubAccounts } from './sub-accounts.ts';
-import { timeLimiter, tradeProblem, type Trade } from './trade-obstacles.ts';
+import { maxOrderMs, timeLimiter, tradeProblem, type Trade } from './trade-obstacles.ts';
 
 /** Called with the account's id. The account neither waits for it nor reports its failure. */
 type AccountHook = (accountId: string) => unknown;
@@ -402,11 +402,11 @@ export class UnifiedTradingAccount {
     const stopsLast = idsNow.toSorted((one, other) => Number(this.#isStop(one)) - Number(this.#isStop(other)));
     const cancellations = stopsLast.map((orderId) => ({ action: 'cancelOrder' as const, orderId }));
     const reductions = reduceFirst.map((reduction) => this.#changeToSend(reduction));
-    await Promise.all(reduceFirst.map((modify) => this.assertChangeFeasible({ modify }, [])));
-    await this.#assertFeasible(trade, [...reductions, ...cancellations], cancelFirst !== undefined).catch((error: unknown) => {
+    const asking = this.#assertFeasible(trade, [...reductions, ...cancellations], cancelFirst !== undefined).catch((error: unknown) => {
       this.operationReader.forget(); // he reads anew what is in the way
       throw error;
     });
+    await Promise.all([asking, ...reduceFirst.map((modify) => this.assertChangeFeasible({ modify }, []))]);
     // A part is sold in the place of the orders before it, as far as those had not filled by now.
     const orderIds = trade.quantity === undefined ? [] : cancellations.map(({ orderId }) => orderId);
     const orders = orderIds.length > 0 ? await timeLimiter(this.#clock)(this.reader.readOrders(orderIds)) : [];
@@ -477,7 +477,7 @@ export class UnifiedTradingAccount {
 
   /** Undefined also when the broker fails to tell of it in time. */
   async #readOrder(orderId: string): Promise<OpenOrder | undefined> {
-    return (await timeLimiter(this.#clock)(this.broker.getOrder(orderId))) ?? undefined;
+    return (await timeLimiter(this.#clock, maxOrderMs)(this.broker.getOrder(orderId))) ?? undefined;
   }
 
   #stage(operation: Operation, subAccountId?: string): AddResult {
