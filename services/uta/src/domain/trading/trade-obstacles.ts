@@ -78,7 +78,18 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
     before.some((one) => one.action === 'modifyOrder' && one.orderId === orderId && one.changes.totalQuantity !== undefined);
   const isUnread = (one: OpenOrder) =>
     (isRead || isSized(one)) && !one.notCancellableHere && holdingKey(one.contract) === holdingKey(contract);
-  const listed = ((await broker.getOpenOrders?.(contract)) ?? [])
+  const all = (await broker.getOpenOrders?.(contract)) ?? [];
+  const isRefusedBeside = (one: Operation) =>
+    contract.secType !== 'CRYPTO' && // coins trade at any time
+    trade.action === 'placeOrder' &&
+    one.action === 'placeOrder' &&
+    one.contract.nerithId === contract.nerithId &&
+    one.order.action !== trade.order.action &&
+    isAtMarket(one.order);
+  if (all.some((one) => isSame(one) && one.refusesOtherSide) && before.some(isRefusedBeside)) {
+    if (!(await broker.getMarketClock()).isOpen) return besideWaitingText;
+  }
+  const listed = all
     .filter((one) => isWorking(one) && !isCancelled(one) && (isSuspect(one) || isUnread(one)))
     .map((one) => before.reduce(changedBy, one));
   if (listed.length === 0) return undefined;
@@ -98,6 +109,9 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
     ) ?? [];
   return reason && `${reason} ${cancelAdvice(orders)}`;
 }
+
+const besideWaitingText =
+  'Until the market opens, the order before it waits, and the broker takes none the other way beside that. Give that one a stop of its own instead.';
 
 /** An order as an operation before the trade changes it. */
 export const changedBy = (open: OpenOrder, operation: Operation): OpenOrder =>

@@ -382,3 +382,24 @@ test('a stop that a split has changed goes on waiting, and sells once its price 
   await account.orderSync.sync();
   expect(account.git.orderHistory()[0]).toMatchObject({ orderId, status: 'filled', filledQty: '5' });
 });
+
+test('a stop is not cancelled for a larger one that is refused while the purchase between them waits for the open', async () => {
+  await using opened = await openAtAlpaca({ cash: '100000' });
+  const { account, alpaca, push } = opened;
+  const purchase = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT' } as const;
+  const guard = { ...purchase, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' } as const;
+  const savePlan = async (orderId: string, held: number) => {
+    account.stageCancelOrder({ orderId });
+    account.stagePlaceOrder({ ...purchase, totalQuantity: '5' });
+    account.stagePlaceOrder({ ...guard, totalQuantity: String(held + 5) });
+    await push();
+    return (await account.broker.getOpenOrders!())!.map((one) => ({ orderId: one.orderId, size: one.order.totalQuantity.toNumber() }));
+  };
+  account.stagePlaceOrder({ ...purchase, totalQuantity: '10' });
+  account.stagePlaceOrder({ ...guard, totalQuantity: '10' });
+  const [, { orderId = '' } = {}] = (await push()).submitted;
+  alpaca.setMarketOpen(false);
+  expect(await savePlan(orderId, 10)).toEqual([{ orderId, size: 10 }]);
+  alpaca.setMarketOpen(true);
+  expect(await savePlan(orderId, 10)).toMatchObject([{ size: 15 }]);
+});
