@@ -176,7 +176,7 @@ test('a start settles every comment and conversation that the last runtime left 
 
   const { headlessLogsDir } = at.service;
   const settle = async () => settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir, conversationLog });
-  await settle();
+  const unasked = await settle();
   const thread = await at.comments();
   expect(thread.slice(0, 4).map(({ delivery }) => delivery)).toMatchObject([
     { state: 'replied' },
@@ -192,6 +192,11 @@ test('a start settles every comment and conversation that the last runtime left 
     'interrupted: null',
   ]);
   const before = await readFile(at.home.path('desk/.nerith/issues/gold.comments.json'), 'utf8');
-  await settle();
+  expect(await settle()).toEqual([]);
   expect(await readFile(at.home.path('desk/.nerith/issues/gold.comments.json'), 'utf8')).toBe(before);
+
+  at.launches.admit = async () => undefined;
+  for (const comment of unasked) await at.issueDiscussion.askAgain(comment);
+  expect(at.requests).toHaveLength(5);
+  expect((await at.comments())[3]?.delivery).toMatchObject({ state: 'pending', taskId: expect.stringMatching(/^run-/) });
 });

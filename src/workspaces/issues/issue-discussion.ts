@@ -16,6 +16,7 @@ import { appendIssueComment, updateIssueCommentDelivery } from './issue-comments
 import type { IssueComment, IssueCommentDelivery } from './issue-thread.ts';
 import type { IssueRecord } from './issue-document.ts';
 import type { IssueRefusal } from './issue-file.ts';
+import { readIssue } from './workspace-issues.ts';
 
 export interface IssueDiscussionOptions {
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'replyToIssue'>;
@@ -39,6 +40,13 @@ export interface CommentPost {
 
 export type PostedComment = IssueRefusal | { ok: true; issue: IssueRecord; comment: IssueComment; delivery: IssueCommentReplyDispatch };
 
+/** A comment that has no answer yet. */
+export interface OpenComment {
+  workspace: WorkspaceMeta;
+  issueId: string;
+  comment: IssueComment;
+}
+
 /** How long a post waits for its agent. An agent whose terminal is open is only asked with the owner's approval, which can take days. */
 const PATIENCE_MS = 3000;
 /** Takes the place of the ids of a run and a Session that don't exist yet, so that the next start finds an unanswered comment. */
@@ -49,7 +57,7 @@ export type IssueDiscussion = ReturnType<typeof createIssueDiscussion>;
 export function createIssueDiscussion({ conversation, provenanceStore, connector, log, clock }: IssueDiscussionOptions) {
   /** Has the comment answered, and keeps on it what becomes of that. */
   async function askForReply(
-    { workspace, issueId, source }: CommentPost,
+    { workspace, issueId, source }: Pick<CommentPost, 'workspace' | 'issueId' | 'source'>,
     issue: IssueRecord,
     comment: IssueComment,
   ): Promise<IssueCommentReplyDispatch> {
@@ -77,6 +85,7 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
         clock.after(PATIENCE_MS, () => patienceOver.resolve({ status: 'scheduled', delivery }));
       },
     }).then(async (reply): Promise<IssueCommentReplyDispatch> => {
+      if (reply.status === 'failed' && reply.code === 'shutting_down') return reply; // the next start asks again
       const problem = reply.status === 'not_requested' ? undefined : await saveDelivery(reply.delivery);
       if (problem === undefined || reply.status === 'not_requested') return reply;
       const { targetResumeId, taskId } = reply.delivery;
@@ -92,6 +101,13 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
   }
 
   return {
+    /** Has an agent read after a start what the owner wrote before it. Else a purchase that is due would go on without his "Don't". */
+    async askAgain({ workspace, issueId, comment }: OpenComment): Promise<void> {
+      const issue = await readIssue(workspace.dir, issueId);
+      if (issue !== undefined && issue.status !== 'canceled')
+        await askForReply({ workspace, issueId, source: { kind: 'human' } }, issue, comment);
+    },
+
     /** A comment that was saved stays saved, whatever fails after it. */
     async post(commentPost: CommentPost): Promise<PostedComment> {
       const { workspace, issueId, author, text, origin, source } = commentPost;

@@ -8,8 +8,7 @@ import { readStructuredOutput } from '../headless/turn-reply.ts';
 import { headlessLogPaths, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { readIssueComments, updateIssueCommentDelivery } from '../issues/issue-comments.ts';
-import type { IssueComment } from '../issues/issue-thread.ts';
-import { NOT_STARTED } from '../issues/issue-discussion.ts';
+import { NOT_STARTED, type OpenComment } from '../issues/issue-discussion.ts';
 import { ISSUES_DIR_REL } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
@@ -25,32 +24,38 @@ export interface OpenQuestionOptions {
 
 /**
  * Ends the questions to agents that were open when the runtime stopped: with the answer where the agent had finished, else as failed. To be
- * called at each start, before any agent runs. Never fails; doing it again changes nothing.
+ * called at each start, before any agent runs. Gives what the owner has written and no agent was asked, to be asked once agents run. Never
+ * fails; doing it again changes nothing.
  */
-export async function settleOpenQuestions(options: OpenQuestionOptions): Promise<void> {
-  await Promise.all([settleComments(options), settleConversations(options)]);
+export async function settleOpenQuestions(options: OpenQuestionOptions): Promise<OpenComment[]> {
+  const [unasked] = await Promise.all([settleComments(options), settleConversations(options)]);
+  return unasked;
 }
 
 const textOf = async ({ headlessLogsDir }: OpenQuestionOptions, taskId: string): Promise<string | null> =>
   (await readStructuredOutput(headlessLogPaths(headlessLogsDir, taskId).structured))?.assistantText ?? null;
 
 /** Writes the answers that agents had finished, and marks the other open comments as failed. */
-async function settleComments(options: OpenQuestionOptions): Promise<void> {
+async function settleComments(options: OpenQuestionOptions): Promise<OpenComment[]> {
   const { registry, log } = options;
+  const unasked: OpenComment[] = [];
   for (const workspace of registry.list()) {
     try {
       for (const issueId of await issuesWithComments(workspace)) {
         const thread = await readIssueComments(workspace.dir, issueId);
         for (const comment of thread.ok ? thread.comments : []) {
-          await settleComment(options, { workspace, issueId, comment }).catch((err: unknown) =>
+          const open = { workspace, issueId, comment };
+          const wasAsked = await settleComment(options, open).catch((err: unknown) =>
             log.warn('issue.comment_reply_record_failed', { wsId: workspace.id, issueId, commentId: comment.id, err }),
           );
+          if (wasAsked === false && comment.author === 'human') unasked.push(open);
         }
       }
     } catch (err) {
       log.warn('issue.comments_not_settled', { wsId: workspace.id, err });
     }
   }
+  return unasked;
 }
 
 async function issuesWithComments({ dir }: WorkspaceMeta): Promise<string[]> {
@@ -60,11 +65,12 @@ async function issuesWithComments({ dir }: WorkspaceMeta): Promise<string[]> {
   return names.flatMap((name) => (name.endsWith('.comments.json') ? [name.slice(0, -'.comments.json'.length)] : []));
 }
 
+/** False when no agent was asked, though one was to be. */
 async function settleComment(
   options: OpenQuestionOptions,
-  { workspace, issueId, comment: { id: commentId, delivery } }: { workspace: WorkspaceMeta; issueId: string; comment: IssueComment },
-): Promise<void> {
-  if (delivery !== undefined && delivery.state !== 'pending') return;
+  { workspace, issueId, comment: { id: commentId, delivery } }: OpenComment,
+): Promise<boolean> {
+  if (delivery !== undefined && delivery.state !== 'pending') return true;
   const task = options.headlessTasks.findRunForComment({ workspaceId: workspace.id, issueId, commentId });
   if (task !== undefined) {
     const assistantText = await textOf(options, task.taskId);
@@ -73,7 +79,9 @@ async function settleComment(
     const error = 'Brivora stopped before the Agent could be asked.';
     const targetResumeId = delivery.targetResumeId === NOT_STARTED ? undefined : delivery.targetResumeId;
     await updateIssueCommentDelivery(workspace.dir, issueId, commentId, { state: 'failed', targetResumeId, error });
+    return false;
   }
+  return true;
 }
 
 async function settleConversations(options: OpenQuestionOptions): Promise<void> {

@@ -258,7 +258,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     claims,
     waits,
   });
-  await settleOpenQuestions(stores);
+  const unaskedComments = await settleOpenQuestions(stores);
 
   // Whole workspaces. What a stop cut off in one of them is finished before it is used.
   const upkeep = await openWorkspaceUpkeep({
@@ -348,6 +348,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('desk-inbound'),
     clock,
   });
+  for (const comment of unaskedComments)
+    void issueDiscussion.askAgain(comment).catch((err: unknown) => log.warn('issue.comment_not_asked_again', { err }));
   scanner.start();
 
   let disposed: Promise<void> | undefined;
