@@ -239,6 +239,19 @@ test('forty turns at once: eight run, the others are refused, and each that was 
   expect(headlessTasks.list({ limit: 100 }).map(({ status }) => status)).toEqual(Array.from({ length: 8 }, () => 'done'));
 });
 
+test('what is said to an agent at work waits for that, also while all places are taken', async () => {
+  await using service = await openService();
+  const first = await service.dispatch(talk);
+  await service.dispatches.waitUntilSettled();
+  await service.dispatch('until [ -e ../go ]; do sleep 0.05; done', first);
+  await eventually(() => expect(service.executions.current(first.resumeId)).toMatchObject({ phase: 'running' }));
+  const others = Array.from({ length: 7 }, () => service.places.reserve());
+  const next = service.dispatch(talk, first);
+  await writeFile(service.home.path('go'), '');
+  expect(await next).toMatchObject({ resumeId: first.resumeId });
+  for (const free of others) free();
+});
+
 test('a turn waits while something else is done to its workspace, a caller who waits does not', async () => {
   await using service = await openService();
   const { guard, headlessRuns, headlessTasks, resumeRegistry, adapters, desk: workspace } = service;

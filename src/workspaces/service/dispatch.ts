@@ -281,7 +281,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (prompt.length > MAX_PROMPT) throw new Error(`the prompt is too long (${prompt.length} characters, at most ${MAX_PROMPT})`);
       assertActive(options, workspace);
       composeHeadlessCommandOf(adapter);
-      places.assertFree(); // before a terminal is closed for the turn
+      // Before a terminal is closed for the turn. One that waits for another turn gets the place of that.
+      if (resumeId === undefined || executions.current(resumeId)?.surface !== 'headless') places.assertFree();
       const comment = await commentOf(request);
       const writtenAt = comment === undefined ? askedAt : Date.parse(comment.at);
       await using resources = new AsyncDisposableStack();
