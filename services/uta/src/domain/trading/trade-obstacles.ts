@@ -95,7 +95,9 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
   if (listed.length === 0) return undefined;
   const obstacleAmong = (openOrders: OpenOrder[], held: readonly Position[]) => {
     const [suspects, unread] = [openOrders.filter(isSuspect), openOrders.filter(isUnread)];
-    return findObstacle(trade, { position: positionOf(held, contract), suspects, unread });
+    // A stop and a profit that were placed apart come to more than is held before the sale, too: an agent makes each small enough, and is warned.
+    const counted = isRead ? [unread] : unread.map((one) => [one]);
+    return findObstacle(trade, { position: positionOf(held, contract), suspects, unread: counted });
   };
   const asked = positionsAhead ?? broker.getPositions();
   const soon = await resultIfWithin(asked, maxPositionsMs, clock);
@@ -122,7 +124,8 @@ export const changedBy = (open: OpenOrder, operation: Operation): OpenOrder =>
 interface OrdersBeside {
   position: Position | undefined;
   suspects: OpenOrder[];
-  unread: OpenOrder[];
+  /** Those that count together. */
+  unread: OpenOrder[][];
 }
 
 /** Why the trade can't go out, and the orders to blame. */
@@ -151,7 +154,7 @@ function findObstacle(trade: Trade, { position, suspects, unread }: OrdersBeside
         position,
       ),
     ],
-    ['Another order is there by now.', isClose ? ordersInTheWayOfClose(unread, trade, position) : []],
+    ['Another order is there by now.', isClose ? unread.flatMap((orders) => ordersInTheWayOfClose(orders, trade, position)) : []],
   ];
   return obstacles.find(([, inTheWay]) => inTheWay.length > 0);
 }

@@ -457,3 +457,16 @@ test.for([
     );
   },
 );
+
+test('an agent sells a part of a position once it has made its stop and its profit, which were placed apart, smaller', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, push } = opened;
+  const profit = { ...stopFor('10'), orderType: 'LMT', lmtPrice: '120', auxPrice: undefined };
+  for (const order of [trade('BUY', shareId, '10'), stopFor('10'), profit]) account.stagePlaceOrder(order);
+  await push();
+  for (const { orderId } of account.git.getPendingOrderIds()) account.stageModifyOrder({ orderId, totalQuantity: '7' });
+  const close = { nerithId: shareId, qty: '3' };
+  await account.assertTradeFeasible({ close });
+  account.stageClosePosition(close);
+  expect(await push()).toMatchObject({ rejected: [] });
+});
