@@ -348,7 +348,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^Session takeover declined by the user$/, 'You kept the conversation for yourself, so this was not done.'],
   [
     /^(?:User interrupted this Session; new starts are cooling down\.|Session was interrupted; queued request canceled)$/,
-    'You have just stopped this conversation. Try again in a minute.',
+    'You have stopped this conversation, so nothing starts there for some minutes. {allow} if it shall go on at once.',
   ],
   [/^A background turn is at work in this Session\.$/, atWork],
   [
