@@ -54,6 +54,7 @@ test.for<[what: string, orders: ReturnType<typeof selling>[], staying: number[]]
   ['a stop stays before what takes a profit', [selling(3), stop(3)], [1]],
   ['of two that end each other one counts', [stop(5, { ocaGroup: 'g' }), selling(5, { ocaGroup: 'g' })], [0, 1]],
   ['what can only be cancelled elsewhere stays before a stop', [stop(3), elsewhere], [1]],
+  ['so does a sale that waits for the market to open', [stop(3), selling(3, { orderType: 'MKT' })], [1]],
   ['the exits of a purchase are for what it has filled, too', [begun('6')], []],
   ['these leave room for others', [begun('2'), stop(3)], [0, 1]],
   ['but not for more than there is', [begun('3'), stop(3)], [1]],

@@ -180,9 +180,11 @@ function groupsOutliving<O extends AnyOpenOrder>(
     });
 }
 
-/** What can't be cancelled here stays first, then stops. */
-const stayingRank = (group: readonly AnyOpenOrder[]): number =>
-  group.some((one) => one.notCancellableHere) ? 0 : group.some(({ order }) => waitsForTrigger(order.orderType ?? '')) ? 1 : 2;
+/** What can't be cancelled here stays first, and a sale that waits for the market to open; then stops. */
+const stayingRank = (group: readonly AnyOpenOrder[]): number => {
+  if (group.some((one) => one.notCancellableHere || isAtMarket(one.order))) return 0;
+  return group.some(({ order }) => waitsForTrigger(order.orderType ?? '')) ? 1 : 2;
+};
 
 /** Whether exits wait for an order that waits itself. Some exchanges keep both exits of a position as one order: a stop that takes profit, too. */
 export function hasExits(orders: readonly AnyOpenOrder[], { orderId, order, tpsl }: AnyOpenOrder): boolean {
