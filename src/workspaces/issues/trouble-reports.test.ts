@@ -40,6 +40,7 @@ async function reporting() {
           ({
             startedAt: startedAt + (laterBy[taskId] ?? 0),
             ...(taskId === 'by hand' && { interruptionReason: 'user-interrupted' }),
+            ...(taskId === 'run again' && { trigger: { kind: 'issue', workspaceId: 'w', issueId: 'i0', fire: 'retry' } }),
           }) as HeadlessTaskRecord,
       },
       tellOwner: async (_, text) => void told.push(text),
@@ -66,10 +67,11 @@ test('an Issue in trouble is told of once, until it has run well, and again when
   expect(await home.look(['failed', usedUp])).toEqual([failed]);
 });
 
-test('an Issue that fails again on another day is told of again', async () => {
+test('an Issue that fails again on another day, or when the owner has it run again, is told of again', async () => {
   await using home = await reporting();
   expect(await home.look(['failed', 'late on Monday'])).toHaveLength(1);
   expect(await home.look(['failed', 'an hour later'])).toEqual([]);
+  expect(await home.look(['failed', 'run again'])).toHaveLength(1);
   expect(await home.look(['running'])).toEqual([]);
   expect(await home.look(['failed', 'next morning'])).toHaveLength(1);
 });

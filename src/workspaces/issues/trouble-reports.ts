@@ -3,7 +3,7 @@ import { plainWords, remediesInChat } from '@corvask/base/plain-words.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { longTime } from '#src/core/local-time.ts';
-import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
+import { isScheduledRun, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { OwnerKnowledge, ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
 import { heldIssueWords, type TakeoverRequest } from '../sessions/session-takeovers.ts';
@@ -50,7 +50,8 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
     const words = troubleWords[health.state];
     const isBlocked = health.state === 'blocked';
     const startedAt = latestRun?.startedAt ?? 0;
-    const isNew = words !== undefined && (isBlocked ? told === undefined : startedAt > toldUntil);
+    const isAskedFor = latestRun?.trigger !== undefined && !isScheduledRun(latestRun); // he waits for what he has let run again
+    const isNew = words !== undefined && (isBlocked ? told === undefined : startedAt > toldUntil - (isAskedFor ? TELL_AGAIN_MS : 0));
     const isStoppedByOwner = latestRun?.interruptionReason?.startsWith('user-');
     // What the run of a desk has met, its chat was told at once.
     const isKnown = !isBlocked && (isConnectorDeskIssue(issue) || (health.state === 'interrupted' && isStoppedByOwner));

@@ -386,6 +386,24 @@ test.for([
   expect(second).toMatch(/No,\nkeep it$/);
 });
 
+test('what the owner had written before takes nothing back, though it arrives later', async () => {
+  await using service = await openService();
+  const { resumeId, free, hasQueue } = await heldSession(service);
+  const readPrompt = promptReader(service);
+  const said = [];
+  for (const [words, hoursAgo] of [
+    ['Keep it', 0],
+    ['Sell half', 1],
+  ] as const) {
+    const subject = await commentOnGold(service, words, new Date(Date.now() - hoursAgo * 3_600_000).toISOString());
+    said.push(service.dispatch(words, asked(words, { resumeId, subject })));
+    await hasQueue(said.length);
+  }
+  await free();
+  const [keep, sell] = await Promise.all(said.map(async (turn) => readPrompt((await turn).taskId)));
+  expect([keep, sell]).toEqual(['Keep it', expect.stringContaining('counts more')]);
+});
+
 test('what the owner has said at home counts as said while it still waits, so that his older words from the phone are known as such', async () => {
   await using service = await openService();
   const { resumeId, free, hasQueue } = await heldSession(service);

@@ -308,7 +308,10 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (catalog.get(workspace.id)?.lifecycle !== 'active') {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
-      const said = await Promise.all([...waitingWords.keys()].filter((one) => one.resumeId === resumeId).map(wordsOf));
+      const later = [...waitingWords] // by when he wrote them: a phone may deliver late
+        .filter(([one, time]) => one.resumeId === resumeId && (!isOwnerSpeaking(request) || time > writtenAt))
+        .toSorted(([, time], [, otherTime]) => time - otherTime);
+      const said = await Promise.all(later.map(([one]) => wordsOf(one)));
       const hasTalked = resumeId !== undefined && mayHaveTalked(workspace.id, resumeId, writtenAt);
       if (isOwnerSpeaking(request)) executions.takeovers.noteOwnerWords(session.resumeId, writtenAt);
       const delivered = asDelivered(request, { writtenAt, hasTalked, said });
