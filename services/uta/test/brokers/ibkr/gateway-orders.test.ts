@@ -420,6 +420,13 @@ test.for([
   ],
   ['the stop of what was to be sold short', [], trade('SELL', shareId, '10'), { ...stopFor('10'), action: 'BUY', auxPrice: '120' }, false],
   [
+    'the purchase that was to end it with a profit',
+    [],
+    trade('SELL', shareId, '10'),
+    { ...trade('BUY', shareId, '10'), orderType: 'LMT', lmtPrice: '90', tif: 'GTC' },
+    false,
+  ],
+  [
     'the stop of a short position that is there',
     [trade('SELL', shareId, '10')],
     trade('SELL', shareId, '5'),
@@ -457,6 +464,19 @@ test.for([
     );
   },
 );
+
+test('a stop for a purchase that was refused does not go out beside the one for all that is held, which the same commit has placed', async () => {
+  await using opened = await openAtGateway({ cash: '1000' });
+  const { account, push } = opened;
+  account.stagePlaceOrder(trade('BUY', shareId, '10'));
+  await push();
+  for (const order of [stopFor('10'), trade('BUY', shareId, '5'), stopFor('5')]) account.stagePlaceOrder(order);
+  const placeOrder = account.broker.placeOrder.bind(account.broker);
+  account.broker.placeOrder = async (...placed) =>
+    placed[1].action === 'BUY' ? { success: false, error: 'The available funds are insufficient' } : placeOrder(...placed);
+  await push();
+  expect((await account.broker.getOpenOrders!())!.map(({ order }) => order.totalQuantity.toFixed())).toEqual(['10']);
+});
 
 test('an agent sells a part of a position once it has made its stop and its profit, which were placed apart, smaller', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });

@@ -127,7 +127,7 @@ class CommitSending {
   async run(): Promise<{ operations: Operation[]; results: OperationResult[] }> {
     const { operations, replacements } = this.#approved;
     await this.#sendAll([...operations.keys()]);
-    const exits = await exitsToReturn(this.#approved, this.#results, this.#config);
+    const exits = await exitsToReturn(this.#approved, this.#results, { ...this.#config, getGitState: () => this.#readState() });
     this.#operations.push(...exits.values());
     await this.#sendAll([...this.#operations.keys()].slice(operations.length));
     const returned = new Set([...exits.keys()].filter((_, index) => isAccepted(this.#results[operations.length + index]!)));
@@ -293,12 +293,12 @@ class CommitSending {
     const trade = this.#tradeOf(operation);
     if (!trade) return undefined;
     const { contract, order } = trade;
-    const guardsShort = order.action === 'BUY' && contract.secType !== 'CRYPTO' && waitsForTrigger(order.orderType ?? '');
+    const mayEndShort = waitsForTrigger(order.orderType ?? '') || positionOf(positionsBefore, contract)?.side !== 'long';
+    const endsShort = order.action === 'BUY' && contract.secType !== 'CRYPTO' && mayEndShort;
     const brings = (one: Operation) => {
       if (!('contract' in one)) return false;
-      const isPlaced = one.action === 'placeOrder';
-      if (guardsShort) return isPlaced && one.order.action === 'SELL' && holdingKey(one.contract) === holdingKey(contract);
-      const buys = isPlaced ? one.order.action === 'BUY' : positionOf(positionsBefore, one.contract)?.side === 'short';
+      const buys = one.action === 'placeOrder' ? one.order.action === 'BUY' : positionOf(positionsBefore, one.contract)?.side === 'short';
+      if (endsShort) return !buys && holdingKey(one.contract) === holdingKey(contract);
       return order.action === 'SELL' && buys && one.contract.symbol === contract.symbol;
     };
     const missing = this.#results
@@ -306,7 +306,7 @@ class CommitSending {
       .find((result, place) => result && (!isAccepted(result) || result.status === 'cancelled') && brings(this.#operations[place]!));
     const takesWhatIsThere = operation.action === 'closePosition';
     if (!missing || (takesWhatIsThere && !isCover(positionsBefore, trade))) return undefined;
-    const state = await this.#config.getGitState().catch(() => undefined);
+    const state = await this.#readState().catch(() => undefined);
     if (isCover(state?.positions ?? positionsBefore, trade)) return coverText;
     if (takesWhatIsThere || (state && isFree(state, trade))) return undefined;
     return missing.status === 'unknown' ? maybeMissingText : missingText;
@@ -323,6 +323,15 @@ class CommitSending {
     }
     const terms = operation.action === 'modifyOrder' && operation.changes.totalQuantity && termsOf(operation.orderId);
     return terms ? { ...operation, ...terms, order: { ...terms.order, ...operation.changes } } : undefined;
+  }
+
+  /** With what waits of this commit: the ledger doesn't know of that yet. */
+  async #readState(): Promise<GitState> {
+    const ids = this.#results.flatMap(({ action, orderId = '', legs = [] }) =>
+      action === 'placeOrder' || action === 'closePosition' ? [orderId, ...legs.map((leg) => leg.orderId)].filter(Boolean) : [],
+    );
+    const [state, ...orders] = await Promise.all([this.#config.getGitState(), ...ids.map((id) => this.#config.readOrder(id))]);
+    return { ...state, pendingOrders: [...state.pendingOrders, ...orders.flatMap((one) => (one && isWorking(one) ? [one] : []))] };
   }
 
   /** What is held, as the broker has told it a moment ago. Nothing where it doesn't tell. */

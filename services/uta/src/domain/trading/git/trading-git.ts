@@ -434,12 +434,13 @@ export class TradingGit extends LedgerReader {
     }
     /** Whether the broker still tells what was held before a trade for which another order has given way. */
     const isBehind = ({ positions }: GitState) =>
-      gone.some((one) => 'orderId' in one) &&
+      gone.some(({ action }) => action !== 'placeOrder') &&
       gone.some((one, index) => {
         const held = 'contract' in one && Number(results[index]?.filledQty) > 0 && positionOf(positionsBefore, one.contract);
         return held && signedSize(held).eq(signedSize(positionOf(positions, held.contract)));
       });
-    const state = await this.#stateAfter(maxStateAfterMs, isBehind);
+    const traded = gone.flatMap((one) => ('contract' in one ? holdingKey(one.contract) : []));
+    const state = await this.#stateAfter(maxStateAfterMs, isBehind, traded);
     const commit = {
       hash,
       message,
@@ -484,10 +485,11 @@ export class TradingGit extends LedgerReader {
   async #stateAfter(
     ms = maxStateAfterMs,
     isBehind: (state: GitState) => boolean = () => false,
+    traded: readonly string[] = [],
   ): Promise<Pick<GitCommit, 'stateAfter' | 'repeatsState'>> {
-    const isEnough = (now?: GitState) => !now || this.#turns.isWanted || !isBehind(now);
+    const isEnough = (now?: GitState) => !now || this.#turns.isWantedBeside(traded) || !isBehind(now);
     const state = await readUntil(this.clock, () => this.#readState(ms), isEnough, { forMs: maxLagMs });
-    return state && !(this.#turns.isWanted && isBehind(state)) ? { stateAfter: state } : repeatedState(this.history.commits);
+    return state && !(this.#turns.isWantedBeside(traded) && isBehind(state)) ? { stateAfter: state } : repeatedState(this.history.commits);
   }
 
   /**

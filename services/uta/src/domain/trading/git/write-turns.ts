@@ -16,9 +16,9 @@ export class WriteTurns {
     return this.#running !== undefined;
   }
 
-  /** Whether the owner waits with an order of his own until the running write ends, or lets it go between. */
-  get isWanted(): boolean {
-    return this.#waitingWrites.size > 0;
+  /** Whether the owner waits with orders of his own until the running write ends, or lets them go between, and none is for one of these holdings. */
+  isWantedBeside(holdings: readonly string[]): boolean {
+    return this.#waitingWrites.size > 0 && ![...this.#waitingWrites.values()].flat().some((one) => holdings.includes(one));
   }
 
   /** Waits for the write that runs, but no longer than this. */
