@@ -673,3 +673,19 @@ test('scans come one interval apart, also after a failure, until it is stopped',
   home.scanner.start();
   expect([home.ran(), home.clock.waiting()]).toEqual([[], []]);
 });
+
+test('what was due while the computer slept leaves its owner’s words from the phone a minute to arrive first', async () => {
+  await using home = await scheduler({ 'a/plan': daily() });
+  home.scanner.start();
+  const tick = async () => {
+    await home.clock.advance(MINUTE);
+    await expect.poll(() => home.clock.waiting()).toEqual([MINUTE]);
+  };
+  await tick();
+  home.clock.set(6 * HOUR);
+  await tick();
+  expect(home.ran()).toEqual([]);
+  await tick();
+  expect(home.ran()).toEqual(['a/plan']);
+  await home.scanner.stop();
+});

@@ -152,8 +152,13 @@ export class ScheduleScanner {
     this.#clock = clock;
     this.#intervalMs = intervalMs;
     this.#lastWorkspaces = new Set(options.registry.list().map(({ id }) => id));
+    let tickedAt = clock.now();
     const onTick = () => {
       refreshLocalTimezone();
+      const msSinceTick = clock.now() - tickedAt;
+      tickedAt += msSinceTick;
+      // The computer has slept. What its owner has written on his phone meanwhile, such as "Don't buy", is fetched before what was due begins.
+      if (msSinceTick > 2 * intervalMs) return undefined;
       return this.scan({ waitForDispatch: false }).catch((err: unknown) => options.log.warn('schedule.scan_failed', { err }));
     };
     this.#pump = createPump({ name: 'schedule', every: intervalMs, onTick, clock });

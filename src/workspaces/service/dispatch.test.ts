@@ -386,6 +386,24 @@ test.for([
   expect(second).toMatch(/No,\nkeep it$/);
 });
 
+test('words whose wait the owner has ended himself, by keeping his terminal, still reach the purchase that is due next', async () => {
+  await using service = await openService();
+  const { takeovers } = service.executions;
+  const { resumeId } = await service.dispatch(talk);
+  await service.dispatches.waitUntilSettled();
+  const readPrompt = promptReader(service);
+  await openTerminal(service, resumeId);
+  const words = 'Do not buy this time';
+  const waiting = service.dispatch(words, asked(words, { resumeId, subject: await commentOnGold(service, words) }));
+  await eventually(() => expect(takeovers.list().at(-1)).toMatchObject({ state: 'pending' }));
+  await Promise.all([expect(waiting).rejects.toThrow(), takeovers.decide(takeovers.list().at(-1)!.id, 'reject')]);
+  await service.executions.stop(resumeId, 'user-pause');
+  for (const expected of [/^Buy 9\n\n.*written more since.*\n\n> Do not buy this time$/, /^Buy 9$/]) {
+    const { taskId } = await service.dispatch('Buy 9', { resumeId });
+    expect(await readPrompt(taskId)).toMatch(expected);
+  }
+});
+
 test('what the owner had written before takes nothing back, though it arrives later', async () => {
   await using service = await openService();
   const { resumeId, free, hasQueue } = await heldSession(service);

@@ -85,6 +85,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const openedAt = Date.now();
   /** What the owner has said, wherever, that still waits for its Session, with when he wrote it; the oldest first, which is also the next. */
   const waitingWords = new Map<HeadlessDispatchRequest, number>();
+  /** Those whose wait has ended without a turn, as when he interrupts the one before it. The next turn of their Session hears them. */
+  const unheardWords = new Set<HeadlessDispatchRequest>();
   /** The turns that are not over, with all that follows them, by task. */
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
 
@@ -118,6 +120,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     };
     const takeoverOrigin = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
     const endWait = waits.begin(origin.resumeId, resumeId);
+    let isUnheard = false;
     if (isOwnerSpeaking(request)) waitingWords.set(request, writtenAt);
     const calledOff = new AbortController();
     let wasCalledOff = false;
@@ -137,11 +140,13 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       return { releaseSession, releasePlace };
     } catch (error) {
       if (calledOff.signal.aborted) throw calledOff.signal.reason;
+      isUnheard = isOwnerSpeaking(request) && callerGone?.aborted !== true;
       throw error instanceof SessionTakeoverDeclinedError ? new HeadlessResumeError('takeover_declined', error.message) : error;
     } finally {
       void watch.stop();
       endWait();
-      waitingWords.delete(request);
+      if (isUnheard) unheardWords.add(request);
+      else waitingWords.delete(request);
     }
   }
 
@@ -308,10 +313,13 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (catalog.get(workspace.id)?.lifecycle !== 'active') {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
-      const later = [...waitingWords] // by when he wrote them: a phone may deliver late
-        .filter(([one, time]) => one.resumeId === resumeId && (!isOwnerSpeaking(request) || time > writtenAt))
+      const waiting = [...waitingWords].filter(([one]) => one.resumeId === resumeId);
+      const later = waiting // by when he wrote them: a phone may deliver late
+        .filter(([one, time]) => !unheardWords.has(one) || !executions.takeovers.hasOwnerTalkedSince(session.resumeId, time))
+        .filter(([, time]) => !isOwnerSpeaking(request) || time > writtenAt)
         .toSorted(([, time], [, otherTime]) => time - otherTime);
       const said = await Promise.all(later.map(([one]) => wordsOf(one)));
+      for (const [one] of waiting) if (unheardWords.delete(one)) waitingWords.delete(one);
       const hasTalked = resumeId !== undefined && mayHaveTalked(workspace.id, resumeId, writtenAt);
       if (isOwnerSpeaking(request)) executions.takeovers.noteOwnerWords(session.resumeId, writtenAt);
       const delivered = asDelivered(request, { writtenAt, hasTalked, said });
