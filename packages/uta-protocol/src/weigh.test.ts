@@ -393,6 +393,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 100 AAPL/,
   ],
   [
+    'a call on shares that a stop may sell',
+    [placing('SELL', 1, {}, call)],
+    { held: [holding(100)], orders: [waitingOrder('1', 'SELL', 100, stop(80))] },
+    /^You may have to deliver 100 AAPL/,
+  ],
+  [
     'a sale of those that cover nothing',
     [placing('SELL', 50)],
     { held: [holding(150), heldOption(1, call, 'short')] },

@@ -313,8 +313,9 @@ export class WorstCourse {
   /** What written options oblige to now, and once an order has sold what it is for. */
   #obligationsBy({ contract, order }: ResultingOrder): [now: Obligation[], then: Obligation[]] {
     const own = this.#holdingOf(contract);
-    const sizeThen = (one: Holding) => (one === own ? sizeWithWritten(one).sub(unfilledQuantity(order)) : sizeWithWritten(one));
-    return [this.#obligations(contract.symbol, sizeWithWritten), this.#obligations(contract.symbol, sizeThen)];
+    const sizeNow = (one: Holding) => (contract.right && isShare(one) ? one.sizeAfter('short') : sizeWithWritten(one));
+    const sizeThen = (one: Holding) => (one === own ? sizeNow(one).sub(unfilledQuantity(order)) : sizeNow(one));
+    return [this.#obligations(contract.symbol, sizeNow), this.#obligations(contract.symbol, sizeThen)];
   }
 
   #orderOf(operation: JsonOperation, resultingOrder: ResultingOrder | undefined): ResultingOrder | undefined {

@@ -78,3 +78,15 @@ test.for(['at once', 'hours later'])('a purchase whose answer was lost and that 
   await passMinutes(opened, 30);
   expect(await bookedAt(account)).toEqual({ trades: [one, one], held: '1.996', cost: '100.2004', status: undefined });
 });
+
+test('a stop for more coins than the fee has left, which would sell nothing, is refused with what is there', async () => {
+  await using opened = await openAtOkx({ cash: '100000', feeRate: '0.001' });
+  const { account, push } = opened;
+  const order = { nerithId: 'okx|SOL/USDT', totalQuantity: '10', tif: 'GTC' } as const;
+  const stop = { ...order, action: 'SELL', orderType: 'STP', auxPrice: '80' } as const;
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+  account.stagePlaceOrder(stop);
+  expect((await push()).rejected).toMatchObject([{ error: expect.stringContaining('You hold 9.99 SOL') }]);
+  account.stagePlaceOrder({ ...stop, totalQuantity: '9.99' });
+  expect(await push()).toMatchObject({ rejected: [] });
+});
