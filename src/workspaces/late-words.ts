@@ -28,14 +28,14 @@ export function datedWords(words: string, writtenAt: number, readAt: number, has
 }
 
 /**
- * The same where the owner has written more since, which still waits: "Sell half" must not be carried out before "No, keep it" is read. Each of
- * them reaches the agent by itself, too, so it does here only what they leave of the first.
+ * The same where the owner has written more since: "Sell half" must not be carried out before "No, keep it" is read. What still waits reaches the
+ * agent by itself, too; the rest has failed, and he was told so. So the agent does here only what they leave of the first.
  */
 export const wordsBefore = (words: string, later: readonly string[]): string =>
   later.length === 0
     ? words
     : [
-        `${words}\n\nThe owner has written more since. You are told it next: do nothing for it now, only leave out here what it takes back.`,
+        `${words}\n\nThe owner has written more since. Do nothing for it now, only leave out here what it takes back.`,
         ...later.slice(-10).map((text) => truncate(text, 1000).replace(/^/gm, '> ')),
       ].join('\n\n');
 

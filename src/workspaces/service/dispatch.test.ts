@@ -108,6 +108,19 @@ function openTerminal({ executions, sessionRegistry }: Awaited<ReturnType<typeof
   );
 }
 
+/** Says something to an agent that the owner has open in a terminal. A comment says when it was written. */
+async function sayToTerminal(service: Awaited<ReturnType<typeof openService>>, words: string, commentedAt?: string) {
+  const { dispatch, dispatches, executions } = service;
+  const { resumeId } = await dispatch(talk);
+  await dispatches.waitUntilSettled();
+  const readPrompt = promptReader(service);
+  await openTerminal(service, resumeId);
+  const subject = commentedAt === undefined ? undefined : await commentOnGold(service, words, commentedAt);
+  const waiting = dispatch(words, asked(words, { resumeId, subject }));
+  await eventually(() => expect(executions.takeovers.list().at(-1)).toMatchObject({ state: 'pending' }));
+  return { resumeId, readPrompt, waiting };
+}
+
 /** Lets the agent repeat what it is told, and gives that of a run. */
 function promptReader({ adapters, dispatches, home }: Awaited<ReturnType<typeof openService>>) {
   adapters.resolve('claude').composeHeadlessCommand = (_base, _session, prompt) => ['echo', prompt];
@@ -389,13 +402,7 @@ test.for([
 test('words whose wait the owner has ended himself, by keeping his terminal, still reach the purchase that is due next', async () => {
   await using service = await openService();
   const { takeovers } = service.executions;
-  const { resumeId } = await service.dispatch(talk);
-  await service.dispatches.waitUntilSettled();
-  const readPrompt = promptReader(service);
-  await openTerminal(service, resumeId);
-  const words = 'Do not buy this time';
-  const waiting = service.dispatch(words, asked(words, { resumeId, subject: await commentOnGold(service, words) }));
-  await eventually(() => expect(takeovers.list().at(-1)).toMatchObject({ state: 'pending' }));
+  const { resumeId, readPrompt, waiting } = await sayToTerminal(service, 'Do not buy this time', new Date().toISOString());
   await Promise.all([expect(waiting).rejects.toThrow(), takeovers.decide(takeovers.list().at(-1)!.id, 'reject')]);
   await service.executions.stop(resumeId, 'user-pause');
   for (const expected of [/^Buy 9\n\n.*written more since.*\n\n> Do not buy this time$/, /^Buy 9$/]) {
@@ -445,13 +452,7 @@ test.for<[string, { hasTalked?: boolean; at?: string }, RegExp]>([
 ])('of words that waited: %s', async ([, { hasTalked, at }, expected]) => {
   await using service = await openService();
   const { takeovers } = service.executions;
-  const { resumeId } = await service.dispatch(talk);
-  await service.dispatches.waitUntilSettled();
-  const readPrompt = promptReader(service);
-  await openTerminal(service, resumeId);
-  const subject = at === undefined ? undefined : await commentOnGold(service, 'Sell half', at);
-  const waiting = service.dispatch('Sell half', asked('Sell half', { resumeId, subject }));
-  await eventually(() => expect(takeovers.list().at(-1)).toMatchObject({ state: 'pending' }));
+  const { resumeId, readPrompt, waiting } = await sayToTerminal(service, 'Sell half', at);
   if (hasTalked) takeovers.noteOwnerActivity(resumeId); // "No, keep it"
   await service.executions.stop(resumeId, 'user-pause');
   expect(await readPrompt((await waiting).taskId)).toMatch(expected);

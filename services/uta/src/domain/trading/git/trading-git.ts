@@ -479,8 +479,8 @@ export class TradingGit extends LedgerReader {
   }
 
   /**
-   * A list of positions may lag behind a fill, and the owner would read that he holds without a stop what he has sold. His next order doesn't wait for
-   * the list: the commit of that one tells the account.
+   * A list of positions may lag behind a fill, and the owner would read that he holds without a stop what he has sold. His next order for
+   * something else doesn't wait for the list: the commit of that one tells the account. One for the same would sell what is gone.
    */
   async #stateAfter(
     ms = maxStateAfterMs,
