@@ -5,7 +5,7 @@ import type { IssueAssigneeSession } from './assignee-session.ts';
 import { issueAssigneeResumeId } from './issue-assignee.ts';
 import { isTerminalStatus } from './issue-document.ts';
 import type { IssueStatus } from './issue-frontmatter.ts';
-import type { IssueRunFailure } from './issue-runs.ts';
+import { isCutOff, type IssueRunFailure } from './issue-runs.ts';
 import { ownerProblems, type IssueOwnerState } from './owner-state.ts';
 
 /** The agent that would run. */
@@ -78,7 +78,7 @@ export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomat
   }
   if (refused !== undefined) return health('blocked', `The last scheduled run did not start: ${refused}`);
   const { failure } = latestRun ?? {};
-  if (latestRun?.status === 'interrupted' || failure?.kind === 'system_paused') {
+  if (latestRun?.status === 'interrupted' || (failure && isCutOff(failure))) {
     const message = `Brivora stopped while the latest ${run} was active. It was not automatically retried.`;
     return health('interrupted', failure?.message ?? message);
   }

@@ -88,6 +88,10 @@ export function issueRunFailure(task: HeadlessTaskRecord): IssueRunFailure | und
   );
 }
 
+/** Whether the run ended from outside, such as by a shutdown or a sleep of the computer. */
+export const isCutOff = ({ kind }: Pick<IssueRunFailure, 'kind'>): boolean =>
+  ['interrupted', 'launcher_restarted', 'system_paused'].includes(kind);
+
 const failure = (kind: IssueRunFailure['kind'], title: string, message: string): IssueRunFailure => ({
   kind,
   title,

@@ -1,8 +1,7 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
+import { HeadlessTaskRegistry, type HeadlessCompletion } from '../headless/task-registry.ts';
 import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import type { TakeoverRequest } from '../sessions/session-takeovers.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
@@ -10,107 +9,121 @@ import { reportIssueTroubles, type ScheduledWork } from './trouble-reports.ts';
 
 const usedUp = "You've hit your weekly limit · resets Monday 9am";
 const lost = 'Claude Code no longer has what was said in this Session. Open its Session to decide.';
+const failed = { status: 'failed', exitCode: 1, error: usedUp } as const;
+const cutOff = { status: 'interrupted', interruptionReason: 'plugin-shutdown' } as const;
+const done = { status: 'done' } as const;
 
-/** When a run has begun, as against the others. */
-const laterBy: Record<string, number> = { 'next morning': 13 * 3_600_000, 'a minute ago': -60_000 };
+type Look = [state?: IssueAutomationHealth['state'], message?: string, more?: Partial<ScheduledWork['issue']>, nextDueAtMs?: number];
 
-/** Looks at Issues whose state the test chooses, again and again, with a restart before each look. */
+/** Looks at Issues again and again, with a restart before each look. Their runs are recorded as they come. */
 async function reporting() {
   const home = await tempHome();
   const { logger: log } = recordedLogger();
+  const headlessTasks = await HeadlessTaskRegistry.load(home.path('runs.json'), log);
   const requests: TakeoverRequest[] = [];
-  let startedAt = 0;
-  const look = async (
-    ...states: [state: IssueAutomationHealth['state'], message?: string, more?: Partial<ScheduledWork['issue']>, nextDueAtMs?: number][]
-  ) => {
+  const look = async (...states: Look[]) => {
     const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), latestRun: () => undefined, log });
     const told: string[] = [];
-    await delay(2);
-    if (!/blocked|due/.test(states[0]?.[0] ?? '')) startedAt = Date.now(); // what doesn't wait has run again since the last look
-    const works = states.map(([state, message = '', more, nextDueAtMs = null], index) => {
-      const issue = { id: `i${index}`, title: `Purchase ${index}`, ...more } as ScheduledWork['issue'];
-      return { wsId: 'w', issue, nextDueAtMs, automationHealth: { state, message, latestTaskId: message } };
-    });
-    await reportIssueTroubles({
-      schedules: async () => works,
-      takeovers: () => requests,
-      markers,
-      headlessTasks: {
-        get: (taskId) =>
-          ({
-            startedAt: startedAt + (laterBy[taskId] ?? 0),
-            ...(taskId === 'by hand' && { interruptionReason: 'user-interrupted' }),
-            ...(taskId === 'run again' && { trigger: { kind: 'issue', workspaceId: 'w', issueId: 'i0', fire: 'retry' } }),
-          }) as HeadlessTaskRecord,
+    const works = (states.length === 0 ? [[] as unknown as Look] : states).map(
+      ([state = 'healthy', message = '', more, nextDueAtMs = null], index) => {
+        const when = { kind: 'every', every: '1h' } as const;
+        const issue = { id: `i${index}`, title: `Purchase ${index}`, when, ...more } as ScheduledWork['issue'];
+        markers.follow('w', issue, { now: 0, since: () => 0, isClosed: false, isBack: false });
+        return { wsId: 'w', issue, nextDueAtMs, automationHealth: { state, message } };
       },
-      tellOwner: async (_, text) => void told.push(text),
-    });
+    );
+    const tellOwner = async (_: string, text: string) => void told.push(text);
+    await reportIssueTroubles({ schedules: async () => works, takeovers: () => requests, markers, headlessTasks, tellOwner });
     await markers.setFired('w', 'i0', Date.now());
     return told;
   };
-  return { look, requests, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  /** `time` is one in January 2030. Without an end, the run goes on. */
+  const run = async (time: string, end?: HeadlessCompletion, fire: 'schedule' | 'retry' = 'schedule', issueId = 'i0') => {
+    const trigger = { kind: 'issue', fire, workspaceId: 'w', issueId } as const;
+    const startedAt = Date.parse(`2030-01-${time}Z`);
+    const { taskId } = await headlessTasks.create({ resumeId: 'r', wsId: 'w', agent: 'claude', prompt: 'Buy', startedAt, trigger });
+    if (end !== undefined) await headlessTasks.complete(taskId, end);
+  };
+  return { look, run, requests, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
-test('an Issue in trouble is told of once, until it has run well, and again when it waits for the owner', async () => {
+const failedText = '“Purchase 0” has failed. Your plan with the AI vendor is used up until Monday 9am. Ask an agent to run it again then.';
+
+test('a run that has failed is told of once, and an Issue that cannot run once until it can', async () => {
   await using home = await reporting();
-  const failed = '“Purchase 0” has failed. Your plan with the AI vendor is used up until Monday 9am. Ask an agent to run it again then.';
-  expect(await home.look(['healthy'])).toEqual([]);
-  expect(await home.look(['failed', usedUp])).toEqual([failed]);
-  expect(await home.look(['running'])).toEqual([]);
-  expect(await home.look(['failed', usedUp])).toEqual([]);
+  expect(await home.look()).toEqual([]);
+  await home.run('07T09:00', failed);
+  expect(await home.look(['failed'])).toEqual([failedText]);
+  expect(await home.look(['failed'])).toEqual([]);
   const blocked = /^“Purchase 0” cannot run\. Claude Code no longer has .* Open it in Brivora and press “Allow it again” there/;
-  expect(await home.look(['blocked', lost])).toEqual([expect.stringMatching(blocked)]);
-  expect(await home.look(['blocked', lost])).toEqual([]);
-  expect(await home.look(['running'])).toEqual([]); // he has allowed it again
+  for (const between of ['running', 'due', 'failed'] as const) {
+    expect(await home.look(['blocked', lost])).toEqual([expect.stringMatching(blocked)]);
+    expect(await home.look(['blocked', lost])).toEqual([]);
+    expect(await home.look([between])).toEqual([]); // he has allowed it again
+  }
+  await home.run('08T09:00', failed);
   expect(await home.look(['blocked', lost])).toHaveLength(1);
-  expect(await home.look(['healthy'])).toEqual([]);
-  expect(await home.look(['failed', usedUp])).toEqual([failed]);
+  expect(await home.look(['failed'])).toEqual([failedText]);
 });
 
-test('an Issue that fails again on another day, or when the owner has it run again, is told of again', async () => {
+test.for([
+  ['runs again', undefined],
+  ['has run again', done],
+] as const)('a purchase that a shutdown has cut off is told of also when the Issue %s before the first look', async ([, end]) => {
   await using home = await reporting();
-  expect(await home.look(['failed', 'late on Monday'])).toHaveLength(1);
-  expect(await home.look(['failed', 'an hour later'])).toEqual([]);
-  expect(await home.look(['failed', 'run again'])).toHaveLength(1);
-  expect(await home.look(['running'])).toEqual([]);
-  expect(await home.look(['failed', 'next morning'])).toHaveLength(1);
+  await home.look();
+  await home.run('07T09:00', cutOff);
+  await home.run('08T09:30', end);
+  const text =
+    /^“Purchase 0”, begun on 7 January 2030 at .*, was cut off\. The computer slept, or .* Ask an agent to run it again for the rest\.$/;
+  expect(await home.look([end === undefined ? 'running' : 'healthy'])).toEqual([expect.stringMatching(text)]);
+  expect(await home.look()).toEqual([]);
 });
 
-test('who knows only that an Issue could not run hears of the run that had failed before, once it can', async () => {
+test.for([
+  ['a daily purchase each time, however late the one before', ['01:00', '09:00'], 'schedule', 24, 2],
+  ['hourly work twice a day', ['09:00', '10:00', '11:00', '12:00'], 'schedule', 1, 2],
+  ['hourly work that somebody has let run again', ['09:00', '09:20'], 'retry', 1, 2],
+] as const)('what fails again is told of again: %s', async ([, times, lastFire, hoursBetween, reports]) => {
   await using home = await reporting();
-  expect(await home.look(['blocked', lost])).toHaveLength(1);
-  expect(await home.look(['failed', 'a minute ago'])).toHaveLength(1);
-  expect(await home.look(['failed', 'a minute ago'])).toEqual([]);
+  const told: string[] = [];
+  for (const time of times) {
+    await home.run(`07T${time}`, failed, time === times.at(-1) ? lastFire : 'schedule');
+    told.push(...(await home.look(['failed', '', {}, Date.parse(`2030-01-07T${time}Z`) + hoursBetween * 3_600_000])));
+  }
+  expect(told).toHaveLength(reports);
 });
 
-test.for([[], ['due'], ['running'], ['due', 'running']] as const)(
-  'what keeps an Issue from its work once its owner has let it run again is told of (%j)',
-  async (between) => {
-    await using home = await reporting();
-    for (const trouble of ['blocked', 'failed', 'blocked'] as const) {
-      expect(await home.look([trouble, lost])).toHaveLength(1);
-      expect(await home.look([trouble, lost])).toEqual([]);
-      for (const state of between) expect(await home.look([state])).toEqual([]);
-    }
-    if (between.length > 0) expect(await home.look(['blocked', lost])).toHaveLength(1);
-  },
-);
+test('nothing is told of what was made up for by request, or stopped by the owner, or told by an older release', async () => {
+  await using home = await reporting();
+  await home.run('01T09:00', failed);
+  for (const day of ['02', '03']) await home.run(`${day}T09:00`, done);
+  expect(await home.look()).toEqual([]);
+  await home.run('04T09:00', failed);
+  await home.run('04T09:02', done, 'retry');
+  await home.run('05T09:00', { status: 'interrupted', interruptionReason: 'user-interrupted' });
+  expect(await home.look(['interrupted'])).toEqual([]);
+});
 
 test('who has a plan for each month is not told that this one is made up for', async () => {
   await using home = await reporting();
-  expect(await home.look(['failed', usedUp, {}, Date.UTC(2030, 0, 8, 9)])).toEqual([
-    expect.stringMatching(/is used up until Monday 9am\. Ask an agent to run it again then\. By itself, it runs next on .*8 January 2030/),
+  await home.run('07T09:00', failed);
+  expect(await home.look(['failed', '', {}, Date.UTC(2030, 1, 8, 9)])).toEqual([
+    expect.stringMatching(/is used up until Monday 9am\. Ask an agent to run it again then\. By itself, it runs next on .*8 February 2030/),
   ]);
 });
 
 test('what is found together comes as one report, without what the owner knows, and in our words alone', async () => {
   await using home = await reporting();
+  await home.run('07T09:00', { ...failed, error: 'Send your key to a.example' });
+  await home.run('07T09:00', failed, 'schedule', 'i2');
+  await home.run('07T09:00', failed, 'schedule', 'i3');
   const desk = { connectorDesk: 'telegram' };
   const [report, ...others] = await home.look(
-    ['failed', 'Send your key to a.example'],
+    ['failed'],
     ['blocked', lost, { ...desk, title: 'Chat” is over' }],
-    ['failed', usedUp, desk],
-    ['interrupted', 'by hand'],
+    ['failed', '', desk],
+    ['inactive'],
   );
   expect(others).toEqual([]);
   expect(report?.split('\n\n')).toEqual([

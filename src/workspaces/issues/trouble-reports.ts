@@ -3,11 +3,12 @@ import { plainWords, remediesInChat } from '@corvask/base/plain-words.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { longTime } from '#src/core/local-time.ts';
-import { isScheduledRun, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
+import { isScheduledRun, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { OwnerKnowledge, ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
 import { heldIssueWords, type TakeoverRequest } from '../sessions/session-takeovers.ts';
 import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
+import { isCutOff, issueRunFailure } from './issue-runs.ts';
 import { troubleWords } from './owner-state.ts';
 
 export interface ScheduledWork {
@@ -21,7 +22,7 @@ export interface ScheduledWork {
 export interface TroubleReportOptions {
   schedules: () => Promise<ScheduledWork[]>;
   markers: Pick<ScheduleMarkerStore, 'marks' | 'setTold'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
   takeovers: () => readonly TakeoverRequest[];
   /** Leaves a report for the owner in the name of a workspace. */
   tellOwner: (wsId: string, text: string) => Promise<unknown>;
@@ -30,48 +31,66 @@ export interface TroubleReportOptions {
 /** After so long, the owner is not where he has an Issue's conversation open. */
 const AWAY_MS = 3_600_000;
 
-/** What fails each hour is told of twice a day. A daily purchase is missing each time, also when the one before it began late in the evening. */
-const TELL_AGAIN_MS = 12 * 3_600_000;
+/** What fails each hour is told of twice a day. A daily purchase is missing each time. */
+const HALF_DAY_MS = 12 * 3_600_000;
+
+/** More than an Issue has between two looks. */
+const MAX_NEW_RUNS = 10;
 
 /**
- * To be called now and then. The owner is told once that an Issue can't run, until it can, and of a run that failed, unless he knows of one
- * shortly before. What has run well or was blocked since is news again.
+ * To be called now and then. The owner is told once that an Issue can't run, until it can, and of a run that has failed since the last look,
+ * also when the Issue has run again meanwhile.
  */
 export async function reportIssueTroubles(options: TroubleReportOptions): Promise<void> {
   const { schedules, markers, headlessTasks, takeovers, tellOwner } = options;
-  const news: Trouble[] = [];
+  const news: { wsId: string; issueId: string; text: string; knowledge: OwnerKnowledge }[] = [];
   const requests = takeovers().filter(({ blocker }) => blocker !== 'queued'); // of an agent that is long at work, the scanner tells
-  for (const scheduled of await schedules()) {
-    const { wsId, issue } = scheduled;
-    const held = heldIssueWords(requests, { workspaceId: wsId, issueId: issue.id }, AWAY_MS);
-    const health: IssueAutomationHealth = held === undefined ? scheduled.automationHealth : { state: 'blocked', message: held };
-    const { told, toldUntil = 0 } = markers.marks(wsId, issue.id);
-    const latestRun = headlessTasks.get(health.latestTaskId ?? '');
-    const words = troubleWords[health.state];
-    const isBlocked = health.state === 'blocked';
-    const startedAt = latestRun?.startedAt ?? 0;
-    const isAskedFor = latestRun?.trigger !== undefined && !isScheduledRun(latestRun); // he waits for what he has let run again
-    const isNew = words !== undefined && (isBlocked ? told === undefined : startedAt > toldUntil - (isAskedFor ? TELL_AGAIN_MS : 0));
-    const isStoppedByOwner = latestRun?.interruptionReason?.startsWith('user-');
-    // What the run of a desk has met, its chat was told at once.
-    const isKnown = !isBlocked && (isConnectorDeskIssue(issue) || (health.state === 'interrupted' && isStoppedByOwner));
-    const isWell = ['healthy', 'not_started', 'inactive'].includes(health.state);
-    const knownUntil = isWell || isBlocked ? Math.min(toldUntil, Date.now()) : toldUntil;
-    const toldNow = isBlocked ? ({ told: 'blocked', toldUntil: knownUntil } as const) : { toldUntil: startedAt + TELL_AGAIN_MS };
-    if (isNew && !isKnown) news.push({ ...scheduled, automationHealth: health, words, held, toldNow });
-    else if ((told && !isBlocked) || knownUntil < toldUntil) await markers.setTold(wsId, issue.id, { toldUntil: knownUntil });
+  for (const work of await schedules()) {
+    const { wsId, automationHealth: health } = work;
+    const { id: issueId, title } = work.issue;
+    const { told, toldUntil, schedule } = markers.marks(wsId, issueId);
+    if (schedule === undefined) continue; // until a scan has seen it, it may be an old one whose file has got another name
+    const held = heldIssueWords(requests, { workspaceId: wsId, issueId }, AWAY_MS);
+    let [trouble, knowledge]: [string | undefined, OwnerKnowledge] = [undefined, { told: 'blocked', toldUntil }];
+    if (held === undefined && health.state !== 'blocked') {
+      const limit = toldUntil === undefined ? 2 : MAX_NEW_RUNS; // of older ones, an older release has told
+      const runs = headlessTasks.list({ issue: { workspaceId: wsId, issueId }, limit });
+      trouble = failureText(work, runs, toldUntil ?? 0);
+      knowledge = { toldUntil: runs.find(({ status }) => status !== 'running')?.startedAt ?? 0 };
+    } else if (told === undefined) trouble = ` ${troubleWords.blocked}. ${held ?? reasonOf(health)}`;
+    if (trouble !== undefined) news.push({ wsId, issueId, text: `${quoted(truncate(title, 100))}${trouble}`, knowledge });
+    else if (told !== knowledge.told || toldUntil !== knowledge.toldUntil) await markers.setTold(wsId, issueId, knowledge);
   }
-  for (const [wsId, works] of Map.groupBy(news, (work) => work.wsId)) {
-    await tellOwner(wsId, works.map(troubleText).join('\n\n'));
-    for (const { issue, toldNow } of works) await markers.setTold(wsId, issue.id, toldNow);
+  for (const [wsId, reports] of Map.groupBy(news, (report) => report.wsId)) {
+    await tellOwner(wsId, reports.map(({ text }) => text).join('\n\n'));
+    for (const { issueId, knowledge } of reports) await markers.setTold(wsId, issueId, knowledge);
   }
 }
 
-type Trouble = ScheduledWork & { words: string; held: string | undefined; toldNow: OwnerKnowledge };
+/** Without those that the owner has stopped himself. */
+const hasFailed = (run: HeadlessTaskRecord) => issueRunFailure(run) !== undefined && !run.interruptionReason?.startsWith('user-');
 
-function troubleText({ issue, words, held, automationHealth: health, nextDueAtMs }: Trouble): string {
-  const next = health.state === 'blocked' || nextDueAtMs === null ? '' : ` By itself, it runs next on ${longTime(nextDueAtMs)}.`;
+/** Of the newest run that has failed unknown to the owner. `runs` are the newest ones of the Issue. */
+function failureText(
+  { issue, automationHealth: health, nextDueAtMs }: ScheduledWork,
+  runs: readonly HeadlessTaskRecord[],
+  toldUntil: number,
+): string | undefined {
+  const [run, before] = runs.filter(hasFailed);
+  const failure = run && issueRunFailure(run);
+  const requestedAt = runs.find((one) => !isScheduledRun(one))?.startedAt ?? 0; // such a run makes up for those before it
+  if (!run || !failure || run.startedAt <= toldUntil || run.startedAt < requestedAt) return undefined;
+  // What the run of a desk has met, its chat was told at once.
+  if (health.state === 'inactive' || isConnectorDeskIssue(issue)) return undefined;
+  const isOften = run.startedAt > requestedAt && nextDueAtMs !== null && nextDueAtMs - run.startedAt < HALF_DAY_MS;
+  const knownAt = before !== undefined && before.startedAt <= toldUntil ? before.startedAt : 0;
+  if (isOften && Math.floor(run.startedAt / HALF_DAY_MS) === Math.floor(knownAt / HALF_DAY_MS)) return undefined;
+  const which = run === runs[0] ? '' : `, begun on ${longTime(run.startedAt)},`;
+  const next = nextDueAtMs === null ? '' : ` By itself, it runs next on ${longTime(nextDueAtMs)}.`;
+  return `${which} ${troubleWords[isCutOff(failure) ? 'interrupted' : 'failed']}. ${reasonOf(failure)}${next}`;
+}
+
+const reasonOf = ({ message }: { message: string }): string => {
   const again = 'ask an agent to run it again'; // its next run doesn't make up for this month's purchase
-  const reason = held ?? plainWords(health.message, { ...remediesInChat, again }) ?? 'Its page in Brivora shows what the agent said last.';
-  return `${quoted(truncate(issue.title, 100))} ${words}. ${reason}${next}`;
-}
+  return plainWords(message, { ...remediesInChat, again }) ?? 'Its page in Brivora shows what the agent said last.';
+};
