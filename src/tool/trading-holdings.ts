@@ -81,7 +81,7 @@ function positionRow(
 }
 
 function summarizeOrder(source: string, row: JsonForm<OpenOrder>, requestedId: string | undefined) {
-  const { contract, order, orderState, orderId, avgFillPrice, tpsl, attachedTo, notCancellableHere } = row;
+  const { contract, order, orderState, orderId, avgFillPrice, tpsl, attachedTo, replacedBy, notCancellableHere } = row;
   return {
     source,
     orderId: orderId || requestedId || String(order.orderId || ''),
@@ -95,6 +95,7 @@ function summarizeOrder(source: string, row: JsonForm<OpenOrder>, requestedId: s
     avgFillPrice: price(avgFillPrice),
     tpsl,
     attachedTo,
+    replacedBy,
     notCancellableHere,
   };
 }

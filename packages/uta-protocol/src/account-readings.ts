@@ -26,6 +26,8 @@ export type BrokerOrder = WaitingOrder & Partial<Pick<JsonForm<OpenOrder>, 'orde
 
 /** What is read of an account for operations, in the form in which the trading service gives it to those who weigh them elsewhere. */
 export interface OperationReadings {
+  /** What was asked about, by the orders that are there now: a change may have made a new order of one that a page still shows. */
+  operations?: readonly JsonOperation[];
   positions: Reading<readonly HeldPosition[]>;
   /** What waits at the broker. Some that have ended since may be among them. */
   openOrders: Reading<readonly BrokerOrder[]>;

@@ -71,6 +71,8 @@ export interface OpenOrder {
   endsWithPosition?: true;
   /** For an exit whose entry still waits: the id of that order. */
   attachedTo?: string;
+  /** It has ended since a change has put another order in its place, which has this id. */
+  replacedBy?: string;
   /** The orders whose cancellation ends this one, too: a stop can be lost with a take profit. */
   cancelledWith?: string[];
   /** Only the program that placed it can change or cancel it, such as the broker's own app. */

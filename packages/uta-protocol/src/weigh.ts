@@ -93,7 +93,8 @@ export class Weighing {
   readonly #changedOrders = new Map<string, BrokerOrder>();
   readonly #cooldownSecondsBySymbol: Map<string, number>;
 
-  constructor(operations: readonly JsonOperation[], readings: AccountReadings) {
+  constructor(asked: readonly JsonOperation[], readings: AccountReadings) {
+    const { operations = asked } = readings;
     this.#operations = operations;
     this.#readings = readings;
     this.#formats = readings.formats ?? plainFormats;

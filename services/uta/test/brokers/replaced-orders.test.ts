@@ -1,6 +1,8 @@
 // Between the commit that replaces an order and the owner's approval the order may fill.
 import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { refusedResult } from '@corvask/uta-protocol/order-sending.ts';
+import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
+import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { describe, expect, test } from 'vitest';
 import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
 import { openAtAlpaca as openAlpaca } from './alpaca/alpaca-account-fixture.ts';
@@ -152,6 +154,21 @@ test('an order that another agent has changed into a new one meanwhile is replac
   expect(await account.push(account.commit('Ben', 'Ben').hash)).toMatchObject({ rejected: [] });
   expect(await account.push(account.commit('Ada', 'Ada').hash)).toMatchObject({ rejected: [] });
   expect(alpaca.orders.filter(({ status }) => status === 'new').map(({ limit }) => String(limit))).toEqual(['97']);
+});
+
+test('who still has a stop before him as it was reads what it has become, also by its former id', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, push } = opened;
+  const nerithId = 'alpaca|AAPL';
+  account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '9' });
+  account.stagePlaceOrder({ nerithId, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '9', tif: 'GTC' });
+  const [, { orderId = '' } = {}] = (await push()).submitted;
+  const moved = await account.changeAtOnce({ orderId, auxPrice: '88' }, 'From another window', Infinity);
+  const change = [{ action: 'modifyOrder', orderId, changes: { auxPrice: '90' } } as const];
+  const readings = await account.operationReader.read(change, { once: true });
+  const [weighed] = weigh(change, { ...readings, limits: [], isPaper: false, now: Date.now() }).operations;
+  expect(sentenceOf(weighed!.words)).toMatch(/stop price 90 instead of 88: Sell 9 AAPL(?!.*has ended)/);
+  expect(await account.reader.getOrders([orderId])).toMatchObject([{ replacedBy: moved.submitted[0]?.orderId }]);
 });
 
 test.for([

@@ -13,6 +13,7 @@ function open() {
   const broker = { price: async () => ({ last: '100' }), positions: async () => held('10') };
   let quotes = 0;
   const reader = new OperationReader({
+    git: { byNewestId: (operation) => operation },
     reader: { getAccount: async () => ({}), getWaitingOrders: async () => [], getPositions: () => broker.positions() } as never,
     market: { getQuote: () => ((quotes += 1), broker.price()), getContractDetails: async () => null } as never,
     guard: { cooldownSecondsBySymbol: () => [] },

@@ -276,8 +276,8 @@ export class UnifiedTradingAccount {
   ): Promise<OpenOrder | undefined> {
     const change =
       'modify' in request
-        ? ({ action: 'modifyOrder', ...this.#byNewestId(readModifyOrder(request.modify)) } as const)
-        : ({ action: 'cancelOrder', ...this.#byNewestId(readCancelOrder(request.cancel)) } as const);
+        ? ({ action: 'modifyOrder', ...this.git.byNewestId(readModifyOrder(request.modify)) } as const)
+        : ({ action: 'cancelOrder', ...this.git.byNewestId(readCancelOrder(request.cancel)) } as const);
     const { orderId } = change;
     return assertChangeFeasible(change, {
       broker: this.broker,
@@ -287,11 +287,6 @@ export class UnifiedTradingAccount {
       readOrderWithExits: () => this.reader.getOrders(this.#idsWithEntryAndExits(orderId)),
       market: this.market,
     });
-  }
-
-  /** Pages and agents may not have heard yet that a change has made a new order of one. */
-  #byNewestId<T extends { orderId: string }>(change: T): T {
-    return { ...change, orderId: this.git.orders.newestId(change.orderId) };
   }
 
   /** The order, the one that it waits for, and what waits for that one. */
@@ -326,7 +321,7 @@ export class UnifiedTradingAccount {
 
   #changeToSend(params: unknown): Operation {
     this.#assertFunded();
-    const change = this.#byNewestId(readModifyOrder(params));
+    const change = this.git.byNewestId(readModifyOrder(params));
     assertChangeable(this.broker, this.git.orders.find(change.orderId)?.terms, change.changes);
     return { action: 'modifyOrder', ...change };
   }
@@ -350,7 +345,7 @@ export class UnifiedTradingAccount {
     this.#assertFunded();
     return this.#stage({
       action: 'cancelOrder',
-      ...this.#byNewestId(readCancelOrder(params)),
+      ...this.git.byNewestId(readCancelOrder(params)),
       ...(order && { filledQuantity: filledOf(order) }),
     });
   }

@@ -333,7 +333,7 @@ export class TradingGit extends LedgerReader {
     const pending = this.#pending;
     const authors = this.#stagingArea.map((operation) => this.#authors.get(operation) ?? null);
     return {
-      staged: this.draftsOf().map((operation) => projectOperation(this.#byNewestId(operation))),
+      staged: this.draftsOf().map((operation) => projectOperation(this.byNewestId(operation))),
       ...(authors.length > 0 && (pending ? { asideBy: authors } : { stagedBy: authors })),
       ...(pending && { pendingSince: pending.timestamp, pendingBy: pending.by ?? null }),
       ...(pending && isLongPause(pending.preparedAt, this.clock.now()) && { pendingLeftOver: true }),
@@ -459,14 +459,14 @@ export class TradingGit extends LedgerReader {
   /** A new order gets its name. */
   #named(operation: Operation): Operation {
     if (operation.action === 'placeOrder' || operation.action === 'closePosition') return { clientOrderId: newClientId(), ...operation };
-    return this.#byNewestId(operation);
+    return this.byNewestId(operation);
   }
 
   /**
    * Where a change has made a new order of one, that one is meant by whatever named the old one: it is shown to who decides, and it is what is changed
    * or cancelled then.
    */
-  #byNewestId(operation: Operation): Operation {
+  byNewestId<T extends { action: string } | { orderId: string }>(operation: T): T {
     return 'orderId' in operation ? { ...operation, orderId: this.orders.newestId(operation.orderId) } : operation;
   }
 

@@ -60,7 +60,7 @@ function openPipeline(
   };
   const guard = resolveGuards(configs, { clock, warn: (line) => warnings.push(line) });
   const fx = new FxService({ warn: () => undefined });
-  const operationReader = new OperationReader({ reader, market, guard, fx, clock, buysOption });
+  const operationReader = new OperationReader({ git: { byNewestId: (one) => one }, reader, market, guard, fx, clock, buysOption });
   const pipeline = createGuardPipeline(async () => ({ success: true, error: 'sent', filledQty }), guard, {
     isPaper: false,
     buysOption,
