@@ -101,7 +101,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     resolveResumeWorkspace: (resumeId) => registry.get(resumeRegistry.get(resumeId)!.wsId)!,
     claimFreshSession: async () => undefined,
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
-    failedIssueRun: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 })[0],
+    latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 }),
     observeIssues: async () => undefined,
     tellOwner: () => undefined,
   });

@@ -5,6 +5,7 @@ import { followInside, resolveInside } from '@corvask/base/inside-directory.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import { foreignWork } from '#src/core/foreign-work.ts';
+import { longTime } from '#src/core/local-time.ts';
 import type { ListPage } from '#src/core/record-log.ts';
 import { progressChanged, type HeadlessTurnProgress } from '../headless/run-progress.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
@@ -27,6 +28,21 @@ const MAX_DIRECT_READ_BYTES = 1 << 18;
 
 /** The newest comments, and all that wait for an answer, oldest first. Never throws. */
 export const readIssueComments = (workspace: string, issueId: string): Promise<IssueThread> => readThreadFile({ workspace, issueId });
+
+/** Whether an agent still reads what the owner has written after that time, or is to read it. */
+export async function isBeingAnswered(workspace: string, issueId: string, since: number): Promise<boolean> {
+  const thread = await readIssueComments(workspace, issueId);
+  const isOpen = ({ author, at, delivery }: IssueComment) => author === 'human' && delivery?.state === 'pending' && Date.parse(at) > since;
+  return thread.ok && thread.comments.some(isOpen);
+}
+
+/** What the owner has written after that time and what he was answered, for an agent that knows nothing of it. */
+export async function ownerWordsSince(workspace: string, issueId: string, time: number): Promise<string[]> {
+  const thread = await readIssueComments(workspace, issueId);
+  return (thread.ok ? thread.comments : [])
+    .filter(({ author, replyTo, at }) => (author === 'human' || replyTo !== undefined) && Date.parse(at) > time)
+    .map(({ replyTo, at, markdown }) => `${longTime(Date.parse(at))}${replyTo ? ', answer of an agent' : ''}: ${markdown}`);
+}
 
 /** How many older parts the thread has. */
 export async function olderThreadParts(workspace: string, issueId: string): Promise<number> {

@@ -8,6 +8,7 @@ import { issueTimeoutMs, type IssueRecord } from '../issues/issue-document.ts';
 import { threadPath } from '../issues/issue-thread.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueRunFailure } from '../issues/issue-runs.ts';
+import { wordsBefore } from '../late-words.ts';
 import { selectionOf, type SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { HeadlessRun } from '../service/headless-runs.ts';
@@ -58,6 +59,7 @@ export function issueRunRequest({
   adapter,
   olderParts = 0,
   failedRun,
+  said = [],
 }: {
   issue: IssueRecord;
   issueWorkspaceId: string;
@@ -68,13 +70,15 @@ export function issueRunRequest({
   olderParts?: number;
   /** The run before this one, if it did not end well. */
   failedRun?: HeadlessTaskRecord | undefined;
+  /** What the owner has said of the Issue that its agent hasn't heard. */
+  said?: readonly string[];
 }): IssueRunRequest {
   const { id: issueId, connectorDesk: connectorId } = issue;
   const resumeId = issueAssigneeResumeId(issue.assignee);
   const common = {
     workspace,
     adapter,
-    prompt: promptOf(issue, fire, olderParts) + (fire.kind === 'comment' ? '' : failedRunNote(failedRun, fire)),
+    prompt: wordsBefore(promptOf(issue, fire, olderParts) + (fire.kind === 'comment' ? '' : failedRunNote(failedRun, fire)), said),
     timeoutMs: issueTimeoutMs(issue),
     resumeId,
     selection: selectionOf(issue),

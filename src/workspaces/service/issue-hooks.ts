@@ -38,10 +38,7 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
     isInstalled: (adapter) => detection.detectAgent(adapter).installed,
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
 
-    failedIssueRun(workspaceId, issueId) {
-      const [latest] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });
-      return latest && isFailedOrInterrupted(latest) ? latest : undefined;
-    },
+    latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 10 }),
 
     resolveResumeWorkspace(resumeId) {
       const identity = resumeRegistry.get(resumeId);
