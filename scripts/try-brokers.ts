@@ -192,6 +192,10 @@ async function tryBroker(trial: Trial): Promise<void> {
     const left = async () => (await listOpen()).filter((orderId) => !openBefore.has(orderId));
     const waitingExits = (await readOpen()).filter(({ orderId }) => !openBefore.has(orderId));
     if (refusal === undefined && waitingExits.length === 0) throw new Error('No exit waits at the broker');
+    const [firstExit] = waitingExits;
+    // Only remembered of exchanges: for all that was bought, also where the fee is taken in the coin.
+    if (firstExit)
+      console.log(`       exits for ${firstExit.order.totalQuantity.toFixed()}, after a fee of ${filled.coinFee ?? '0'} coins`);
     for (const [index, { orderId }] of waitingExits.entries()) {
       accepted('exit cancelled', await broker.cancelOrder(orderId));
       if (index > 0) continue;

@@ -120,7 +120,11 @@ export const staleStopTrouble = ({ id, label }: Pick<Account, 'id' | 'label'>, s
           icon: 'waits',
           title: `A stop at ${label} sells more than you hold`,
           short: `a stop sells more than you hold`,
-          about: `${ordersSentence(stops, wordFormats())}. If the price gets there, you owe shares that you do not have. Cancel it.`,
+          about: `${ordersSentence(stops, wordFormats())}. If the price gets there, ${
+            stops.every(({ contract }) => contract.secType === 'CRYPTO')
+              ? 'it may sell nothing. Cancel it, and place one for what you hold.'
+              : 'you owe shares that you do not have. Cancel it.'
+          }`,
           href: '/orders',
           help: { href: '/orders', label: 'Look' },
         },

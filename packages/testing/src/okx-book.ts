@@ -126,7 +126,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     if (order.state === 'filled' && order.attached !== undefined) {
       const exits = Object.keys(order.attached).filter((name) => name.endsWith('TriggerPx')).length;
       const side = order.side === 'buy' ? 'sell' : 'buy';
-      const sz = order.accFillSz.toFixed();
+      const sz = order.accFillSz.toFixed(); // only remembered: the documents don't say that the fee comes off
       const exit = newAlgo(order.instId, side, exits > 1 ? 'oco' : 'conditional', sz);
       algos.push({ ...exit, algoClOrdId: order.attached['attachAlgoClOrdId'] ?? '', fields: order.attached });
     }
@@ -267,7 +267,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
         algo.state = 'effective';
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
-        algo.state = 'order_failed'; // what it was to sell is gone
+        algo.state = 'order_failed'; // what it was to sell is gone, or a part of it (only remembered)
       }
     }
   }

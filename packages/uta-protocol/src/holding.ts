@@ -198,17 +198,30 @@ export const filledPartEndedByExits = (orders: readonly AnyOpenOrder[], one: Any
   return filled.gt(0) && hasExits(orders, one) ? filled : zero;
 };
 
+type SizedPosition = ClosedPosition & Pick<HeldPosition, 'contract' | 'avgCostSource'>;
+
 /** The orders that sell more than is held: filled, they would open a short position. */
-export const ordersSellingTooMuch = <O extends AnyOpenOrder>(
-  orders: readonly O[],
-  positions: readonly Pick<HeldPosition, 'contract' | 'side' | 'quantity' | 'avgCostSource'>[],
-): O[] =>
+export const ordersSellingTooMuch = <O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): O[] =>
   [...Map.groupBy(orders, ({ contract }) => holdingKey(contract)).values()].flatMap((ofHolding) => {
     const { contract } = ofHolding[0]!;
     const position = positionOf(positions, contract);
     const sales = ofHolding.filter(({ order }) => mayBe('SELL', order));
     return ordersOutliving(sales, { contract, action: 'SELL', rest: position?.side === 'long' ? position.quantity : '0' });
   });
+
+/**
+ * Stops for more coins than are there for them, such as where the fee of a purchase was taken in the coin: most exchanges sell nothing then, and the
+ * owner believes that his position is guarded.
+ */
+export function oversizedStops<O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): O[] {
+  const stops = orders.filter(
+    ({ contract, order, attachedTo }) =>
+      contract.secType === 'CRYPTO' && order.action === 'SELL' && /^(?:STP|TRAIL)/.test(order.orderType ?? '') && attachedTo === undefined,
+  );
+  return positions.flatMap(({ contract, quantity }) =>
+    groupsOutliving(stops, { contract, action: 'SELL', rest: quantity }).flatMap(({ group, room }) => (room.gt(0) ? group : [])),
+  );
+}
 
 /** The orders that end a position already, if the new one would end more of it than there is. Many brokers refuse that one. */
 export function exitsInTheWay<O extends AnyOpenOrder>(

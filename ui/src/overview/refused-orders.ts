@@ -20,7 +20,8 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
       account,
       hash,
       at: Date.parse(timestamp),
-      isOpen: outcome !== undefined && ['unknown', 'turnedUp', 'stopEnded', 'stopReduced', 'positionChanged'].includes(outcome),
+      isOpen:
+        outcome !== undefined && ['unknown', 'turnedUp', 'stopEnded', 'stopReduced', 'stopTooLarge', 'positionChanged'].includes(outcome),
       icon: outcome === 'unknown' ? 'unknown' : 'refused',
       title,
       reason,

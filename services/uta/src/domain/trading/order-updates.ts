@@ -1,8 +1,8 @@
 // What a broker's answer about an order means for the ledger.
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
-import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
-import { isWorking } from '@corvask/uta-protocol/holding.ts';
+import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import { isWorking, oversizedStops } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
@@ -60,6 +60,21 @@ export class OrderUpdateFinder {
     this.#absences.forget(orderId);
     this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
+  }
+
+  /** Stops for more coins than are held, each told once: the owner believes that they guard his position. */
+  oversizedStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
+    const { orders } = this.#options.git;
+    const guarding = openOrders.filter((open) => isWorking(open) && orders.pendingEntryOrderId(open.orderId) === undefined);
+    const oversized = oversizedStops(guarding, positions);
+    return guarding.flatMap((open): OrderStatusUpdate[] => {
+      const { orderId, contract } = open;
+      const name = `coins for ${orderId}`;
+      if (!oversized.includes(open)) this.#absences.forget(name);
+      else if (orders.orderIds.has(orderId) && orders.find(orderId)?.result?.action !== 'syncOrders' && this.#absences.noteMissing(name))
+        return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }];
+      return [];
+    });
   }
 
   /** The ended orders that are due. Where there are many, those that ended last come first. */

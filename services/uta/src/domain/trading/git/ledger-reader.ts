@@ -202,7 +202,7 @@ export class LedgerReader {
     const [entry] = this.log({ ...(formats && { formats }) }, [commit]);
     return (entry?.operations ?? []).flatMap(({ change: words }, index) => {
       const outcome = outcomes[index];
-      const isNamedByTitle = outcome === 'stopEnded' || outcome === 'stopReduced' || outcome === 'turnedUp';
+      const isNamedByTitle = outcome?.startsWith('stop') || outcome === 'turnedUp';
       return outcome && words
         ? [{ words: isNamedByTitle ? words.replace(/^(?:Cancel: |Change, |Found at the broker: )/, '') : words, outcome }]
         : [];
