@@ -1,4 +1,5 @@
 // Between the commit that replaces an order and the owner's approval the order may fill.
+import { pause } from '@corvask/base/clock.ts';
 import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { refusedResult } from '@corvask/uta-protocol/order-sending.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
@@ -169,6 +170,21 @@ test('who still has a stop before him as it was reads what it has become, also b
   const [weighed] = weigh(change, { ...readings, limits: [], isPaper: false, now: Date.now() }).operations;
   expect(sentenceOf(weighed!.words)).toMatch(/stop price 90 instead of 88: Sell 9 AAPL(?!.*has ended)/);
   expect(await account.reader.getOrders([orderId])).toMatchObject([{ replacedBy: moved.submitted[0]?.orderId }]);
+});
+
+test('an agent buys nothing in the place of an order that the owner has cancelled since it was drafted', async () => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { account, clock, push } = opened;
+  const order = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'LMT', totalQuantity: '10', lmtPrice: '90', tif: 'GTC' } as const;
+  account.stagePlaceOrder(order);
+  const { orderId = '' } = (await push()).submitted[0] ?? {};
+  account.draft(() => account.stageCancelOrder({ orderId }), { by: '@agent' });
+  account.draft(() => account.stagePlaceOrder({ ...order, lmtPrice: '101' }), { by: '@agent' });
+  await pause(60_000, clock);
+  await account.cancelAtOnce({ orderId }, 'No');
+  const { rejected } = await account.push(account.commit('Closer to the price', '@agent').hash, '@agent');
+  expect(rejected).toMatchObject([{ action: 'placeOrder', error: expect.stringContaining('meanwhile') }]);
+  expect(await account.broker.getPositions()).toEqual([]);
 });
 
 test.for([
