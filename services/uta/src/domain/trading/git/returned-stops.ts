@@ -30,9 +30,9 @@ type Change = Extract<Operation, { action: 'modifyOrder' }>;
 const cameToNothing = (result: OperationResult): boolean =>
   !mayHaveArrived(result) || (result.status === 'cancelled' && result.filledQty === '0');
 
-/** Whether an exit is gone with nothing filled, or for less than before. */
+/** Whether an exit is gone, or for less than before. */
 const gaveWay = (result: OperationResult): boolean =>
-  result.action === 'modifyOrder' ? mayHaveArrived(result) : result.status === 'cancelled' && !(Number(result.filledQty) > 0);
+  result.action === 'modifyOrder' ? mayHaveArrived(result) : result.status === 'cancelled';
 
 /** Which exits have given way for nothing: so did everything end that was to follow. */
 const lostForNothing = (results: readonly OperationResult[], replacements: readonly Replacement[]): Replacement[] => {
