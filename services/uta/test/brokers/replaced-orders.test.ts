@@ -209,6 +209,22 @@ test.for([
   expect(rejected[0]).toMatchObject({ action: 'cancelOrder', error: expect.stringMatching(error) });
 });
 
+test('a stop stays when the sale before it has found no buyer', async () => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { account, push } = opened;
+  const sale = { nerithId: 'ibkr|265598', action: 'SELL', orderType: 'LMT', totalQuantity: '10', lmtPrice: '101', tif: 'IOC' } as const;
+  account.stagePlaceOrder({ ...sale, action: 'BUY', orderType: 'MKT', lmtPrice: undefined });
+  account.stagePlaceOrder({ ...sale, orderType: 'STP', lmtPrice: undefined, auxPrice: '80', tif: 'GTC' });
+  const [, { orderId = '' } = {}] = (await push()).submitted;
+  account.stagePlaceOrder(sale);
+  account.stageCancelOrder({ orderId });
+  expect(await push()).toMatchObject({
+    submitted: [{ filledQty: '0' }],
+    rejected: [{ error: expect.stringMatching(/cancel it by itself if it is to go\.$/) }],
+  });
+  expect(await account.broker.getOpenOrders!()).toMatchObject([{ orderId }]);
+});
+
 test('a new stop that goes out before the old one is cancelled leaves nothing to warn of', async () => {
   await using opened = await openGateway({ cash: '100000' });
   const { account, push } = opened;

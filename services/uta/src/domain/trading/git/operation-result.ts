@@ -14,6 +14,9 @@ export const finalStatusByBrokerStatus: Record<string, 'filled' | 'cancelled' | 
 /** Some venues take an order and then refuse it. */
 export const isAccepted = ({ success, status }: OperationResult): boolean => success && status !== 'rejected';
 
+/** Whether an order has ended at once with nothing filled, as a sale does that finds no buyer. */
+export const endedUnfilled = ({ status, filledQty }: OperationResult): boolean => status === 'cancelled' && filledQty === '0';
+
 /** Whether the broker may have the order, or an earlier copy of it, although it has said no or nothing. */
 export const mayHaveArrived = ({ status, raw }: OperationResult): boolean =>
   status !== 'rejected' || (isRecord(raw) && raw['mayTurnUp'] === true);

@@ -4,7 +4,7 @@ import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { filledSince, cancellationsToCheckForFills, type Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
-import { isAccepted } from './operation-result.ts';
+import { endedUnfilled, isAccepted } from './operation-result.ts';
 
 export interface ReplacementReadings {
   getGitState(): Promise<GitState>;
@@ -45,7 +45,7 @@ export class ReplacementRule {
   ): Promise<string | undefined> {
     const missing = this.#replacements.find(
       ({ cancelledIndex, placedIndex, bothAreExits }) =>
-        bothAreExits && cancelledIndex === index && results[placedIndex] && !isAccepted(results[placedIndex]), // so it went before
+        bothAreExits && cancelledIndex === index && results[placedIndex] && !hasTakenPlace(results[placedIndex]), // so it went before
     );
     if (missing && (await this.#mayHavePosition(missing.holding)))
       return results[missing.placedIndex]?.status === 'unknown' ? oldOrderStaysUntilKnownText : oldOrderStaysText;
@@ -103,6 +103,9 @@ export class ReplacementRule {
   }
 }
 
+/** Whether an order is there in the place of another one, or has traded. */
+const hasTakenPlace = (result: OperationResult): boolean => isAccepted(result) && !endedUnfilled(result);
+
 const oldOrderStaysText =
   'Not sent: an order before it, which was to guard or end the same position, was not taken. So the old one stays; cancel it by itself if it is to go.';
 const oldOrderStaysUntilKnownText =
@@ -153,7 +156,7 @@ export const withLostExitWarnings = (
         bothAreExits &&
         cancelledIndex === index &&
         placedIndex < index &&
-        isAccepted(results[placedIndex]!) &&
+        hasTakenPlace(results[placedIndex]!) &&
         !replacesCancelledExit(placedIndex, results, replacements),
     );
     return isLeft ? withWarning(oldOrderIsLeftText) : result;
