@@ -1,4 +1,5 @@
 // The approval flow of the accounts: commit what is staged, push it where agents may, or reject it.
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { authorName, awaitsDecision } from '@corvask/uta-protocol/ledger.ts';
 import * as z from 'zod';
 import { defineTool } from '../core/tool-center.ts';
@@ -98,7 +99,11 @@ export function createApprovalTools(manager: UTAManagerSDK, readRights: () => Pr
           const status = await account.status();
           const own = ownStaged(status, by);
           if (own.length > 0) {
-            const committed = await account.commit(message, by);
+            const committed = await account.commit(message, by).catch((error: unknown) => {
+              if (answers.length === 0) throw error;
+              answers.push({ source: account.id, ok: false, message: errorMessage(error) }); // the accounts before it have their commits
+            });
+            if (committed === undefined) continue;
             onCommit?.({ accountId: account.id, hash: committed.hash });
             answers.push({
               source: account.id,
