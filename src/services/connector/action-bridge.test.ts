@@ -196,6 +196,42 @@ test('an approval does not wait for files that a chat is slow to take', async ()
   resolve();
 });
 
+test('a broker that takes minutes for an order holds up no other decision, and the owner reads of that order once it is through', async () => {
+  const trading = account();
+  const { promise: answered, resolve: answer } = Promise.withResolvers<void>();
+  let isSending = false;
+  await using it = await bridge({
+    trading: {
+      ...trading,
+      async push(hash) {
+        isSending = true;
+        await answered;
+        isSending = false;
+        return trading.push(hash);
+      },
+      status: async () => ({ ...(await trading.status()), ...(isSending && { sending: { hash: 'h1' } }) }),
+    },
+  });
+  const slow = { requestId: 'slow', connectorId: 'telegram', createdAt, action: 'push', utaId: 'paper', pendingHash: 'h1' };
+  it.queue.uta.push(slow);
+  await it.clock.advance(1500);
+  await eventually(() => expect(isSending).toBe(true));
+  await it.clock.advance(10_000);
+  expect(await it.decide('review')).toMatchObject([{ review: {} }]);
+
+  // It comes back again and again.
+  it.settled.length = 0;
+  await it.clock.advance(120_000);
+  it.queue.uta.push(slow);
+  await it.clock.advance(1500);
+  await eventually(() => expect(it.queue.uta).toEqual([]));
+  answer();
+  await eventually(() => expect(trading.ledger.pending).toBeNull());
+  expect(it.settled).toEqual([]);
+  expect(await it.decide('push')).toMatchObject(pushed);
+  expect(trading.ledger.pushes).toBe(1);
+});
+
 test('an approval that comes late is none, also when it was another request that took so long', async () => {
   await using it = await bridge();
   const { status } = it.trading;

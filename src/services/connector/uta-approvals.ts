@@ -3,6 +3,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { plainInChat } from '@corvask/base/plain-words.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { isConnectorActionExpired } from '@corvask/connector-protocol/chat-request.ts';
 import {
@@ -23,6 +24,8 @@ import { buildConnectorUtaReview, linesThatFit, shortLine, type ReviewedAccounts
 
 /** For so long the result of a decision is sent again when the owner's chat can't be reached. */
 const resultDeliveryMs = 60 * 60_000;
+/** A broker may take no requests for minutes. After so long the owner's other requests go on, and this one is looked at again. */
+const maxPushMs = 10_000;
 
 type DecidedAccount = NonNullable<Awaited<ReturnType<ReviewedAccounts['get']>>> &
   ReportingAccount &
@@ -53,7 +56,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     if (isConnectorActionExpired(createdAt, clock.now())) throw new Refusal('expired');
   };
 
-  const decide = async (request: ConnectorUtaRequest): Promise<ConnectorUtaResult | undefined> => {
+  const decide = async (request: ConnectorUtaRequest): Promise<ConnectorUtaResult | 'underway' | undefined> => {
     const { action, utaId } = request;
     if (action === 'review') {
       assertFresh(request);
@@ -67,13 +70,14 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     const account = await accounts.get(utaId);
     if (account === undefined) throw new Refusal('not_found');
     const error = (message: string): ConnectorUtaResult => ({ kind: 'error', utaId, message });
-    const { pendingMessage, pendingHash: currentHash, staged } = await account.status();
+    const { pendingMessage, pendingHash: currentHash, staged, sending } = await account.status();
     // It may have been carried out before, with the answer lost. Then he gets the result, so that he doesn't order the same again.
     if (currentHash !== pendingHash) {
       const [hash = ''] = pendingHash.split('.'); // releases up to December 2026 added what the commit closes
       const done = await outcomeOf(account, hash);
       if (done !== undefined) return done;
     }
+    if (sending?.hash === pendingHash) return 'underway';
     assertFresh(request); // after all that may take long
     if (!pendingMessage) return error('Nothing is waiting for approval on that account.');
     if (action === 'push' && staged.length > maxUtaOperationsInChat(staged)) {
@@ -85,7 +89,9 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
         const { hash } = await account.reject(undefined, pendingHash);
         return rejectedResult(account, hash);
       }
-      const { hash } = await account.push(pendingHash, undefined, endedPositionsText);
+      const pushing = account.push(pendingHash, undefined, endedPositionsText);
+      if (!(await endsWithin(pushing, maxPushMs, clock))) return 'underway';
+      const { hash } = await pushing;
       const unread = `Pushed ${commitLabel(account, hash)}\nWhat came of it cannot be read now: see it in Brivora → Orders.`;
       return (await outcomeOf(account, hash).catch(() => undefined)) ?? { kind: 'pushed', utaId, message: unread };
     } catch (failure) {
@@ -116,7 +122,9 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     const { requestId, connectorId } = request;
     let result: ConnectorUtaResult | undefined;
     try {
-      result = await decide(request);
+      const decided = await decide(request);
+      if (decided === 'underway') return 'later';
+      result = decided;
     } catch (error) {
       const refusal = refusalOf(error);
       if (refusal.reason === 'delivery_failed') warn(errorMessage(error));
