@@ -29,11 +29,15 @@ interface OrderOutcomeProps {
 export function OrderOutcome({ account, hash, isJustDecided = false, cancel, children }: OrderOutcomeProps) {
   const path = accountPath(account.id);
   const record = useQuery({ ...commitQuery(account.id, hash), refetchInterval: every(SOON) });
-  const history = useGet<{ orders: OrderHistoryEntry[] }>(['trading', 'order-history', account.id], `${path}/order-history`, {
-    refetchInterval: every(SOON),
-  });
   const { data: working } = useWorkingOrders(account.id);
   const { operations = [], results = [], message = '', timestamp = '', unsent } = record.data ?? {};
+  /** All orders of a large commit, and others that came after it. */
+  const rows = Math.max(50, 2 * operations.length);
+  const history = useGet<{ orders: OrderHistoryEntry[] }>(
+    ['trading', 'order-history', account.id, rows],
+    `${path}/order-history?limit=${rows}`,
+    { refetchInterval: every(SOON) },
+  );
   const orderOf = useOrderOf(account.id, operations);
   const { data: market } = useGet<JsonForm<MarketClock>>(['trading', 'market clock', account.id], `${path}/market-clock`, {
     enabled: operations.some((operation, index) => waitsForNewYork(operation, results[index])),
