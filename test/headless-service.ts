@@ -32,6 +32,7 @@ import { AgentConversationLog } from '#src/workspaces/sessions/conversation-log.
 import { DispatchDelivery } from '#src/workspaces/sessions/dispatch-delivery.ts';
 import type { LostConversation } from '#src/workspaces/sessions/session-admission.ts';
 import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
+import { OwnerWords } from '#src/workspaces/sessions/owner-words.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
 import { ProductSessionCoordinator } from '#src/workspaces/sessions/session-coordinator.ts';
 import { dossierPlaces, WorkspaceSessionRuntimeStore } from '#src/workspaces/sessions/session-dossiers.ts';
@@ -128,6 +129,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     provenanceStore,
     conversationIds,
     delivery,
+    ownerWords: await OwnerWords.open(state('owner-words.json'), log),
     log,
   };
   const trialConversations: string[] = [];

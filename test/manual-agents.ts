@@ -18,6 +18,8 @@ import type { WorkspaceLifecycle } from '#src/workspaces/lifecycle/workspace-cat
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
 import { ScheduleMarkerStore } from '#src/workspaces/schedule/schedule-markers.ts';
 import { ScheduleScanner } from '#src/workspaces/schedule/schedule-scanner.ts';
+import { ownerWordsOf } from '#src/workspaces/service/dispatch.ts';
+import { OwnerWords } from '#src/workspaces/sessions/owner-words.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
 import { WorkspaceSessionRuntimeStore } from '#src/workspaces/sessions/session-dossiers.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
@@ -57,9 +59,10 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     headlessTasks: await HeadlessTaskRegistry.load(state('headless-tasks.json'), log),
     resumeRegistry: await ResumeRegistry.load({ path: state('resume-identities.json'), dossiers, log, clock }),
     provenanceStore: await ArtifactProvenanceStore.load(state('provenance.json'), log),
+    ownerWords: await OwnerWords.open(state('owner-words.json'), log),
   });
   const stores = await load();
-  const { headlessTasks, resumeRegistry, provenanceStore } = stores;
+  const { headlessTasks, resumeRegistry, provenanceStore, ownerWords } = stores;
   const issueTracker = await IssueChangeTracker.load({ path: state('issues.json'), provenance: provenanceStore, log, clock });
 
   const activityJournal = await ProductActivityJournal.open(state('activity.jsonl'), log);
@@ -71,8 +74,12 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     admit: async (_request: Parameters<Dispatch>[0]): Promise<void> => undefined,
   };
   const dispatch: Dispatch = async (request) => {
-    requests.push(request);
-    await launches.admit(request);
+    const words = ownerWordsOf(request, clock.now());
+    await ownerWords.keepDuring(words, () => {
+      requests.push(request);
+      return launches.admit(request);
+    });
+    if (words !== undefined) await ownerWords.hear(words.resumeId, words);
     const { workspace, adapter, trigger, inquiry, conversation, timeoutMs } = request;
     const { resumeId } = await resumeRegistry.ensure({ resumeId: request.resumeId, wsId: workspace.id, agent: adapter.id });
     const target = { workspaceId: workspace.id, resumeId, agent: adapter.id };

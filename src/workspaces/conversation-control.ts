@@ -1,5 +1,6 @@
 // How people, workspaces and agents put questions to agents. Each question is one turn that runs without a terminal.
 import { pause, type Clock } from '@corvask/base/clock.ts';
+import { SharedTasks } from '@corvask/base/shared-reading.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { preferencesPath, readPreferences, rememberRecentChatWorkspace } from '../core/preferences.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
@@ -48,6 +49,8 @@ export interface ConversationAskInput {
   /** For a new Session only. */
   agent?: string | undefined;
   selection?: SessionRuntimeSelection | undefined;
+  /** When the owner wrote it, where that isn't now. */
+  writtenAt?: number | undefined;
   /** Fires when the caller has disconnected. A question that has not reached its Session by then is dropped: the caller will repeat it. */
   callerGone?: AbortSignal | undefined;
   /** Called before an existing Session is asked, which may take days to become free. An error calls the question off. */
@@ -93,6 +96,8 @@ export function createWorkspaceConversationControl({
   clock: Clock;
 }) {
   const { registry, headlessTasks } = service;
+  /** Questions of the owner that are being sent. */
+  const asking = new SharedTasks<ConversationAskResult>();
 
   /** The default workspaces. Only that for chats is made when there is none. */
   async function resolveHarnessConversationTarget(harness: 'chat' | 'verdane' | 'prediction'): Promise<ConversationResolution> {
@@ -188,6 +193,7 @@ export function createWorkspaceConversationControl({
       origin: executionOrigin(source),
       timeoutMs: input.timeoutMs,
       callerGone: input.callerGone,
+      writtenAt: input.writtenAt,
       confirm,
       resumeId: session?.resumeId,
       ...(subject && { inquiry: { subject, question: prompt, resolution: inquiryResolution(resolution) } }),
@@ -241,6 +247,9 @@ export function createWorkspaceConversationControl({
 
   return {
     ask,
+    /** For the owner's questions. While one waits for a Session, his page can time out and send it again: it is not asked twice. */
+    askOnce: (question: Pick<ConversationAskInput, 'prompt' | 'target' | 'subject' | 'reconstruct' | 'writtenAt'>) =>
+      asking.run(JSON.stringify([question.prompt, question.target, question.subject, question.reconstruct]), () => ask(question)),
     read,
 
     replyToIssue: service.replyToIssue,

@@ -4,6 +4,8 @@ import { expect, test } from 'vitest';
 import { manualAgents } from '#test/manual-agents.ts';
 import { routeClient } from '#test/route-client.ts';
 import { updateIssueFields } from '../../workspaces/issues/issue-changes.ts';
+import { createWorkspaceConversationControl } from '../../workspaces/conversation-control.ts';
+import { askAgain } from '../../workspaces/service/open-questions.ts';
 import { createInquiryRoutes } from './inquiries.ts';
 
 async function inquiries() {
@@ -103,4 +105,25 @@ test.for<[path: string, body: unknown, status: number, error: string]>([
   const { id } = await at.report('resume-gone');
   expect(await at.call('POST', path.replace('ENTRY', id), body)).toEqual([status, expect.objectContaining({ error })]);
   expect(at.requests).toEqual([]);
+});
+
+test('a question that waited for its agent when the runtime ended is asked by the next one, and says when it was written', async () => {
+  await using at = await inquiries();
+  const path = `/inbox/${(await at.report('resume-ada')).id}`;
+  at.launches.admit = () => new Promise(() => undefined); // until the end
+  void at.call('POST', path, { prompt: 'Sell half' });
+  await eventually(() => expect(at.requests).toHaveLength(1));
+
+  at.launches.admit = async () => undefined;
+  const { ownerWords } = await at.load();
+  const conversation = createWorkspaceConversationControl({ ...at, home: at.home.root });
+  const told: string[] = [];
+  const tellOwner = async (_wsId: string, text: string) => void told.push(text);
+  for (const words of ownerWords.takeUnasked()) {
+    await askAgain(words, { ...at, conversation, tellOwner });
+    await at.resumeRegistry.retireWorkspace('desk', { reason: 'over' });
+    await askAgain(words, { ...at, conversation, tellOwner });
+  }
+  expect(at.requests.slice(1)).toMatchObject([{ prompt: 'Sell half', resumeId: 'resume-ada', writtenAt: at.clock.now() }]);
+  expect(told).toEqual([expect.stringMatching(/^No agent has read what you wrote: “Sell half”\. /)]);
 });

@@ -1,5 +1,4 @@
 import { isDeepStrictEqual } from 'node:util';
-import { SharedTasks } from '@corvask/base/shared-reading.ts';
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { Hono, type Context } from 'hono';
 import { foreignWork } from '../../core/foreign-work.ts';
@@ -8,10 +7,12 @@ import type { InboxStore } from '../../core/inbox-store.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { ConversationAskInput, WorkspaceConversationControl } from '../../workspaces/conversation-control.ts';
 import type { ConversationTarget } from '../../workspaces/conversation.ts';
+import type { InquirySubject } from '../../workspaces/dispatch-communication.ts';
 import { projectTurnProgress } from '../../workspaces/headless/run-progress.ts';
 import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
 import type { TurnReply } from '../../workspaces/headless/turn-reply.ts';
 import { inquiryRelations, issueInquiryTarget } from '../../workspaces/issues/issue-inquiry.ts';
+import type { OwnerWords } from '../../workspaces/sessions/owner-words.ts';
 import { resolveInboxOrigin, type CallerRecords } from '../../workspaces/tool-caller.ts';
 import { dispatchRefusal } from './dispatch-refusal.ts';
 import { validIds } from './session-request.ts';
@@ -24,7 +25,8 @@ const MAX_KEPT_REPLIES = 200;
 export interface InquiryRouteService extends CallerRecords, Pick<WorkspaceService, 'issueDetail'> {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'liveOutput' | 'pageOf'>;
   headlessLogsDir: string;
-  conversation: Pick<WorkspaceConversationControl, 'ask'>;
+  conversation: Pick<WorkspaceConversationControl, 'askOnce'>;
+  ownerWords: Pick<OwnerWords, 'waiting'>;
 }
 
 type Filter = NonNullable<Parameters<HeadlessTaskRegistry['list']>[0]>['inquiry'];
@@ -32,11 +34,6 @@ type Filter = NonNullable<Parameters<HeadlessTaskRegistry['list']>[0]>['inquiry'
 /** The owner's questions about reports and Issues. The lists show their answers later. */
 export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pick<InboxStore, 'get'>): Hono {
   const { conversation, headlessTasks } = service;
-  /** Questions being sent. While one waits for a Session, the page can time out and send it again: it is not asked twice. */
-  const asking = new SharedTasks<Awaited<ReturnType<typeof conversation.ask>>>();
-  /** Those that wait for their agent, which can take days. They have no run yet, and he would write them again if he didn't see them. */
-  const waiting = new Set<ConversationAskInput>();
-
   /** Replies of finished turns: an open page asks every few seconds, and a turn's output may be long. */
   const replies = new Map<string, TurnReply>();
 
@@ -56,8 +53,12 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
     const { before: last, questions } = c.req.query();
     const { items, before } = headlessTasks.pageOf({ inquiry, isQuestion: questions === '1', before: last, limit: LIST_LIMIT });
     const isFirstPage = questions === '1' && !last;
-    const unasked = [...waiting].filter(({ subject }) => isFirstPage && isDeepStrictEqual({ ...subject, ...inquiry }, subject));
-    const rows = unasked.map(({ prompt: question }) => ({
+    // What waits for its agent, which can take days, has no run yet, and he would write it again if he didn't see it.
+    const waiting = isFirstPage ? service.ownerWords.waiting() : [];
+    const isAboutIt = (subject?: InquirySubject) =>
+      isDeepStrictEqual({ ...subject, ...inquiry }, subject) && !(subject?.kind === 'issue' && subject.commentId);
+    const unasked = waiting.filter(({ question }) => isAboutIt(question.subject));
+    const rows = unasked.map(({ text: question }) => ({
       taskId: `waiting: ${question}`,
       status: 'waiting',
       assistantText: null,
@@ -85,11 +86,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
   }
 
   async function ask(c: Context, question: ConversationAskInput) {
-    const send = () => {
-      waiting.add(question);
-      return conversation.ask({ ...question, source: { kind: 'human' } }).finally(() => waiting.delete(question));
-    };
-    const dispatch = await asking.run(JSON.stringify(question), send).catch((error: unknown) => {
+    const dispatch = await conversation.askOnce(question).catch((error: unknown) => {
       throw dispatchRefusal(error, { capacity: 'capacity', unexpected: 'dispatch_failed' });
     });
     if (dispatch.status === 'unavailable') throw new HttpError(409, 'unavailable', { resolution: dispatch.resolution });

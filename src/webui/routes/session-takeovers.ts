@@ -51,6 +51,6 @@ export const sessionTakeoverRoutes = ({ sessionRegistry, takeovers, registry }: 
       return c.json({ ok: true });
     })
     .post('/:id/sessions/:sid/activity', (c) => {
-      takeovers.noteOwnerActivity(sessionNamed({ sessionRegistry }, c).resumeId, false); // what he writes there isn't sent yet
+      takeovers.noteOwnerActivity(sessionNamed({ sessionRegistry }, c).resumeId);
       return c.json({ ok: true });
     });

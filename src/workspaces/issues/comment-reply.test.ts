@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { manualAgents } from '#test/manual-agents.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import type { HeadlessCompletion } from '../headless/task-registry.ts';
-import { settleOpenQuestions } from '../service/open-questions.ts';
+import { askAgain, settleOpenQuestions } from '../service/open-questions.ts';
 import { AgentConversationLog } from '../sessions/conversation-log.ts';
 import { recordIssueCommentReply } from './comment-reply.ts';
 import { readIssueComments } from './issue-comments.ts';
@@ -176,7 +176,7 @@ test('a start settles every comment and conversation that the last runtime left 
 
   const { headlessLogsDir } = at.service;
   const settle = async () => settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir, conversationLog });
-  const unasked = await settle();
+  await settle();
   const thread = await at.comments();
   expect(thread.slice(0, 4).map(({ delivery }) => delivery)).toMatchObject([
     { state: 'replied' },
@@ -192,11 +192,11 @@ test('a start settles every comment and conversation that the last runtime left 
     'interrupted: null',
   ]);
   const before = await readFile(at.home.path('desk/.nerith/issues/gold.comments.json'), 'utf8');
-  expect(await settle()).toEqual([]);
+  await settle();
   expect(await readFile(at.home.path('desk/.nerith/issues/gold.comments.json'), 'utf8')).toBe(before);
 
   at.launches.admit = async () => undefined;
-  for (const comment of unasked) await at.issueDiscussion.askAgain(comment);
+  for (const words of (await at.load()).ownerWords.takeUnasked()) await askAgain(words, { ...at, tellOwner: async () => undefined });
   expect(at.requests).toHaveLength(5);
   expect((await at.comments())[3]?.delivery).toMatchObject({ state: 'pending', taskId: expect.stringMatching(/^run-/) });
 });

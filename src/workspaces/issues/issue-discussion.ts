@@ -40,13 +40,6 @@ export interface CommentPost {
 
 export type PostedComment = IssueRefusal | { ok: true; issue: IssueRecord; comment: IssueComment; delivery: IssueCommentReplyDispatch };
 
-/** A comment that has no answer yet. */
-export interface OpenComment {
-  workspace: WorkspaceMeta;
-  issueId: string;
-  comment: IssueComment;
-}
-
 /** How long a post waits for its agent. An agent whose terminal is open is only asked with the owner's approval, which can take days. */
 const PATIENCE_MS = 3000;
 /** Takes the place of the ids of a run and a Session that don't exist yet, so that the next start finds an unanswered comment. */
@@ -101,8 +94,8 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
   }
 
   return {
-    /** Has an agent read after a start what the owner wrote before it. Else a purchase that is due would go on without his "Don't". */
-    async askAgain({ workspace, issueId, comment }: OpenComment): Promise<void> {
+    /** Has an agent read after a start what the owner wrote before it. */
+    async askAgain(workspace: WorkspaceMeta, issueId: string, comment: IssueComment): Promise<void> {
       const issue = await readIssue(workspace.dir, issueId);
       if (issue !== undefined && issue.status !== 'canceled')
         await askForReply({ workspace, issueId, source: { kind: 'human' } }, issue, comment);

@@ -451,9 +451,8 @@ test.for<[string, { hasTalked?: boolean; at?: string }, RegExp]>([
   ['what he may have told it before a restart counts more', { at: new Date(Date.now() - 5000).toISOString() }, outweighed],
 ])('of words that waited: %s', async ([, { hasTalked, at }, expected]) => {
   await using service = await openService();
-  const { takeovers } = service.executions;
   const { resumeId, readPrompt, waiting } = await sayToTerminal(service, 'Sell half', at);
-  if (hasTalked) takeovers.noteOwnerActivity(resumeId); // "No, keep it"
+  if (hasTalked) service.ownerWords.noteTalk(resumeId); // "No, keep it"
   await service.executions.stop(resumeId, 'user-pause');
   expect(await readPrompt((await waiting).taskId)).toMatch(expected);
   const { taskId } = await service.dispatch('Sell all', asked('Sell all', { resumeId }));

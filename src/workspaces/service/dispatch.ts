@@ -26,6 +26,7 @@ import type { AgentConversationLog } from '../sessions/conversation-log.ts';
 import type { DispatchDelivery } from '../sessions/dispatch-delivery.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { executionOriginSchema } from '../sessions/execution.ts';
+import type { OwnerWords, UnheardWords } from '../sessions/owner-words.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { SessionCreatedBy } from '../sessions/session-birth.ts';
 import { SessionTakeoverDeclinedError, type ReleaseSession, type TurnNeeds } from '../sessions/session-takeovers.ts';
@@ -39,6 +40,8 @@ import type { SessionWaits } from './session-waits.ts';
 /** A turn to be run. Without `resumeId` it makes a new Session. */
 export interface HeadlessDispatchRequest extends Omit<IssueRunRequest, 'createdBy'> {
   createdBy?: SessionCreatedBy | undefined;
+  /** When its words were written, where that isn't now. A comment tells it itself. */
+  writtenAt?: number | undefined;
   /** Fires when the caller has gone, such as by closing its connection. A turn that still waits for its Session is then dropped. */
   callerGone?: AbortSignal | undefined;
 }
@@ -66,6 +69,7 @@ export interface HeadlessDispatchOptions {
   places: HeadlessPlaces;
   claims: ResumeClaims;
   waits: SessionWaits;
+  ownerWords: OwnerWords;
   log: StructuredLogger;
 }
 
@@ -77,18 +81,53 @@ const ASK_AGAIN_MS = 2000;
 
 const nothing = (): void => undefined;
 
+/** A Session that a turn has to itself, with its place among the turns that run. */
+interface TakenSession {
+  session: HeadlessSession;
+  releasePlace: () => void;
+  /** What the owner has written since, for which this turn isn't. */
+  later: readonly UnheardWords[];
+}
+
 export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
 
 export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
-  const { places, claims, waits, log } = options;
+  const { places, claims, waits, ownerWords, log } = options;
   const openedAt = Date.now();
-  /** What the owner has said, wherever, that still waits for its Session, with when he wrote it; the oldest first, which is also the next. */
-  const waitingWords = new Map<HeadlessDispatchRequest, number>();
-  /** Those whose wait has ended without a turn, as when he interrupts the one before it. The next turn of their Session hears them. */
-  const unheardWords = new Set<HeadlessDispatchRequest>();
   /** The turns that are not over, with all that follows them, by task. */
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
+
+  async function newSession(
+    { workspace, adapter, prompt, selection, createdBy }: HeadlessDispatchRequest,
+    resources: AsyncDisposableStack,
+  ): Promise<TakenSession> {
+    const releasePlace = resources.adopt(places.reserve(), (free) => free());
+    const session = await headlessSessions.create({ workspace, adapter, prompt, selection, createdBy });
+    claims.claim(session.resumeId);
+    resources.defer(() => void claims.release(session.resumeId));
+    return { session, releasePlace, later: [] };
+  }
+
+  /** Settles once the Session is free for the turn. */
+  async function takeSession(
+    request: HeadlessDispatchRequest,
+    resumeId: string,
+    words: UnheardWords | undefined,
+    resources: AsyncDisposableStack,
+  ): Promise<TakenSession> {
+    const acquired = await waitForSession(request, resumeId);
+    resources.defer(acquired.releaseSession);
+    const releasePlace = resources.adopt(acquired.releasePlace, (free) => free());
+    // Since it was handed over, the owner may have begun to change it.
+    while (!claims.claim(resumeId)) await claims.waitForRelease(resumeId);
+    resources.defer(() => void claims.release(resumeId));
+    if (executions.current(resumeId) !== null) {
+      throw new HeadlessResumeError('busy', 'interactive execution must pass takeover admission');
+    }
+    const session = await headlessSessions.resume(resumeId, turnRequestOf(request));
+    return { session, releasePlace, later: await ownerWords.hear(resumeId, words) };
+  }
 
   /**
    * Waits for a place and until the Session is free. Whether the turn can start is checked first, so that no chat or terminal is closed
@@ -97,11 +136,9 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   async function waitForSession(
     request: HeadlessDispatchRequest,
     resumeId: string,
-    writtenAt: number,
   ): Promise<{ releaseSession: ReleaseSession; releasePlace: () => void }> {
     const { workspace, origin, trigger, inquiry, callerGone } = request;
     const { takeovers, admission } = executions;
-    headlessSessions.requireResumable(resumeId, request); // first: a Session that was deleted has no questions to the owner any more
     admission.assertAllowed(resumeId);
     const row = sessionRegistry.findByResumeId(workspace.id, resumeId);
     const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);
@@ -120,8 +157,6 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     };
     const takeoverOrigin = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
     const endWait = waits.begin(origin.resumeId, resumeId);
-    let isUnheard = false;
-    if (isOwnerSpeaking(request)) waitingWords.set(request, writtenAt);
     const calledOff = new AbortController();
     let wasCalledOff = false;
     const onTick = async () => {
@@ -140,20 +175,20 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       return { releaseSession, releasePlace };
     } catch (error) {
       if (calledOff.signal.aborted) throw calledOff.signal.reason;
-      isUnheard = isOwnerSpeaking(request) && callerGone?.aborted !== true;
       throw error instanceof SessionTakeoverDeclinedError ? new HeadlessResumeError('takeover_declined', error.message) : error;
     } finally {
       void watch.stop();
       endWait();
-      if (isUnheard) unheardWords.add(request);
-      else waitingWords.delete(request);
     }
   }
 
   /** Whether the owner may have talked to the agent since that time. Of what was before this runtime, only the executions tell. */
-  const mayHaveTalked = (workspaceId: string, resumeId: string, since: number): boolean =>
-    executions.takeovers.hasOwnerTalkedSince(resumeId, since) ||
-    (since < openedAt && executions.activeSince(workspaceId, since).some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
+  const mayHaveTalked = (resumeId: string, since: number): boolean =>
+    ownerWords.hasTalkedSince(resumeId, since) ||
+    (since < openedAt &&
+      executions
+        .activeSince(resumeRegistry.get(resumeId)?.wsId ?? '', since)
+        .some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
   async function deskOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest, comment: IssueComment | undefined) {
@@ -174,11 +209,6 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     if (reply.kind !== 'issue-comment' || dir === undefined) return undefined;
     const thread = await readIssueComments(dir, reply.issueId);
     return thread.ok ? thread.comments.find(({ id }) => id === reply.commentId) : undefined;
-  }
-
-  /** What the owner has said, without what his words are put into for an agent. */
-  async function wordsOf(request: HeadlessDispatchRequest): Promise<string> {
-    return (await commentOf(request))?.markdown ?? request.conversation?.originalPrompt ?? request.prompt;
   }
 
   /** Creates the run's record. Whatever fails from here on, the record gets an end. */
@@ -280,49 +310,28 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
      * then no run is left. What comes later is told in the run's record.
      */
     dispatch: async (request: HeadlessDispatchRequest): Promise<StartedTurn> => {
-      const askedAt = Date.now();
-      const { workspace, adapter, resumeId, prompt, selection, createdBy } = request;
+      const { workspace, adapter, resumeId, prompt } = request;
       executionOriginSchema.parse(request.origin);
       if (prompt.length > MAX_PROMPT) throw new Error(`the prompt is too long (${prompt.length} characters, at most ${MAX_PROMPT})`);
       assertActive(options, workspace);
       composeHeadlessCommandOf(adapter);
       // Before a terminal is closed for the turn. One that waits for another turn gets the place of that.
       if (resumeId === undefined || executions.current(resumeId)?.surface !== 'headless') places.assertFree();
+      if (resumeId !== undefined) headlessSessions.requireResumable(resumeId, request); // a deleted Session has no questions to the owner any more
       const comment = await commentOf(request);
-      const writtenAt = comment === undefined ? askedAt : Date.parse(comment.at);
+      const writtenAt = comment === undefined ? (request.writtenAt ?? Date.now()) : Date.parse(comment.at);
+      const words = ownerWordsOf(request, writtenAt, comment);
       await using resources = new AsyncDisposableStack();
-      let releasePlace: () => void;
-      let session: HeadlessSession;
-      if (resumeId === undefined) {
-        releasePlace = resources.adopt(places.reserve(), (free) => free());
-        session = await headlessSessions.create({ workspace, adapter, prompt, selection, createdBy });
-        claims.claim(session.resumeId);
-        resources.defer(() => void claims.release(session.resumeId));
-      } else {
-        const acquired = await waitForSession(request, resumeId, writtenAt);
-        resources.defer(acquired.releaseSession);
-        releasePlace = resources.adopt(acquired.releasePlace, (free) => free());
-        // Since it was handed over, the owner may have begun to change it.
-        while (!claims.claim(resumeId)) await claims.waitForRelease(resumeId);
-        resources.defer(() => void claims.release(resumeId));
-        if (executions.current(resumeId) !== null) {
-          throw new HeadlessResumeError('busy', 'interactive execution must pass takeover admission');
-        }
-        session = await headlessSessions.resume(resumeId, turnRequestOf(request));
-      }
+      const { session, releasePlace, later } =
+        resumeId === undefined
+          ? await newSession(request, resources)
+          : await ownerWords.keepDuring(words, () => takeSession(request, resumeId, words, resources));
       if (catalog.get(workspace.id)?.lifecycle !== 'active') {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
-      const waiting = [...waitingWords].filter(([one]) => one.resumeId === resumeId);
-      const later = waiting // by when he wrote them: a phone may deliver late
-        .filter(([one, time]) => !unheardWords.has(one) || !executions.takeovers.hasOwnerTalkedSince(session.resumeId, time))
-        .filter(([, time]) => !isOwnerSpeaking(request) || time > writtenAt)
-        .toSorted(([, time], [, otherTime]) => time - otherTime);
-      const said = await Promise.all(later.map(([one]) => wordsOf(one)));
-      for (const [one] of waiting) if (unheardWords.delete(one)) waitingWords.delete(one);
-      const hasTalked = resumeId !== undefined && mayHaveTalked(workspace.id, resumeId, writtenAt);
-      if (isOwnerSpeaking(request)) executions.takeovers.noteOwnerWords(session.resumeId, writtenAt);
-      const delivered = asDelivered(request, { writtenAt, hasTalked, said });
+      const hasTalked = resumeId !== undefined && mayHaveTalked(resumeId, writtenAt);
+      if (request.conversation?.source.kind === 'human') ownerWords.noteTalk(session.resumeId, writtenAt);
+      const delivered = asDelivered(request, { writtenAt, hasTalked, later });
       const turn = await record({ ...delivered, prompt }, session, comment); // pages name it by what was said
       const { taskId } = turn.task;
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
@@ -346,8 +355,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
 
     /** Whether the owner has said something to the agent of the Session after that time, which has reached it or waits for it. */
     hasOwnerSpokenSince: (resumeId: string, time: number): boolean =>
-      executions.takeovers.hasOwnerTalkedSince(resumeId, time) ||
-      [...waitingWords].some(([request, writtenAt]) => request.resumeId === resumeId && writtenAt > time),
+      mayHaveTalked(resumeId, time) || ownerWords.waiting().some((words) => words.resumeId === resumeId && words.writtenAt > time),
 
     /** Whether a run's Session can go on. Settles as soon as that is known, at the latest with the end of the run. */
     async hasConversation({ taskId, resumeId }: StartedTurn): Promise<boolean> {
@@ -373,10 +381,11 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
  */
 function asDelivered(
   request: HeadlessDispatchRequest,
-  { writtenAt, hasTalked, said }: { writtenAt: number; hasTalked: boolean; said: readonly string[] },
+  { writtenAt, hasTalked, later }: { writtenAt: number; hasTalked: boolean; later: readonly UnheardWords[] },
 ): HeadlessDispatchRequest {
   const { conversation, when } = request;
   const now = Date.now();
+  const said = later.map(({ text }) => text);
   if (conversation === undefined) {
     const dueAt = when === undefined ? writtenAt : (namedTime(when, now) ?? now);
     return { ...request, prompt: wordsBefore(datedTask(request.prompt, dueAt, now), said) };
@@ -386,7 +395,17 @@ function asDelivered(
   return { ...request, prompt, conversation: { ...conversation, deliveredPrompt: prompt } };
 }
 
-const isOwnerSpeaking = ({ conversation }: HeadlessDispatchRequest): boolean => conversation?.source.kind === 'human';
+/** What the owner says by the turn, if it is his, to the agent of a Session that is there. */
+export function ownerWordsOf(
+  { workspace, conversation, resumeId }: HeadlessDispatchRequest,
+  writtenAt: number,
+  comment?: IssueComment,
+): UnheardWords | undefined {
+  if (conversation?.source.kind !== 'human' || resumeId === undefined) return undefined;
+  const { originalPrompt: prompt, requestedTarget: target, subject, promptMode } = conversation;
+  const question = { prompt, target, ...(subject && { subject }), reconstruct: promptMode === 'reconstruction' };
+  return { workspaceId: workspace.id, resumeId, writtenAt, text: comment?.markdown ?? prompt, question };
+}
 
 /** Only a question in a conversation may choose another AI access for its Session; a scheduled run may not. */
 const turnRequestOf = (request: HeadlessDispatchRequest) => ({ ...request, mayChangeAccess: request.conversation !== undefined });

@@ -79,6 +79,7 @@ async function rested() {
     operationGuard: guard,
     conversations: service.conversations,
     recentMessages: service.recentMessages,
+    ownerWords: service.ownerWords,
   });
   return Object.assign(service, {
     record,
@@ -138,8 +139,8 @@ test.for([
   ['deny', true],
 ] as const)('whether an owner has told his agent something who answers a request for permission: %s', async ([answer, expected]) => {
   await using service = await rested();
-  const { record, executions } = service;
-  const hasTalkedSince = (time: number) => executions.takeovers.hasOwnerTalkedSince(record.resumeId, time);
+  const { record, ownerWords } = service;
+  const hasTalkedSince = (time: number) => ownerWords.hasTalkedSince(record.resumeId, time);
   await service.open();
   const asked = Date.now() - 1;
   await service.prompt(record.id, 'Look');

@@ -19,6 +19,7 @@ import type { SessionRecord } from '../session-record.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
+import type { OwnerWords } from '../sessions/owner-words.ts';
 import { executionConfiguration, executionOriginSchema, mayGoOn, type ExecutionOrigin } from '../sessions/execution.ts';
 import type { ConversationIds } from '../conversations/conversation-ids.ts';
 import { mintAssignedSessionId, resolveWebLaunchResume } from '../conversations/launch-resume.ts';
@@ -130,6 +131,7 @@ interface InteractiveNeeds extends LaunchNeeds {
   replaceSessionRuntime: ReplaceSessionRuntime;
   claims: ResumeClaims;
   operationGuard: Pick<WorkspaceOperationGuard, 'acquireForStart' | 'current'>;
+  ownerWords: Pick<OwnerWords, 'noteTalk'>;
 }
 
 /** How long opening a terminal's Session as a chat waits until its conversation is known. */
@@ -143,7 +145,7 @@ const handoffError = () => new HeadlessResumeError('busy', 'Session handoff is i
 export function createInteractiveSessions(needs: InteractiveNeeds) {
   const { home, config, adapters, launch, sessionRegistry, conversationIds, log } = needs;
   const { executions, pool, webHost, resumeRegistry, replaceSessionRuntime, claims, operationGuard } = needs;
-  const { conversations, recentMessages, programFit } = needs;
+  const { conversations, recentMessages, programFit, ownerWords } = needs;
   const { admission, takeovers } = executions;
 
   /** The caller has to hold the claim on the Session. */
@@ -193,7 +195,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     if (options.runtimeSelection !== undefined) await changeRuntime(workspace, record, adapter, options.runtimeSelection);
     const live = webHost.get(record.id);
     const snapshot = live?.pid ? live : await executeWebSession(workspace, record, adapter, origin, options, lease.release);
-    takeovers.noteOwnerActivity(resumeId, false); // else a background turn that has waited for long would close it at once
+    takeovers.noteOwnerActivity(resumeId); // else a background turn that has waited for long would close it at once
     return snapshot;
   }
 
@@ -345,12 +347,16 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     await recentMessages.save(record, streamingMessage === null ? messages : [...messages, streamingMessage]);
   }
 
-  /** Background turns that wait for the Session wait longer. Throws while one of them has it. */
+  /**
+   * Background turns that wait for the Session wait longer. Throws while one of them has it. Where he only allows what its agent wants to do, he
+   * has told it nothing.
+   */
   function noteOwnerActivity(recordId: string, hasTalked = true): void {
     const { resumeId } = webHost.get(recordId) ?? {};
     if (resumeId === undefined) return;
     if (takeovers.isHandingOff(resumeId)) throw handoffError();
-    takeovers.noteOwnerActivity(resumeId, hasTalked);
+    takeovers.noteOwnerActivity(resumeId);
+    if (hasTalked) ownerWords.noteTalk(resumeId);
   }
 
   return {
@@ -368,7 +374,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     /** Its owner may want to say something else now, before a background turn gets the Session. */
     abort: async (recordId: string): Promise<WebSessionSnapshot> => {
       const live = webHost.get(recordId);
-      if (live !== null) takeovers.noteOwnerActivity(live.resumeId, false);
+      if (live !== null) takeovers.noteOwnerActivity(live.resumeId);
       return webHost.abort(recordId);
     },
   };

@@ -1,17 +1,25 @@
-// Ends the comments and conversations that were still open when the runtime stopped, so that none seems to go on for ever.
+// What was open when the runtime stopped: comments and conversations are ended, so that none seems to go on for ever, and what the owner had said
+// to an agent that was not free is asked again.
 import { readdir } from 'node:fs/promises';
-import { ifMissing } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage, ifMissing } from '@corvask/base/error-code.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
+import { truncate } from '@corvask/base/truncate.ts';
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
+import { longTime } from '#src/core/local-time.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
+import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import { readStructuredOutput } from '../headless/turn-reply.ts';
 import { headlessLogPaths, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { readIssueComments, updateIssueCommentDelivery } from '../issues/issue-comments.ts';
-import { NOT_STARTED, type OpenComment } from '../issues/issue-discussion.ts';
-import { ISSUES_DIR_REL } from '../issues/workspace-issues.ts';
+import { NOT_STARTED, type IssueDiscussion } from '../issues/issue-discussion.ts';
+import type { IssueComment } from '../issues/issue-thread.ts';
+import { ISSUES_DIR_REL, readIssue } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
+import type { UnheardWords } from '../sessions/owner-words.ts';
+import type { TakeoverRequest } from '../sessions/session-takeovers.ts';
 
 export interface OpenQuestionOptions {
   registry: Pick<WorkspaceRegistry, 'list'>;
@@ -22,40 +30,90 @@ export interface OpenQuestionOptions {
   log: Pick<StructuredLogger, 'warn'>;
 }
 
+export interface AskAgainOptions {
+  registry: Pick<WorkspaceRegistry, 'get'>;
+  issueDiscussion: Pick<IssueDiscussion, 'askAgain'>;
+  conversation: Pick<WorkspaceConversationControl, 'askOnce'>;
+  /** Leaves a report for the owner in the name of a workspace. */
+  tellOwner: (wsId: string, text: string) => Promise<unknown>;
+}
+
 /**
  * Ends the questions to agents that were open when the runtime stopped: with the answer where the agent had finished, else as failed. To be
- * called at each start, before any agent runs. Gives what the owner has written and no agent was asked, to be asked once agents run. Never
- * fails; doing it again changes nothing.
+ * called at each start, before any agent runs. Never fails; doing it again changes nothing.
  */
-export async function settleOpenQuestions(options: OpenQuestionOptions): Promise<OpenComment[]> {
-  const [unasked] = await Promise.all([settleComments(options), settleConversations(options)]);
-  return unasked;
+export async function settleOpenQuestions(options: OpenQuestionOptions): Promise<void> {
+  await Promise.all([settleComments(options), settleConversations(options)]);
+}
+
+/**
+ * To be called once agents can run: else a purchase that is due would go on without the owner's "Don't". What he wrote in a chat comes again from
+ * its queue.
+ */
+export async function askAgain(
+  { workspaceId: wsId, question, text, writtenAt }: UnheardWords,
+  { registry, issueDiscussion, conversation, tellOwner }: AskAgainOptions,
+): Promise<void> {
+  const { subject } = question;
+  if (subject?.kind === 'issue' && subject.commentId) {
+    const { workspaceId, issueId, commentId } = subject;
+    const workspace = registry.get(workspaceId);
+    const thread = workspace && (await readIssueComments(workspace.dir, issueId));
+    const comment = thread?.ok ? thread.comments.find(({ id }) => id === commentId) : undefined;
+    if (workspace && comment && comment.via === undefined) await issueDiscussion.askAgain(workspace, issueId, comment);
+    return;
+  }
+  const failure = await conversation.askOnce({ ...question, writtenAt }).then(
+    (answer) => (answer.status === 'unavailable' ? answer.resolution.reason : undefined),
+    (error: unknown) => (errorCode(error) === 'shutting_down' ? undefined : errorMessage(error)),
+  );
+  if (failure !== undefined) await tellOwner(wsId, `No agent has read what you wrote: ${quoted(truncate(text, 200))}. ${failure}`);
 }
 
 const textOf = async ({ headlessLogsDir }: OpenQuestionOptions, taskId: string): Promise<string | null> =>
   (await readStructuredOutput(headlessLogPaths(headlessLogsDir, taskId).structured))?.assistantText ?? null;
 
+/** Tells the owner of the runs that he had asked for and that have not begun, since their Sessions were in use until the runtime ended. */
+export async function reportUnbegunRuns(
+  cutOff: readonly TakeoverRequest[],
+  {
+    registry,
+    headlessTasks,
+    tellOwner,
+  }: Pick<AskAgainOptions, 'registry' | 'tellOwner'> & { headlessTasks: Pick<HeadlessTaskRegistry, 'list'> },
+): Promise<void> {
+  for (const { origin, requestedAt } of cutOff) {
+    const { kind, entry, resumeId, workspaceId = '', issueId = '' } = origin;
+    const workspace = registry.get(workspaceId);
+    if (kind !== 'issue' || entry === 'issue-comment' || resumeId !== undefined || workspace === undefined) continue;
+    const [latestRun] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });
+    if (latestRun !== undefined && latestRun.startedAt >= requestedAt) continue;
+    const title = (await readIssue(workspace.dir, issueId))?.title ?? issueId;
+    const reason = 'Brivora ended while its agent was in use. Its page shows when it runs next.';
+    await tellOwner(
+      workspaceId,
+      `${quoted(truncate(title, 100))} did not run when you asked for it on ${longTime(requestedAt)}: ${reason}`,
+    );
+  }
+}
+
 /** Writes the answers that agents had finished, and marks the other open comments as failed. */
-async function settleComments(options: OpenQuestionOptions): Promise<OpenComment[]> {
+async function settleComments(options: OpenQuestionOptions): Promise<void> {
   const { registry, log } = options;
-  const unasked: OpenComment[] = [];
   for (const workspace of registry.list()) {
     try {
       for (const issueId of await issuesWithComments(workspace)) {
         const thread = await readIssueComments(workspace.dir, issueId);
         for (const comment of thread.ok ? thread.comments : []) {
-          const open = { workspace, issueId, comment };
-          const wasAsked = await settleComment(options, open).catch((err: unknown) =>
+          await settleComment(options, workspace, issueId, comment).catch((err: unknown) =>
             log.warn('issue.comment_reply_record_failed', { wsId: workspace.id, issueId, commentId: comment.id, err }),
           );
-          if (wasAsked === false && comment.author === 'human') unasked.push(open);
         }
       }
     } catch (err) {
       log.warn('issue.comments_not_settled', { wsId: workspace.id, err });
     }
   }
-  return unasked;
 }
 
 async function issuesWithComments({ dir }: WorkspaceMeta): Promise<string[]> {
@@ -65,12 +123,13 @@ async function issuesWithComments({ dir }: WorkspaceMeta): Promise<string[]> {
   return names.flatMap((name) => (name.endsWith('.comments.json') ? [name.slice(0, -'.comments.json'.length)] : []));
 }
 
-/** False when no agent was asked, though one was to be. */
 async function settleComment(
   options: OpenQuestionOptions,
-  { workspace, issueId, comment: { id: commentId, delivery } }: OpenComment,
-): Promise<boolean> {
-  if (delivery !== undefined && delivery.state !== 'pending') return true;
+  workspace: WorkspaceMeta,
+  issueId: string,
+  { id: commentId, delivery }: IssueComment,
+): Promise<void> {
+  if (delivery !== undefined && delivery.state !== 'pending') return;
   const task = options.headlessTasks.findRunForComment({ workspaceId: workspace.id, issueId, commentId });
   if (task !== undefined) {
     const assistantText = await textOf(options, task.taskId);
@@ -79,9 +138,7 @@ async function settleComment(
     const error = 'Brivora stopped before the Agent could be asked.';
     const targetResumeId = delivery.targetResumeId === NOT_STARTED ? undefined : delivery.targetResumeId;
     await updateIssueCommentDelivery(workspace.dir, issueId, commentId, { state: 'failed', targetResumeId, error });
-    return false;
   }
-  return true;
 }
 
 async function settleConversations(options: OpenQuestionOptions): Promise<void> {

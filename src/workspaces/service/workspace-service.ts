@@ -50,7 +50,7 @@ import { createIssueHooks, createIssueRuns } from './issue-hooks.ts';
 import { createIssueViews } from './issue-views.ts';
 import { createRecentMessages } from './recent-messages.ts';
 import { createAgentLaunch, type LaunchOptions } from './launch.ts';
-import { settleOpenQuestions } from './open-questions.ts';
+import { askAgain, reportUnbegunRuns, settleOpenQuestions } from './open-questions.ts';
 import { createLostConversations } from '../conversations/lost-conversation.ts';
 import type { LostConversation } from '../sessions/session-admission.ts';
 import { createConversationIds } from '../conversations/conversation-ids.ts';
@@ -101,7 +101,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
 
   const stores = { home, adapters, log, ...(await openWorkspaceStores({ home, launcherRoot, adapters, logOf, onStep })) };
   const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, activityJournal, conversationLog, provenanceStore } = stores;
-  const { officeDayStore, routineFollowUpStore, scrollbackStore, markers, tracker, headlessLogsDir } = stores;
+  const { officeDayStore, routineFollowUpStore, scrollbackStore, ownerWords, markers, tracker, headlessLogsDir } = stores;
   const recentMessages = createRecentMessages({ scrollbackStore, log: logOf('web-session') });
 
   // Sessions: whole pairs of identity and roster row, and nothing that only seems to run.
@@ -185,7 +185,11 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('pool'),
     clock,
     watcher: transcriptWatcher,
-    onTyped: (recordId) => executions.takeovers.noteOwnerActivity(sessionRegistry.findById(recordId)?.resumeId ?? ''),
+    onTyped(recordId) {
+      const { resumeId = '' } = sessionRegistry.findById(recordId) ?? {};
+      executions.takeovers.noteOwnerActivity(resumeId);
+      ownerWords.noteTalk(resumeId);
+    },
   });
   const webHost = new WebSessionHost({
     log: logOf('web-session-host'),
@@ -205,6 +209,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     operationGuard,
     conversations,
     recentMessages,
+    ownerWords,
   });
   const recordAgentRuntime = async (type: string, payload: ActivityPayload, more?: RecordOptions): Promise<void> => {
     await activityJournal.record(type, payload, more);
@@ -258,7 +263,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     claims,
     waits,
   });
-  const unaskedComments = await settleOpenQuestions(stores);
+  await settleOpenQuestions(stores);
 
   // Whole workspaces. What a stop cut off in one of them is finished before it is used.
   const upkeep = await openWorkspaceUpkeep({
@@ -348,8 +353,12 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('desk-inbound'),
     clock,
   });
-  for (const comment of unaskedComments)
-    void issueDiscussion.askAgain(comment).catch((err: unknown) => log.warn('issue.comment_not_asked_again', { err }));
+  const cutOff = { registry, headlessTasks, issueDiscussion, conversation, tellOwner };
+  const asking = [
+    ...ownerWords.takeUnasked().map((words) => askAgain(words, cutOff)),
+    reportUnbegunRuns(executions.takeovers.cutOff, cutOff),
+  ];
+  for (const step of asking) void step.catch((err: unknown) => log.warn('session.cut_off_not_made_up_for', { err }));
   scanner.start();
 
   let disposed: Promise<void> | undefined;
@@ -449,6 +458,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     startIssueRun: issueRuns.startIssueRun,
     issueDiscussion,
     conversation,
+    ownerWords,
     sessionWaits: waits,
     unheardTurns: new UnheardTurns(),
     ...presence,

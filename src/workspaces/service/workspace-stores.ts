@@ -15,6 +15,7 @@ import { openRoutineFollowUpStore } from '../office/follow-up-store.ts';
 import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import { SessionRegistry } from '../session-registry.ts';
 import { AgentConversationLog } from '../sessions/conversation-log.ts';
+import { OwnerWords } from '../sessions/owner-words.ts';
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { dossierPlaces, WorkspaceSessionRuntimeStore } from '../sessions/session-dossiers.ts';
 import { ScrollbackStore } from '../terminal/scrollback-store.ts';
@@ -90,6 +91,7 @@ export async function openWorkspaceStores({ home, launcherRoot, adapters, logOf,
     activityJournal,
     tracker,
     markers,
+    ownerWords: await OwnerWords.open(state('owner-words.json'), logOf('owner-words')),
     officeDayStore: await openOfficeDayStore({ home, log: logOf('office') }),
     routineFollowUpStore: await openRoutineFollowUpStore({ home, log: logOf('office') }),
     scrollbackStore: new ScrollbackStore({ stateDirectory: directory, log: logOf('scrollback') }),

@@ -1,0 +1,120 @@
+// What the owner has said to the agents of his Sessions, wherever he wrote it, and whether they have heard it.
+import { errorCode } from '@corvask/base/error-code.ts';
+import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
+import * as z from 'zod';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { foreignChangeListener, readStored } from '#src/core/stored-file.ts';
+import { conversationTargetSchema } from '../conversation.ts';
+import { inquirySubjectSchema } from '../dispatch-communication.ts';
+
+const wordsSchema = z.object({
+  /** Of the Session. */
+  workspaceId: z.string(),
+  resumeId: z.string(),
+  writtenAt: z.number(),
+  /** As he wrote them, without what they are put into for an agent. */
+  text: z.string(),
+  /** By which they are asked again after a restart. */
+  question: z.object({
+    prompt: z.string(),
+    target: conversationTargetSchema,
+    subject: inquirySubjectSchema.optional(),
+    reconstruct: z.boolean(),
+  }),
+  /** Their wait has ended without a turn, and he was told so. Else they still wait. */
+  hasFailed: z.boolean().optional(),
+});
+/** Words that no agent has heard yet. */
+export type UnheardWords = z.infer<typeof wordsSchema>;
+
+const fileSchema = z.object({ version: z.literal(1), words: z.array(wordsSchema) });
+
+const MAX_KEPT = 500;
+
+/** A comment may grow while it waits. */
+const nameOf = ({ resumeId, question: { prompt, subject } }: UnheardWords): string =>
+  (subject?.kind === 'issue' && subject.commentId) || JSON.stringify([resumeId, subject, prompt]);
+
+export class OwnerWords {
+  readonly #file: SnapshotFile;
+  #unheard: UnheardWords[];
+  /** When he has said what the agent of each Session has heard last, as far as this runtime knows. */
+  readonly #talkedAt = new Map<string, number>();
+
+  private constructor(path: string, log: Pick<StructuredLogger, 'tellOwner'>, unheard: UnheardWords[]) {
+    this.#unheard = unheard;
+    const content = () => JSON.stringify({ version: 1, words: this.#unheard } satisfies z.infer<typeof fileSchema>, null, 2);
+    this.#file = new SnapshotFile(path, content, { mode: 0o600, onForeignChange: foreignChangeListener(log) });
+  }
+
+  static async open(path: string, log: Pick<StructuredLogger, 'tellOwner'>): Promise<OwnerWords> {
+    const stored = await readStored(path, (content) => fileSchema.parse(content), log);
+    return new OwnerWords(path, log, stored?.words ?? []);
+  }
+
+  waiting(): UnheardWords[] {
+    return this.#unheard.filter(({ hasFailed }) => !hasFailed);
+  }
+
+  /** Gives what waited when the last runtime ended. It waits no longer unless it is asked again. */
+  takeUnasked(): UnheardWords[] {
+    const unasked = this.waiting();
+    this.#forget(({ hasFailed }) => !hasFailed);
+    return unasked;
+  }
+
+  /**
+   * Keeps his words while they wait for their agent. If the wait fails, the next turn of the Session is told of them all the same, unless he has
+   * withdrawn them. What waits when the runtime ends is asked again by the next one.
+   */
+  async keepDuring<T>(words: UnheardWords | undefined, wait: () => Promise<T>): Promise<T> {
+    if (words === undefined) return wait();
+    this.#unheard = [...this.#unheard.filter((one) => nameOf(one) !== nameOf(words)), words].slice(-MAX_KEPT);
+    try {
+      await this.#file.save();
+      return await wait();
+    } catch (error) {
+      const code = errorCode(error) ?? '';
+      if (code === 'shutting_down') throw error;
+      words.hasFailed = true;
+      if (['called_off', 'takeover_withdrawn'].includes(code)) this.#forget((one) => one === words);
+      await this.#save();
+      throw error;
+    }
+  }
+
+  /**
+   * To be called when a turn of the Session begins, with his words if it is for them. Gives what else he has written that the turn doesn't know,
+   * the oldest first. What waits gets a turn of its own later.
+   */
+  async hear(resumeId: string, words: UnheardWords | undefined): Promise<UnheardWords[]> {
+    const later = this.#unheard
+      .filter((one) => one.resumeId === resumeId && one.writtenAt > (words?.writtenAt ?? -Infinity))
+      .toSorted((a, b) => a.writtenAt - b.writtenAt); // a phone may deliver late
+    if (this.#forget((one) => one === words || (one.resumeId === resumeId && one.hasFailed === true))) await this.#file.save();
+    return later;
+  }
+
+  /** To be called when the agent of the Session hears what he said at that time. */
+  noteTalk(resumeId: string, saidAt = Date.now()): void {
+    this.#talkedAt.set(resumeId, Math.max(saidAt, this.#talkedAt.get(resumeId) ?? -Infinity));
+    if (this.#forget((one) => one.resumeId === resumeId && one.hasFailed === true && one.writtenAt <= saidAt)) void this.#save();
+  }
+
+  /** Whether the agent of the Session has heard something that he said after that time, as far as this runtime knows. */
+  hasTalkedSince(resumeId: string, time: number): boolean {
+    return (this.#talkedAt.get(resumeId) ?? -Infinity) > time;
+  }
+
+  /** Gives whether there was something to forget. */
+  #forget(isOver: (words: UnheardWords) => boolean): boolean {
+    const left = this.#unheard.filter((words) => !isOver(words));
+    const hasForgotten = left.length < this.#unheard.length;
+    this.#unheard = left;
+    return hasForgotten;
+  }
+
+  async #save(): Promise<void> {
+    await this.#file.save().catch(() => undefined); // the next write carries it
+  }
+}
