@@ -27,7 +27,7 @@ async function reporting() {
     const works = (states.length === 0 ? [[] as unknown as Look] : states).map(
       ([state = 'healthy', message = '', more, nextDueAtMs = null], index) => {
         const when = { kind: 'every', every: '1h' } as const;
-        const issue = { id: `i${index}`, title: `Purchase ${index}`, when, ...more } as ScheduledWork['issue'];
+        const issue = { id: `i${index}`, title: `Purchase ${index}`, what: 'Buy', when, ...more } as ScheduledWork['issue'];
         markers.follow('w', issue, { now: 0, since: () => 0, isClosed: false, isBack: false });
         return { wsId: 'w', issue, nextDueAtMs, automationHealth: { state, message } };
       },

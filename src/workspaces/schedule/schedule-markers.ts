@@ -10,8 +10,10 @@ import { longTime } from '../../core/local-time.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { readStored, foreignChangeListener } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
+import { issueAuditSnapshot } from '../issues/issue-audit.ts';
 import type { IssueRecord } from '../issues/issue-document.ts';
 import { issueKey } from '../issues/issue-key.ts';
+import type { ReadIssues } from '../issues/workspace-issues.ts';
 import type { ScheduleMoment } from './scheduled-issue.ts';
 
 /** `savedAt` is missing in files of older releases. */
@@ -30,6 +32,8 @@ const markerSchema = z.object({
   since: known(z.number()),
   /** As the last scan has found it. */
   schedule: known(z.string()),
+  title: known(z.string()),
+  whatHash: known(z.string()),
   /** The last scan has found that the Issue starts no runs. */
   isClosed: known(z.literal(true)),
   /** Why the last scheduled run did not start. */
@@ -171,9 +175,21 @@ export class ScheduleMarkerStore {
     this.#markers.set(key, {});
   }
 
-  /** To be called for an Issue whose file has got another name: it stays the same, and must not run again. */
-  async rename(workspaceId: string, issueId: string, newId: string): Promise<void> {
-    if (!this.#markers.has(this.key(workspaceId, newId))) await this.#change(workspaceId, newId, this.marks(workspaceId, issueId));
+  /**
+   * An Issue whose file has got another name stays the same, and must not run again: the old name is gone, and the task or the title is the
+   * same. To be called before `follow`.
+   */
+  async followNames(workspaceId: string, { issues, invalid }: ReadIssues): Promise<void> {
+    const names = new Set([...issues, ...invalid].map(({ id }) => id.normalize()));
+    for (const oldId of this.issuesOf(workspaceId).filter((id) => !names.has(id))) {
+      const old = this.marks(workspaceId, oldId);
+      const renamed = issues.find((issue) => {
+        const { title, whatHash } = issueAuditSnapshot(issue);
+        const isSame = old.schedule === JSON.stringify(issue.when) && (old.title === title || old.whatHash === whatHash);
+        return isSame && !this.#markers.has(this.key(workspaceId, issue.id));
+      });
+      if (renamed !== undefined) await this.#change(workspaceId, renamed.id, old);
+    }
   }
 
   /** Counts an Issue as run that was due when it may have run unknown to the markers. False where they know. */
@@ -214,13 +230,16 @@ export class ScheduleMarkerStore {
    * holidays on the day after. A single moment that is named anew counts also when it has just passed. Gives whether the file lacks something
    * that the next start has to know.
    */
-  follow(workspaceId: string, { id, when }: Pick<IssueRecord, 'id' | 'when'>, look: ScheduleLook): boolean {
+  follow(workspaceId: string, issue: IssueRecord, look: ScheduleLook): boolean {
+    const { id, when } = issue;
+    const { title, whatHash } = issueAuditSnapshot(issue);
     const key = this.key(workspaceId, id);
     if (when === undefined && !this.#markers.has(key)) return false;
     const before = this.marks(workspaceId, id);
-    const marker = markerAt(before, when, look);
+    const marker = { ...markerAt(before, when, look), title, whatHash };
     this.#markers.set(key, marker);
-    return before.schedule !== marker.schedule || before.isClosed !== marker.isClosed; // what counts of a closed one moves on with each scan
+    const kept = ['schedule', 'isClosed', 'title', 'whatHash'] as const; // what counts of a closed one moves on with each scan
+    return kept.some((field) => before[field] !== marker[field]);
   }
 
   /** What tells the next run of an Issue that starts runs. It may have changed since the last scan. */

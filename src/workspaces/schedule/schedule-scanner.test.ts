@@ -242,9 +242,10 @@ test('an Issue whose file gets another name keeps its rhythm, and what was done 
   await home.write('b/copy', every4h);
   expect(await home.at(3 * HOUR)).toEqual(['b/copy']);
   await home.scanner.stop();
+  await rename(home.file('a/buy etf'), home.file('a/buy fund'));
   await using later = await scheduler({}, { markers: await home.openMarkers(), registry: home.registry });
   expect(await later.at(4 * HOUR)).toEqual([]);
-  expect(await later.at(5 * HOUR)).toEqual(['a/buy etf', 'b/buy']);
+  expect(await later.at(5 * HOUR)).toEqual(['a/buy fund', 'b/buy']);
 });
 
 test('a moment that is named anew counts though it has just passed', async () => {

@@ -260,7 +260,7 @@ export class ScheduleScanner {
     if (this.#isNewTrouble(wsId, invalid.join()) && invalid.length > 0) log.warn('schedule.issue_files_invalid', { wsId, invalid });
     await this.#options.observeIssues(workspace, read).catch((err: unknown) => log.warn('schedule.observation_failed', { wsId, err }));
     const scheduled = scheduledIn(wsId, read, extraDesks);
-    for (const [from, to] of this.#renamedSince(wsId, read, scheduled)) await markers.rename(wsId, from, to);
+    await markers.followNames(wsId, read);
     const moment = (issue: ScheduledIssue) => markers.momentOf(wsId, issue, at);
     const isBack = !this.#lastWorkspaces.has(wsId);
     // The last scan may be long ago, as after a sleep of the machine: what was due since then counts only if the file was written before.
@@ -281,18 +281,6 @@ export class ScheduleScanner {
     }
     const tasks = () => scheduled.map((issue) => snapshotScheduledIssue(issue, moment(issue)));
     return { due, row: () => ({ wsId, tag, status: 'ok', tasks: tasks() }) };
-  }
-
-  /** The Issues whose files have got another name since the last scan: the old name is gone, and the task or the title is the same. */
-  #renamedSince(wsId: string, { issues, invalid }: ReadIssues, scheduled: readonly ScheduledIssue[]): [from: string, to: string][] {
-    const before = this.#snapshot?.workspaces.find((workspace) => workspace.wsId === wsId)?.tasks ?? [];
-    const names = new Set([...issues, ...invalid].map(({ id }) => id));
-    const gone = before.filter(({ id }) => !names.has(id));
-    return gone.flatMap(({ id: from, when, what, issue: title }) => {
-      const isSame = (issue: ScheduledIssue) => isDeepStrictEqual(issue.when, when) && (issue.what === what || issue.title === title);
-      const to = scheduled.find((issue) => isSame(issue) && before.every(({ id }) => id !== issue.id));
-      return to === undefined ? [] : [[from, to.id]];
-    });
   }
 
   /** An agent that hangs looks like one at work, and what is due waits for it without end: the owner is told once of each. */
