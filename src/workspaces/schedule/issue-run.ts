@@ -1,5 +1,6 @@
 // Makes the request to the workspace service that starts a run of an Issue.
-import type { IssueWhen } from '../../core/schedule.ts';
+import { longTime } from '../../core/local-time.ts';
+import { namedTime, type IssueWhen } from '../../core/schedule.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ConversationDispatch } from '../conversation.ts';
 import type { ConversationSource, InquiryRecord, IssueRunTrigger } from '../dispatch-communication.ts';
@@ -60,6 +61,7 @@ export function issueRunRequest({
   olderParts = 0,
   failedRun,
   said = [],
+  dueAt = null,
 }: {
   issue: IssueRecord;
   issueWorkspaceId: string;
@@ -72,13 +74,15 @@ export function issueRunRequest({
   failedRun?: HeadlessTaskRecord | undefined;
   /** What the owner has said of the Issue that its agent hasn't heard. */
   said?: readonly string[];
+  /** The first time that the schedule has named since the last run. */
+  dueAt?: number | null;
 }): IssueRunRequest {
   const { id: issueId, connectorDesk: connectorId } = issue;
   const resumeId = issueAssigneeResumeId(issue.assignee);
   const common = {
     workspace,
     adapter,
-    prompt: wordsBefore(promptOf(issue, fire, olderParts) + (fire.kind === 'comment' ? '' : failedRunNote(failedRun, fire)), said),
+    prompt: wordsBefore(promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt) + failedRunNote(failedRun, fire), said),
     timeoutMs: issueTimeoutMs(issue),
     resumeId,
     selection: selectionOf(issue),
@@ -118,9 +122,15 @@ function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire, o
   return `Issue ${id}: ${title}\n${what}\n\nHistory: ${[threadPath(id), ...older].join(', ')}\n\n${fire.prompt}`;
 }
 
+/** Of a daily purchase, one is made once the computer is on again, and its owner must not take the others for made. */
+function missedTimesNote(fire: IssueFire, dueAt: number | null): string {
+  if (fire.kind !== 'schedule' || dueAt === null || dueAt >= (namedTime(fire.when, fire.scannedAt) ?? 0)) return '';
+  return `\n\nThis was due before, since ${longTime(dueAt)}, and was not done then. Do it once. Where the owner would miss what was left out, such as a purchase, tell him by \`nerith inbox push\`.`;
+}
+
 /** An agent that failed may have bought before. The next one has the same task, and knows nothing of that. */
 function failedRunNote(run: HeadlessTaskRecord | undefined, { kind }: IssueFire): string {
-  if (run === undefined || issueRunFailure(run)?.kind === 'launch_error') return '';
+  if (kind === 'comment' || run === undefined || issueRunFailure(run)?.kind === 'launch_error') return '';
   const left = 'what it has left, such as orders in `nerith-uta order history`';
   const advice = kind === 'schedule' ? `Look at ${left}, before you repeat any of it.` : `Look first at ${left}, and do only the rest.`;
   return `\n\nThe last run of this began at ${new Date(run.startedAt).toISOString()}, did not end well, and may have done a part of it. ${advice}`;

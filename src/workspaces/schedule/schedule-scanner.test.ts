@@ -279,6 +279,18 @@ test('an Issue that cannot be read for a moment has not forgotten its last run',
   expect(await home.at(8 * MINUTE)).toEqual([]);
 });
 
+test('an agent is told of the times that its task has missed, so that the owner hears of the purchases', async () => {
+  await using home = await scheduler({ 'a/daily': daily(), 'a/often': every4h });
+  await home.at(HOUR);
+  await home.clock.advance(24 * HOUR);
+  await home.scanner.scan();
+  await home.clock.advance(48 * HOUR); // the laptop was closed on one day
+  await home.scanner.scan();
+  const missed =
+    /^Look\.\n\nThis was due before, since 3 January 2030 at .*, and was not done then\. .* tell him by `nerith inbox push`\.$/;
+  expect(home.requests.map(({ prompt }) => prompt).toSorted()).toEqual(['Look.', 'Look.', 'Look.', expect.stringMatching(missed)]);
+});
+
 test('what does not start is tried again, unless its schedule has it wait', async () => {
   let free = 0;
   const dispatch = async ({ origin }: IssueRunRequest) => {

@@ -457,7 +457,9 @@ export class ScheduleScanner {
     const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;
     const doneAt = runs.find(({ status }) => status === 'done')?.startedAt ?? 0;
     const said = fire.kind === 'comment' || resumeId !== undefined ? [] : await ownerWordsSince(issueWorkspace.dir, issueId, doneAt);
-    const request = issueRunRequest({ issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, failedRun, said });
+    const dueAt = fire.kind === 'schedule' ? nextIssueRun(fire.when, markers.momentOf(wsId, issue, fire.scannedAt)) : null;
+    const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter };
+    const request = issueRunRequest({ ...common, olderParts, failedRun, said, dueAt });
     const assertWanted = fire.kind === 'comment' ? assertSameAgent : assertSameIssue;
     const run = await hooks.dispatch({ ...request, confirm: () => assertWanted(issueWorkspace.dir, issue) });
     const time = fire.kind === 'schedule' ? this.#markerTime(fire.scannedAt) : this.#clock.now();
