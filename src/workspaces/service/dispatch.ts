@@ -116,6 +116,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     words: UnheardWords | undefined,
     resources: AsyncDisposableStack,
   ): Promise<TakenSession> {
+    // Before a terminal is closed for the turn. One that waits for another turn gets the place of that.
+    if (executions.current(resumeId)?.surface !== 'headless') places.assertFree();
     const acquired = await waitForSession(request, resumeId);
     resources.defer(acquired.releaseSession);
     const releasePlace = resources.adopt(acquired.releasePlace, (free) => free());
@@ -126,7 +128,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       throw new HeadlessResumeError('busy', 'interactive execution must pass takeover admission');
     }
     const session = await headlessSessions.resume(resumeId, turnRequestOf(request));
-    return { session, releasePlace, later: await ownerWords.hear(resumeId, words) };
+    return { session, releasePlace, later: await ownerWords.beginTurn(resumeId, words) };
   }
 
   /**
@@ -188,7 +190,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     (since < openedAt &&
       executions
         .activeSince(resumeRegistry.get(resumeId)?.wsId ?? '', since)
-        .some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
+        .some((one) => one.resumeId === resumeId && (one.surface !== 'headless' || one.origin.kind === 'user')));
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
   async function deskOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest, comment: IssueComment | undefined) {
@@ -315,8 +317,6 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (prompt.length > MAX_PROMPT) throw new Error(`the prompt is too long (${prompt.length} characters, at most ${MAX_PROMPT})`);
       assertActive(options, workspace);
       composeHeadlessCommandOf(adapter);
-      // Before a terminal is closed for the turn. One that waits for another turn gets the place of that.
-      if (resumeId === undefined || executions.current(resumeId)?.surface !== 'headless') places.assertFree();
       if (resumeId !== undefined) headlessSessions.requireResumable(resumeId, request); // a deleted Session has no questions to the owner any more
       const comment = await commentOf(request);
       const writtenAt = comment === undefined ? (request.writtenAt ?? Date.now()) : Date.parse(comment.at);
@@ -331,12 +331,14 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       }
       const hasTalked = resumeId !== undefined && mayHaveTalked(resumeId, writtenAt);
       if (request.conversation?.source.kind === 'human') ownerWords.noteTalk(session.resumeId, writtenAt);
-      const delivered = asDelivered(request, { writtenAt, hasTalked, later });
+      const said = later.map((one) => datedWords(one.text, one.writtenAt, Date.now(), mayHaveTalked(session.resumeId, one.writtenAt)));
+      const delivered = asDelivered(request, { writtenAt, hasTalked, said });
       const turn = await record({ ...delivered, prompt }, session, comment); // pages name it by what was said
       const { taskId } = turn.task;
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
       const turnResources = resources.move();
       const isOver = () => {
+        if (headlessTasks.get(taskId)?.status === 'done') void ownerWords.noteHeard([words, ...later]);
         releasePlace();
         ended.resolve();
       };
@@ -381,11 +383,10 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
  */
 function asDelivered(
   request: HeadlessDispatchRequest,
-  { writtenAt, hasTalked, later }: { writtenAt: number; hasTalked: boolean; later: readonly UnheardWords[] },
+  { writtenAt, hasTalked, said }: { writtenAt: number; hasTalked: boolean; said: readonly string[] },
 ): HeadlessDispatchRequest {
   const { conversation, when } = request;
   const now = Date.now();
-  const said = later.map(({ text }) => text);
   if (conversation === undefined) {
     const dueAt = when === undefined ? writtenAt : (namedTime(when, now) ?? now);
     return { ...request, prompt: wordsBefore(datedTask(request.prompt, dueAt, now), said) };

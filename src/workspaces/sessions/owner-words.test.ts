@@ -23,25 +23,21 @@ async function afterRestart(say: (words: OwnerWords) => Promise<unknown>) {
 }
 const textsOf = (words: readonly UnheardWords[]) => words.map(({ text }) => text);
 
-test('what waited for its agent when the runtime ended is asked again, and what had failed reaches the next turn, once', async () => {
+test('what waited for its agent when the runtime ended is asked again, and what had failed reaches the next turn that ends well', async () => {
   await using next = await afterRestart(async (words) => {
-    const ends = [
+    const begun = wordsOf('Buy', 4);
+    await Promise.allSettled([
       words.keepDuring(wordsOf('Sell half', 3), fail('shutting_down')),
       words.keepDuring(wordsOf('Do not buy', 2), fail('takeover_interrupted')),
       words.keepDuring(wordsOf('Of a chat that he has moved', 1), fail('takeover_withdrawn')),
-    ];
-    await Promise.allSettled(ends);
+      words.keepDuring(begun, () => words.beginTurn(resumeId, begun)),
+    ]);
   });
   expect(textsOf(next.takeUnasked())).toEqual(['Sell half']);
-  expect([textsOf(next.waiting()), textsOf(await next.hear(resumeId, undefined))]).toEqual([[], ['Do not buy']]);
-  expect(await next.hear(resumeId, undefined)).toEqual([]);
-});
-
-test('what he has told the agent since outweighs what had failed before, also after a restart', async () => {
-  await using next = await afterRestart(async (words) => {
-    await expect(words.keepDuring(wordsOf('Do not buy', 2), fail('takeover_interrupted'))).rejects.toThrow();
-    words.noteTalk(resumeId, 3); // "Buy all the same"
-    await expect(words.keepDuring(wordsOf('But not today', 4), fail('takeover_interrupted'))).rejects.toThrow();
-  });
-  expect(textsOf(await next.hear(resumeId, undefined))).toEqual(['But not today']);
+  expect(next.waiting()).toEqual([]);
+  const told = await next.beginTurn(resumeId, undefined);
+  expect(textsOf(told)).toEqual(['Do not buy', 'Sell half', 'Buy']);
+  expect(await next.beginTurn(resumeId, undefined)).toEqual(told);
+  await next.noteHeard(told);
+  expect(await next.beginTurn(resumeId, undefined)).toEqual([]);
 });

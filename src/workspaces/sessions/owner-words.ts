@@ -21,10 +21,10 @@ const wordsSchema = z.object({
     subject: inquirySubjectSchema.optional(),
     reconstruct: z.boolean(),
   }),
-  /** Their wait has ended without a turn, and he was told so. Else they still wait. */
-  hasFailed: z.boolean().optional(),
+  /** Their wait is over: it has failed, or a turn has begun with them that has not ended well so far. He is told so there. Else they still wait. */
+  hasWaited: z.boolean().optional(),
 });
-/** Words that no agent has heard yet. */
+/** Words of which it is not known that an agent has heard them. */
 export type UnheardWords = z.infer<typeof wordsSchema>;
 
 const fileSchema = z.object({ version: z.literal(1), words: z.array(wordsSchema) });
@@ -53,13 +53,13 @@ export class OwnerWords {
   }
 
   waiting(): UnheardWords[] {
-    return this.#unheard.filter(({ hasFailed }) => !hasFailed);
+    return this.#unheard.filter(({ hasWaited }) => !hasWaited);
   }
 
   /** Gives what waited when the last runtime ended. It waits no longer unless it is asked again. */
   takeUnasked(): UnheardWords[] {
     const unasked = this.waiting();
-    this.#forget(({ hasFailed }) => !hasFailed);
+    for (const words of unasked) words.hasWaited = true;
     return unasked;
   }
 
@@ -76,7 +76,7 @@ export class OwnerWords {
     } catch (error) {
       const code = errorCode(error) ?? '';
       if (code === 'shutting_down') throw error;
-      words.hasFailed = true;
+      words.hasWaited = true;
       if (['called_off', 'takeover_withdrawn'].includes(code)) this.#forget((one) => one === words);
       await this.#save();
       throw error;
@@ -87,18 +87,24 @@ export class OwnerWords {
    * To be called when a turn of the Session begins, with his words if it is for them. Gives what else he has written that the turn doesn't know,
    * the oldest first. What waits gets a turn of its own later.
    */
-  async hear(resumeId: string, words: UnheardWords | undefined): Promise<UnheardWords[]> {
-    const later = this.#unheard
+  async beginTurn(resumeId: string, words: UnheardWords | undefined): Promise<UnheardWords[]> {
+    if (words !== undefined) {
+      words.hasWaited = true;
+      await this.#file.save(); // the next runtime would ask them a second time
+    }
+    return this.#unheard
       .filter((one) => one.resumeId === resumeId && one.writtenAt > (words?.writtenAt ?? -Infinity))
       .toSorted((a, b) => a.writtenAt - b.writtenAt); // a phone may deliver late
-    if (this.#forget((one) => one === words || (one.resumeId === resumeId && one.hasFailed === true))) await this.#file.save();
-    return later;
+  }
+
+  /** To be called with all that a turn was told, once it has ended well. */
+  async noteHeard(words: readonly (UnheardWords | undefined)[]): Promise<void> {
+    if (this.#forget((one) => one.hasWaited === true && words.includes(one))) await this.#save();
   }
 
   /** To be called when the agent of the Session hears what he said at that time. */
   noteTalk(resumeId: string, saidAt = Date.now()): void {
     this.#talkedAt.set(resumeId, Math.max(saidAt, this.#talkedAt.get(resumeId) ?? -Infinity));
-    if (this.#forget((one) => one.resumeId === resumeId && one.hasFailed === true && one.writtenAt <= saidAt)) void this.#save();
   }
 
   /** Whether the agent of the Session has heard something that he said after that time, as far as this runtime knows. */
