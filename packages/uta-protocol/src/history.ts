@@ -64,6 +64,8 @@ export interface OrderEnding {
 
 export interface OrderHistoryEntry extends OrderEnding {
   orderId?: string;
+  /** What it was sent as, where a change has made a new order of it since. */
+  firstOrderId?: string;
   /** This is no order, but what was asked of one and refused; the terms are those that it would have had. */
   refused?: { action: 'modifyOrder' | 'cancelOrder'; orderId: string };
   timestamp: string;
@@ -97,8 +99,8 @@ export function findOrderHistoryEntry(
   result: Pick<OperationResult, 'orderId'> | undefined,
 ): OrderHistoryEntry | undefined {
   const sentAs = operation && 'clientOrderId' in operation ? operation.clientOrderId : undefined;
-  return orders.find(({ orderId, clientOrderId }) =>
-    result?.orderId === undefined ? sentAs !== undefined && clientOrderId === sentAs : orderId === result.orderId,
+  return orders.find(({ orderId, firstOrderId = orderId, clientOrderId }) =>
+    result?.orderId === undefined ? sentAs !== undefined && clientOrderId === sentAs : firstOrderId === result.orderId,
   );
 }
 

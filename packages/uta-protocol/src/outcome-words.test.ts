@@ -64,6 +64,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     `${wordsOfLimit}.`,
   ],
   [
+    'one that was changed since',
+    limit,
+    accepted('submitted'),
+    { history: [{ orderId: '2', firstOrderId: '1', status: 'submitted', limitPrice: '95' }] },
+    'The order waits at the broker',
+    'Buy 10 AAPL (share, USD) at 95.00 USD or less, valid today.',
+  ],
+  [
     'a change for which the venue has made a new order',
     change,
     accepted('submitted', { orderId: '2' }),

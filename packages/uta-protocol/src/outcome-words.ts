@@ -109,7 +109,19 @@ export function outcomeReport(operation: JsonOperation, readings: OutcomeReading
     error: reasonWords(entry?.error ?? result?.error ?? ''),
   };
   const warning = fate.orderState?.warningText;
-  return { ...fateReport(operation, fate, readings), ...(warning && { warning: plain(warning, readings.here) }) };
+  return { ...fateReport(withTermsNow(operation, entry), fate, readings), ...(warning && { warning: plain(warning, readings.here) }) };
+}
+
+/** A change may have given an order another price or quantity since it was sent. */
+function withTermsNow(operation: JsonOperation, entry: OrderHistoryEntry | undefined): JsonOperation {
+  if (operation.action !== 'placeOrder' || entry === undefined) return operation;
+  const { totalQuantity, lmtPrice, auxPrice } = operation.order;
+  const terms = {
+    ...(totalQuantity && { totalQuantity: entry.quantity ?? totalQuantity }),
+    ...(lmtPrice && { lmtPrice: entry.limitPrice ?? lmtPrice }),
+    ...(auxPrice && { auxPrice: entry.stopPrice ?? auxPrice }),
+  };
+  return { ...operation, order: { ...operation.order, ...terms } };
 }
 
 type Fate = Outcome & OrderEnding & Pick<JsonForm<OperationResult>, 'orderId' | 'side' | 'legs'> & { error: string };

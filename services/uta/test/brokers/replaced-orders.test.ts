@@ -170,6 +170,7 @@ test('who still has a stop before him as it was reads what it has become, also b
   const [weighed] = weigh(change, { ...readings, limits: [], isPaper: false, now: Date.now() }).operations;
   expect(sentenceOf(weighed!.words)).toMatch(/stop price 90 instead of 88: Sell 9 AAPL(?!.*has ended)/);
   expect(await account.reader.getOrders([orderId])).toMatchObject([{ replacedBy: moved.submitted[0]?.orderId }]);
+  expect(account.git.orderHistory()).toContainEqual(expect.objectContaining({ firstOrderId: orderId, stopPrice: '88' }));
 });
 
 test('an agent buys nothing in the place of an order that the owner has cancelled since it was drafted', async () => {

@@ -18,6 +18,7 @@ function orderRow(sent: OrderRecord): OrderHistoryEntry {
   const wasEndedAtOnce = result?.action === 'placeOrder' || result?.action === 'closePosition';
   return {
     ...(ref.orderId && { orderId: ref.orderId }),
+    ...(order !== sent && sent.ref.orderId && { firstOrderId: sent.ref.orderId }),
     timestamp,
     contract: toHistoryContract(origin?.contract),
     ...(origin?.side && { side: origin.side }),
