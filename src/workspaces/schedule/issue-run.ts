@@ -82,7 +82,9 @@ export function issueRunRequest({
   const common = {
     workspace,
     adapter,
-    prompt: wordsBefore(promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt) + failedRunNote(failedRun, fire), said),
+    prompt:
+      wordsBefore(promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt) + failedRunNote(failedRun, fire), said) +
+      (said.length === 0 ? '' : '\n\nWhat you leave out for that, tell the owner by `nerith inbox push`.'),
     timeoutMs: issueTimeoutMs(issue),
     resumeId,
     selection: selectionOf(issue),

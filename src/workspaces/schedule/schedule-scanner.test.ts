@@ -12,6 +12,7 @@ import type { IssueCommentDelivery } from '../issues/issue-thread.ts';
 import { reportIssueTroubles } from '../issues/trouble-reports.ts';
 import { HeadlessResumeError } from '../sessions/resume-claims.ts';
 import { SessionAdmissionError, type SessionLaunchBlock } from '../sessions/launch-block.ts';
+import { TakeoverError } from '../sessions/session-takeovers.ts';
 import { HeadlessCapacityError } from '../service/headless-places.ts';
 import type { IssueRunRequest } from './issue-run.ts';
 import { ScheduleMarkerStore, type ScheduleMarkerOptions } from './schedule-markers.ts';
@@ -454,6 +455,9 @@ test('why a run does not start is known until one does', async () => {
   refusal = new SessionAdmissionError([{ reason } as SessionLaunchBlock]); // its Session tells as long as that is so
   await home.at(6 * HOUR);
   expect(refusals()).toEqual([undefined, undefined]);
+  refusal = new TakeoverError('shutting_down'); // it waited for its Session
+  await home.at(7 * HOUR);
+  expect(refusals()).toEqual([undefined, undefined]);
   refusal = new HeadlessCapacityError(8);
   await home.at(25 * HOUR);
   expect(refusals()).toEqual(['headless capacity reached (8 tasks running)', undefined]); // the other one is tried again
@@ -634,7 +638,7 @@ test('what its owner writes right before an Issue is due is read first, and a ne
   await home.clock.advance(MINUTE);
   await home.scanner.scan();
   expect(home.requests[0]?.prompt).toMatch(
-    /^Look\.\n\nThe owner has written more since\. .*\n\n> 1 January 2030 at .*: Not today, please\.$/,
+    /^Look\.\n\nThe owner has written more since\. .*\n\n> 1 January 2030 at .*: Not today, please\.\n\nWhat you leave out for that, tell the owner by .*\.$/,
   );
   expect(home.ran()).toEqual(['a/plan']);
 
@@ -643,7 +647,7 @@ test('what its owner writes right before an Issue is due is read first, and a ne
   expect(await home.at(25 * HOUR)).toEqual(['a/other']);
   await home.clock.advance(15 * MINUTE); // its agent hangs
   await home.scanner.scan();
-  expect(home.requests[0]?.prompt).toMatch(/^Look\.\n\nThe owner has written more since\. .*\n\n> 2 January 2030 at .*: Why\?$/);
+  expect(home.requests[0]?.prompt).toMatch(/^Look\.\n\nThe owner has written more since\. .*\n\n> 2 January 2030 at .*: Why\?\n/);
 });
 
 test('a comment is put to the Session that knows the Issue, or to a new one with all it has to know', async () => {
