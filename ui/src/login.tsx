@@ -2,6 +2,7 @@ import { useMutation, useQueryClient } from '@tanstack/preact-query';
 import { Problem } from './answer.tsx';
 import { post } from './api.ts';
 import { Computers } from './computers.tsx';
+import { Field } from './fields.tsx';
 import { formHandler } from './form-handler.ts';
 import { useMachineName } from './relay.ts';
 import { enteredText } from './schema-fields.tsx';
@@ -17,10 +18,7 @@ export function Login() {
     <main class="login">
       <form onSubmit={formHandler((form) => login.mutate(enteredText(form, 'token')))}>
         <h1>Brivora{machine !== undefined && ` on ${machine}`}</h1>
-        <label>
-          Admin token
-          <input name="token" type="password" autocomplete="current-password" required />
-        </label>
+        <Field label="Admin token" name="token" type="password" autocomplete="current-password" required />
         <p class="quiet">The long code that the terminal showed when Brivora was started for the very first time.</p>
         <details>
           <summary>I don’t have it any more</summary>

@@ -7,6 +7,7 @@ import { Submit, useAction } from './action.tsx';
 import { LoadingOutline, Problem } from './answer.tsx';
 import { every, SOON } from './api.ts';
 import { Dialog } from './dialog.tsx';
+import { Field } from './fields.tsx';
 import { ForeignWords } from './foreign-words.tsx';
 import { formHandler } from './form-handler.ts';
 import { dateAndTime } from './format.ts';
@@ -53,23 +54,18 @@ export function MachinePlan({ machine, onClose }: { machine: MachineToUpdate | u
             });
           })}
         >
-          <label>
-            Name
-            <input name="label" defaultValue={lastInput?.label} required maxLength={80} autocomplete="off" />
-          </label>
-          <label>
-            Address for SSH, such as “me@office”
-            <input name="sshTarget" defaultValue={lastInput?.sshTarget} required autocomplete="off" />
-            <span class="quiet">This computer has to get in there with a key, without a password.</span>
-          </label>
-          <label>
-            Port, if it is not the usual one
-            <input name="sshPort" defaultValue={lastInput?.sshPort} inputMode="numeric" pattern="[0-9]+" autocomplete="off" />
-          </label>
-          <label>
-            File with the key, if it is not the usual one
-            <input name="identityFile" defaultValue={lastInput?.identityFile} autocomplete="off" />
-          </label>
+          <Field label="Name" name="label" defaultValue={lastInput?.label} required maxLength={80} />
+          <Field label="Address for SSH, such as “me@office”" name="sshTarget" defaultValue={lastInput?.sshTarget} required>
+            This computer has to get in there with a key, without a password.
+          </Field>
+          <Field
+            label="Port, if it is not the usual one"
+            name="sshPort"
+            defaultValue={lastInput?.sshPort}
+            inputMode="numeric"
+            pattern="[0-9]+"
+          />
+          <Field label="File with the key, if it is not the usual one" name="identityFile" defaultValue={lastInput?.identityFile} />
           <Submit of={plan} cancel={onClose}>
             Look what it needs
           </Submit>

@@ -4,13 +4,13 @@ import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import type { ReferenceBoard } from '../../src/domain/market-data/reference/reference-board.ts';
 import { Answer, Problem } from './answer.tsx';
+import { Options } from './fields.tsx';
 import { calendarDay, dateAndTime, figure, gainOrLoss, roundFigure, withDecimals } from './format.ts';
 import { OutsideLink } from './outside-link.tsx';
 import { readableName } from './readable-name.ts';
 import { getFromSource, withSourceNames, sourceName } from './source-names.ts';
 import { Curve } from './trading/curve.tsx';
 import { shortName } from './trading/short-name.ts';
-import { Options } from './options.tsx';
 
 type Row = Record<string, unknown>;
 const rowsOf = (value: unknown): Row[] => (Array.isArray(value) ? value.filter(isRecord) : []);

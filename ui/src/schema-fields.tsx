@@ -1,10 +1,9 @@
 // The fields of a form that the server describes as JSON Schema, and what the owner has entered in them.
 import type { JSX } from 'preact';
 import { useId } from 'preact/hooks';
-import { DecimalInput, enteredDecimal } from './decimal-field.tsx';
-import { Options } from './options.tsx';
+import { DecimalField, enteredDecimal } from './decimal-field.tsx';
+import { Check, Field, Options, SecretField, Select } from './fields.tsx';
 import { readableName } from './readable-name.ts';
-import { SecretInput } from './secret-input.tsx';
 
 /** As much of it as the server's forms use. */
 export interface FormSchema {
@@ -41,64 +40,54 @@ interface SchemaFieldsProps {
   remarks?: Record<string, string | undefined>;
 }
 
-export function SchemaFields({ schema, values = {}, remarks = {} }: SchemaFieldsProps): JSX.Element {
-  return (
-    <>
-      {editableFields(schema).map(([name, field]) => {
-        const {
-          type,
-          title = name === 'mode' && field.enum?.includes('live') ? 'Money' : readableName(name),
-          description = remarks[name],
-          default: preset,
-        } = field;
-        const value = values[name] ?? preset;
-        const required = schema.required?.includes(name) ?? false;
-        if (type === 'boolean') {
-          return (
-            <label key={name} class="check">
-              <input type="checkbox" name={name} defaultChecked={value === true} /> {title}
-            </label>
-          );
-        }
-        return (
-          <label key={name}>
-            {title}
-            {field.enum ? (
-              <select name={name}>
-                <Options
-                  of={field.enum.map((option) => [String(option), optionNames.get(option) ?? String(option)])}
-                  selected={String(value)}
-                />
-              </select>
-            ) : (
-              <TextFieldInput name={name} field={field} value={value} required={required && preset === undefined} />
-            )}
-            {description !== undefined && <span class="quiet">{description}</span>}
-          </label>
-        );
-      })}
-    </>
-  );
+export const SchemaFields = ({ schema, values = {}, remarks = {} }: SchemaFieldsProps): JSX.Element => (
+  <>
+    {editableFields(schema).map(([name, field]) => (
+      <SchemaField
+        key={name}
+        name={name}
+        field={field}
+        value={values[name] ?? field.default}
+        required={field.default === undefined && schema.required?.includes(name) === true}
+        remark={remarks[name]}
+      />
+    ))}
+  </>
+);
+
+interface SchemaFieldProps {
+  name: string;
+  field: FieldSchema;
+  value: unknown;
+  required: boolean;
+  remark: string | undefined;
 }
 
-/** For a field that is typed in: a text, a number or a secret. */
-function TextFieldInput({ name, field, value, required }: { name: string; field: FieldSchema; value: unknown; required: boolean }) {
+function SchemaField({ name, field, value, required, remark }: SchemaFieldProps) {
   const list = useId();
-  if (isSecret(name)) return <SecretInput name={name} required={required} stored={typeof value === 'string' && value} />;
-  const common = {
-    name,
-    required,
-    autocomplete: 'off',
-    defaultValue: typeof value === 'string' || typeof value === 'number' ? value : '',
-  } as const;
-  if (isNumber(field.type)) return <DecimalInput name={name} required={required} value={String(common.defaultValue)} />;
-  if (field.examples === undefined) return <input {...common} />;
+  const { type, title, description = remark, enum: options, examples } = field;
+  const label = title ?? (name === 'mode' && options?.includes('live') ? 'Money' : readableName(name));
+  if (type === 'boolean') return <Check name={name} label={label} defaultChecked={value === true} />;
+  if (options) {
+    const names = options.map((option) => [String(option), optionNames.get(option) ?? String(option)] as const);
+    return (
+      <Select name={name} label={label} of={names} selected={String(value)}>
+        {description}
+      </Select>
+    );
+  }
+  const common = { name, label, required, children: description };
+  if (isSecret(name)) return <SecretField {...common} stored={typeof value === 'string' && value} />;
+  const text = typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+  if (isNumber(type)) return <DecimalField {...common} value={text} />;
   return (
     <>
-      <input {...common} list={list} />
-      <datalist id={list}>
-        <Options of={field.examples.map((example) => [String(example), undefined])} />
-      </datalist>
+      <Field {...common} defaultValue={text} list={examples && list} />
+      {examples && (
+        <datalist id={list}>
+          <Options of={examples.map((example) => [String(example), undefined])} />
+        </datalist>
+      )}
     </>
   );
 }

@@ -3,13 +3,12 @@ import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-
 import { useAction } from '../action.tsx';
 import { DecisionButton } from '../decision-button.tsx';
 import { Problem } from '../answer.tsx';
+import { Field } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { sessionTitle, type Session } from '../sessions/session-queries.ts';
 import { callConversation } from './conversation-queries.ts';
 import { StructuredValue } from './structured-value.tsx';
-
-const answerInput = { name: 'answer', autocomplete: 'off', required: true } as const;
 
 /** Tools whose names say nothing to the owner. */
 const toolWords = new Map([
@@ -66,10 +65,12 @@ export function AgentRequest({ session, request, isElsewhere = false }: AgentReq
       )}
       {allowText && (
         <form class="line wide" onSubmit={formHandler((form) => answer.mutate({ optionId: '', text: enteredText(form, 'answer') }))}>
-          <label>
-            {options.length > 0 ? 'Or in your words' : 'Your answer'}
-            {secret ? <input type="password" {...answerInput} /> : <input {...answerInput} />}
-          </label>
+          <Field
+            label={options.length > 0 ? 'Or in your words' : 'Your answer'}
+            name="answer"
+            type={secret ? 'password' : 'text'}
+            required
+          />
           <DecisionButton about={requestId} main={options.length === 0} disabled={answer.isPending}>
             Answer
           </DecisionButton>

@@ -1,10 +1,10 @@
 import { useId, useState } from 'preact/hooks';
 import type { ModelCatalogView } from '../../../src/ai-providers/model-catalog.ts';
 import type { ModelReasoningEffort } from '../../../src/ai-providers/model-semantics.ts';
+import { Field, Options, Select } from '../fields.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { AddAccess } from '../settings/add-access.tsx';
 import { useAgentCredentials } from '../settings/credential-queries.ts';
-import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 
 /** As the server takes it. What is left out is chosen by the server. */
@@ -41,7 +41,7 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
   const list = useId();
   const [access, setAccess] = useState(accessValue(value));
   const [model, setModel] = useState(value.model ?? '');
-  const credentials = useAgentCredentials(agent);
+  const credentials = useAgentCredentials(agent) ?? [];
   const source = access.startsWith('vault:')
     ? `/config/credentials/${encodeURIComponent(access.slice(6))}/models?agent=${encodeURIComponent(agent)}`
     : `/workspaces/agents/${encodeURIComponent(agent)}/models`;
@@ -50,41 +50,35 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
   return (
     <>
       <div class="line">
-        <label>
-          AI key
-          <select name="access" value={access} onChange={(event) => setAccess(event.currentTarget.value)}>
-            {mayLeaveOpen && <option value="">As the workspace has it</option>}
-            <option value="native">The agent’s own login</option>
-            <Options of={credentials?.map(({ slug, label }) => [`vault:${slug}`, label ?? slug])} />
-          </select>
-        </label>
+        <Select
+          label="AI key"
+          name="access"
+          value={access}
+          choose={setAccess}
+          empty={mayLeaveOpen ? 'As the workspace has it' : undefined}
+          of={[['native', 'The agent’s own login'], ...credentials.map(({ slug, label }) => [`vault:${slug}`, label ?? slug] as const)]}
+        />
         <AddAccess onAdded={(slug) => setAccess(`vault:${slug}`)} />
       </div>
-      <label>
-        Model
-        <input
-          name="model"
-          list={list}
-          autocomplete="off"
-          maxLength={256}
-          placeholder="As the key has it"
-          value={model}
-          onInput={(event) => setModel(event.currentTarget.value)}
-        />
-      </label>
+      <Field
+        label="Model"
+        name="model"
+        list={list}
+        maxLength={256}
+        placeholder="As the key has it"
+        value={model}
+        onInput={(event) => setModel(event.currentTarget.value)}
+      />
       <datalist id={list}>
         <Options of={models.map(({ id, label }) => [id, label])} />
       </datalist>
-      <label>
-        Effort
-        <select name="effort">
-          <option value="">As the model has it</option>
-          <Options
-            of={(modelEfforts ?? (Object.keys(efforts) as ModelReasoningEffort[])).map((effort) => [effort, efforts[effort]])}
-            selected={value.reasoningEffort}
-          />
-        </select>
-      </label>
+      <Select
+        label="Effort"
+        name="effort"
+        empty="As the model has it"
+        of={(modelEfforts ?? (Object.keys(efforts) as ModelReasoningEffort[])).map((effort) => [effort, efforts[effort]])}
+        selected={value.reasoningEffort}
+      />
     </>
   );
 }

@@ -4,6 +4,7 @@ import type { QuickChatPreferences } from '../../../src/core/preferences.ts';
 import { Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { post, put } from '../api.ts';
+import { Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { InstallAgent } from '../settings/agent-readiness.tsx';
 import { enteredText } from '../schema-fields.tsx';
@@ -15,7 +16,6 @@ import { draft, keepDraft } from './quick-start-draft.ts';
 import { sendOnEnter } from './send-on-enter.ts';
 import { AiFields, enteredAi, type AiChoice } from './ai-fields.tsx';
 import { WorkspaceSetup } from './workspace-setup.tsx';
-import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 
 interface QuickStartProps {
@@ -137,29 +137,23 @@ function QuickStartForm({ agents, preferences, template, path, startIn }: QuickS
           {[agent?.displayName, !isManager && surfaceNames[surface], template === undefined && place].filter(Boolean).join(' · ')}
         </summary>
         <div class="fields">
-          <label>
-            Agent
-            <select value={agentId} onChange={(event) => setAgentId(event.currentTarget.value)}>
-              <Options of={agents.map(({ id, displayName }) => [id, displayName])} />
-            </select>
-          </label>
+          <Select label="Agent" value={agentId} choose={setAgentId} of={agents.map(({ id, displayName }) => [id, displayName])} />
           {!isManager && (
-            <label>
-              Open as
-              <select value={surface} onChange={(event) => setSurface(event.currentTarget.value as Surface)}>
-                <Options of={surfaces.map((id) => [id, surfaceNames[id]])} />
-              </select>
-            </label>
+            <Select
+              label="Open as"
+              value={surface}
+              choose={(value) => setSurface(value as Surface)}
+              of={surfaces.map((id) => [id, surfaceNames[id]])}
+            />
           )}
           {template === undefined && (
-            <label>
-              Workspace
-              <select value={isManager ? MANAGER : targetWsId} onChange={(event) => setWorkspace(event.currentTarget.value)}>
-                {!groups.some(({ id }) => id === recentChatWorkspaceId) && <option value="">{CHAT_WORKSPACE}</option>}
-                <Options of={groups.map((one) => [one.id, workspaceName(one)])} />
-                <option value={MANAGER}>Workspace Manager</option>
-              </select>
-            </label>
+            <Select
+              label="Workspace"
+              value={isManager ? MANAGER : targetWsId}
+              choose={setWorkspace}
+              empty={groups.some(({ id }) => id === recentChatWorkspaceId) ? undefined : CHAT_WORKSPACE}
+              of={[...groups.map((one) => [one.id, workspaceName(one)] as const), [MANAGER, 'Workspace Manager']]}
+            />
           )}
           <AiFields key={agentId} agent={agentId} value={lastChoice(agentId, recentLaunch, lastCredentialByAgent)} mayLeaveOpen />
         </div>

@@ -4,13 +4,13 @@ import type { IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts
 import { Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { patch, post } from '../api.ts';
+import { Select } from '../fields.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
 import { formHandler } from '../form-handler.ts';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
 import { isOwnerQuestion, useTakeovers } from '../sessions/takeover-queries.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { plain } from '@corvask/base/plain-words.ts';
-import { Options } from '../options.tsx';
 import { Questions } from '../questions.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { Text } from '../text.tsx';
@@ -75,25 +75,10 @@ function Details({
         )}
       </header>
       <aside aria-label="How it stands">
-        <label>
-          State
-          <select value={issue.status} onChange={(event) => change.mutate({ status: event.currentTarget.value })}>
-            <Options of={Object.entries(statusNames)} />
-          </select>
-        </label>
-        <label>
-          Priority
-          <select value={issue.priority} onChange={(event) => change.mutate({ priority: event.currentTarget.value })}>
-            <Options of={Object.entries(priorityNames)} />
-          </select>
-        </label>
+        <Select label="State" value={issue.status} choose={(status) => change.mutate({ status })} of={statusNames} />
+        <Select label="Priority" value={issue.priority} choose={(priority) => change.mutate({ priority })} of={priorityNames} />
         {issue.when && (
-          <label>
-            Time limit
-            <select value={issue.timeout ?? ''} onChange={(event) => change.mutate({ timeout: event.currentTarget.value })}>
-              <Options of={Object.entries(timeLimitNames)} />
-            </select>
-          </label>
+          <Select label="Time limit" value={issue.timeout ?? ''} choose={(timeout) => change.mutate({ timeout })} of={timeLimitNames} />
         )}
         <Problem error={change.error} />
         <dl>

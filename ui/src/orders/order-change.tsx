@@ -50,12 +50,10 @@ export function OrderChange({ account, order: { orderId, contract, order }, clos
           <DecimalField
             key={field}
             name={field}
+            label={`${capitalize(fieldName(field, order))}${['totalQuantity', 'trailingPercent'].includes(field) ? '' : `, ${priceUnitOf(contract)}`}`}
             value={entered[field] ?? value}
             onRead={(decimal) => setEntered((before) => ({ ...before, [field]: decimal }))}
-          >
-            {capitalize(fieldName(field, order))}
-            {!['totalQuantity', 'trailingPercent'].includes(field) && `, ${priceUnitOf(contract)}`}
-          </DecimalField>
+          />
         ))}
         <footer>
           <button type="button" onClick={close}>

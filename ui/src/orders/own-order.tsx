@@ -9,6 +9,7 @@ import { Problem } from '../answer.tsx';
 import { every, post, SOON } from '../api.ts';
 import { DecisionButton } from '../decision-button.tsx';
 import { Dialog } from '../dialog.tsx';
+import { Check } from '../fields.tsx';
 import { wordFormats } from '../format.ts';
 import { newKey } from '../page-key.ts';
 import { accountPath, commitQuery, useWallets, type Account } from '../trading-queries.ts';
@@ -112,10 +113,11 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
           </p>
         ))}
         {cancellable.length > 0 && (
-          <label class="check">
-            <input type="checkbox" checked={cancelsFirst} onChange={(event) => setCancelsFirst(event.currentTarget.checked)} /> Cancel{' '}
-            {cancellable.length === 1 ? 'that order' : 'those orders'} first
-          </label>
+          <Check
+            checked={cancelsFirst}
+            turn={setCancelsFirst}
+            label={`Cancel ${cancellable.length === 1 ? 'that order' : 'those orders'} first`}
+          />
         )}
         <Problem error={error} />
         {trouble !== undefined && <p class="quiet">{trouble}</p>}

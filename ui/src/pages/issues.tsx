@@ -3,6 +3,7 @@ import { useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { AskAgent } from '../ask-agent.tsx';
 import { Empty } from '../empty.tsx';
+import { Options } from '../fields.tsx';
 import { IssueView } from '../issues/issue-view.tsx';
 import {
   allIssues,
@@ -18,7 +19,6 @@ import {
   type IssueWithWorkspace,
   isOver,
 } from '../issues/issue-queries.ts';
-import { Options } from '../options.tsx';
 
 /** The work of all workspaces by its state, and one Issue beside it. */
 export function Issues() {

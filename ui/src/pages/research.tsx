@@ -7,6 +7,7 @@ import { post, put } from '../api.ts';
 import { QuickStart } from '../conversation/quick-start.tsx';
 import { StudioFrame } from '../conversation/studio.tsx';
 import { WorkspaceSetup } from '../conversation/workspace-setup.tsx';
+import { Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { moment } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
@@ -16,7 +17,6 @@ import { enteredText } from '../schema-fields.tsx';
 import { useSessionGroups, type SessionGroup } from '../sessions/session-queries.ts';
 import { workspaceName } from '../workspaces/workspace-queries.ts';
 import { Sessions } from './sessions.tsx';
-import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 
 interface Kind {
@@ -118,12 +118,7 @@ function Candidates({ name, route, candidates }: { name: string; route: string; 
   const choose = useAction((workspaceId: string) => put(`${route}/default-workspace`, { workspaceId }), ['default-workspace']);
   return (
     <form onSubmit={formHandler((form) => choose.mutate(enteredText(form, 'workspace')))}>
-      <label>
-        The workspace of {name}
-        <select name="workspace">
-          <Options of={candidates.map((group) => [group.id, workspaceName(group)])} />
-        </select>
-      </label>
+      <Select label={`The workspace of ${name}`} name="workspace" of={candidates.map((group) => [group.id, workspaceName(group)])} />
       <Submit of={choose}>Use it</Submit>
     </form>
   );

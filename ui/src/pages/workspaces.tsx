@@ -6,12 +6,12 @@ import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, LoadingOutline } from '../answer.tsx';
 import { del, post } from '../api.ts';
 import { askToConfirm, Dialog } from '../dialog.tsx';
+import { Field, Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { Line, Lines } from '../line.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { workspaceName, useWorkspaces, workspaceHref, type Workspace } from '../workspaces/workspace-queries.ts';
 import { WorkspacePage } from '../workspaces/workspace-page.tsx';
-import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 
 /** Where agents work: the list, and each workspace below it. */
@@ -127,24 +127,23 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
   return (
     <Dialog title="New workspace" onClose={onClose}>
       <form onSubmit={formHandler((form) => create.mutate({ tag: enteredText(form, 'tag'), template: enteredText(form, 'template') }))}>
-        <label>
-          Name
-          <input
-            name="tag"
-            required
-            pattern="[a-z0-9][a-z0-9_\-]{0,32}"
-            title="Small letters, digits and dashes"
-            autocomplete="off"
-            placeholder="research"
-          />
-          <span class="quiet">Small letters, digits and dashes, at most 33.</span>
-        </label>
-        <label>
-          Made for
-          <select name="template" value={template} onChange={(event) => setTemplate(event.currentTarget.value)}>
-            <Options of={offered?.map(({ name, displayName = name }) => [name, displayName])} />
-          </select>
-        </label>
+        <Field
+          label="Name"
+          name="tag"
+          required
+          pattern="[a-z0-9][a-z0-9_\-]{0,32}"
+          title="Small letters, digits and dashes"
+          placeholder="research"
+        >
+          Small letters, digits and dashes, at most 33.
+        </Field>
+        <Select
+          label="Made for"
+          name="template"
+          value={template}
+          choose={setTemplate}
+          of={offered?.map(({ name, displayName = name }) => [name, displayName])}
+        />
         <p class="quiet">{chosen?.description}</p>
         {chosen?.problem !== undefined && <p>{chosen.problem}</p>}
         <Submit of={{ ...create, error: templates.error ?? create.error }} cancel={onClose}>

@@ -2,11 +2,11 @@ import { useState } from 'preact/hooks';
 import { Submit, useAction } from '../action.tsx';
 import { post } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
+import { Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { LacksAccess } from '../settings/add-access.tsx';
 import { useAgents, type SessionGroup } from './session-queries.ts';
 import { workspaceName } from '../workspaces/workspace-queries.ts';
-import { Options } from '../options.tsx';
 
 interface NewSessionProps {
   workspace: SessionGroup;
@@ -30,12 +30,7 @@ export function NewSession({ workspace, onClose, onStarted }: NewSessionProps) {
   return (
     <Dialog title={`Open a terminal in ${workspaceName(workspace)}`} onClose={onClose}>
       <form onSubmit={formHandler(() => start.mutate(agent))}>
-        <label>
-          Agent
-          <select value={agent} onChange={(event) => setChosen(event.currentTarget.value)}>
-            <Options of={installed.map(({ id, displayName }) => [id, displayName])} />
-          </select>
-        </label>
+        <Select label="Agent" value={agent} choose={setChosen} of={installed.map(({ id, displayName }) => [id, displayName])} />
         <LacksAccess agent={agent} />
         {missing.length > 0 && <p class="quiet">Not installed: {missing.map(({ displayName }) => displayName).join(', ')}.</p>}
         <Submit of={{ ...start, error: agents.error ?? start.error }} cancel={onClose} disabled={installed.length === 0}>

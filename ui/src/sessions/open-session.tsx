@@ -7,6 +7,7 @@ import { del, patch, post } from '../api.ts';
 import { callConversation } from '../conversation/conversation-queries.ts';
 import { Conversation } from '../conversation/conversation.tsx';
 import { askToConfirm, Dialog } from '../dialog.tsx';
+import { Field } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { lazyComponent } from '../lazy-component.tsx';
 import { Menu } from '../menu.tsx';
@@ -110,11 +111,9 @@ function Rename({ session, onClose }: { session: Session; onClose: () => void })
   return (
     <Dialog title="Rename this conversation" onClose={onClose}>
       <form onSubmit={formHandler((form) => rename.mutate(enteredText(form, 'name')))}>
-        <label>
-          Name
-          <input name="name" autocomplete="off" maxLength={200} defaultValue={displayName} />
-          <span class="quiet">Without one, it is called after what it is about.</span>
-        </label>
+        <Field label="Name" name="name" maxLength={200} defaultValue={displayName}>
+          Without one, it is called after what it is about.
+        </Field>
         <Submit of={rename} cancel={onClose}>
           Rename
         </Submit>

@@ -3,11 +3,11 @@ import type { WorkspaceCredentialDefault } from '../../../src/core/credential.ts
 import { Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, put } from '../api.ts';
+import { Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { agentOption, useAgents } from '../sessions/session-queries.ts';
 import { useCredentials } from './credential-queries.ts';
-import { Options } from '../options.tsx';
 
 export interface CredentialDefaults {
   defaults: Record<string, WorkspaceCredentialDefault>;
@@ -52,32 +52,24 @@ export function AgentDefaults() {
         {({ chosen, defaults, compatibleByAgent }) => (
           <form onInput={() => save.reset()} onSubmit={formHandler((form) => save.mutate(new FormData(form)))}>
             {Object.entries(choices).map(([name, { title, otherwise }], index) => (
-              <label key={name}>
-                {title}
-                <select name={name}>
-                  <option value="">{otherwise}</option>
-                  <Options of={agents.map(agentOption)} selected={chosen[index]} />
-                </select>
-              </label>
+              <Select key={name} label={title} name={name} empty={otherwise} of={agents.map(agentOption)} selected={chosen[index]} />
             ))}
             <fieldset>
               <legend>AI keys of agents in new workspaces</legend>
               {agents
                 .filter(({ id }) => compatibleByAgent[id]?.length)
                 .map(({ id, displayName }) => (
-                  <label key={id}>
-                    {displayName}
-                    <select name={`with ${id}`}>
-                      <option value="">Its own login</option>
-                      <Options
-                        of={compatibleByAgent[id]?.map((slug) => [
-                          slug,
-                          credentials.find((credential) => credential.slug === slug)?.label ?? slug,
-                        ])}
-                        selected={defaults[id]?.credentialSlug}
-                      />
-                    </select>
-                  </label>
+                  <Select
+                    key={id}
+                    label={displayName}
+                    name={`with ${id}`}
+                    empty="Its own login"
+                    of={compatibleByAgent[id]?.map((slug) => [
+                      slug,
+                      credentials.find((credential) => credential.slug === slug)?.label ?? slug,
+                    ])}
+                    selected={defaults[id]?.credentialSlug}
+                  />
                 ))}
               {Object.values(compatibleByAgent).every((slugs) => slugs.length === 0) && (
                 <span class="quiet">Their own logins, as long as there is no key.</span>

@@ -3,10 +3,10 @@ import type { ActivityPageId, UiLayout, UiLayoutGroup } from '../../../src/core/
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { put } from '../api.ts';
+import { Check, Field } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { groupNames, pages } from '../pages.ts';
 import { enteredText } from '../schema-fields.tsx';
-import { Toggle } from '../toggle.tsx';
 import { useGet } from '../use-get.ts';
 
 const titleOf = ({ id, label }: UiLayoutGroup): string => label ?? groupNames[id] ?? id;
@@ -98,13 +98,12 @@ function Editor({ stored }: { stored: UiLayout }) {
               const name = pages[page]?.name ?? page;
               return (
                 <li key={page} class="row">
-                  <Toggle
-                    isOn={!hidden.includes(page)}
+                  <Check
+                    checked={!hidden.includes(page)}
                     disabled={page === 'settings'}
                     turn={(isShown) => change({ hidden: isShown ? hidden.filter((other) => other !== page) : [...hidden, page] })}
-                  >
-                    {name}
-                  </Toggle>
+                    label={name}
+                  />
                   <span class="actions">{moveButtons(`page ${page}`, name, (step) => movedPage(groups, page, step))}</span>
                 </li>
               );
@@ -119,10 +118,7 @@ function Editor({ stored }: { stored: UiLayout }) {
           form.reset();
         })}
       >
-        <label>
-          Name of a group of your own
-          <input name="label" required maxLength={40} autocomplete="off" />
-        </label>
+        <Field label="Name of a group of your own" name="label" required maxLength={40} />
         <button>Add the group</button>
       </form>
       <Problem error={save.error} />

@@ -6,12 +6,11 @@ import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { post, put } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
+import { Field, Options, SecretField, Select } from '../fields.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText, type FormSchema } from '../schema-fields.tsx';
 import { useAiPresets, type KeyPreset, type ModelList, type StoredCredential } from './credential-queries.ts';
-import { Options } from '../options.tsx';
-import { SecretInput } from '../secret-input.tsx';
 
 interface CredentialDialogProps {
   /** The one to change; without it, a new one is added. */
@@ -111,41 +110,36 @@ function CredentialForm({ presets, start, trialKey, onClose, onSaved }: FormProp
         else test.mutate();
       })}
     >
-      <label>
-        Vendor
-        <select
-          value={preset.id}
-          disabled={start?.slug !== undefined}
-          onChange={(event) => setPreset(presets.find(({ id }) => id === event.currentTarget.value))}
-        >
-          <Options of={presets.map(({ id, label }) => [id, label])} />
-        </select>
-        {hint !== undefined && <span class="quiet">{hint}</span>}
-      </label>
+      <Select
+        label="Vendor"
+        value={preset.id}
+        disabled={start?.slug !== undefined}
+        choose={(chosen) => setPreset(presets.find(({ id }) => id === chosen))}
+        of={presets.map(({ id, label }) => [id, label])}
+      >
+        {hint}
+      </Select>
       <Endpoints key={`at ${preset.id}`} preset={preset} stored={own?.wires} />
-      <label key={`key ${preset.id}`}>
-        {setup.apiKeyLabel}
-        <SecretInput
-          name="apiKey"
-          required
-          stored={own?.apiKey}
-          defaultValue={own && trialKey ? trialKey : ''}
-          placeholder={setup.apiKeyPlaceholder}
-        />
-        <span class="quiet">{setup.apiKeyHelp}</span>
-      </label>
+      <SecretField
+        key={`key ${preset.id}`}
+        label={setup.apiKeyLabel}
+        name="apiKey"
+        required
+        stored={own?.apiKey}
+        defaultValue={own && trialKey ? trialKey : ''}
+        placeholder={setup.apiKeyPlaceholder}
+      >
+        {setup.apiKeyHelp}
+      </SecretField>
       <div key={`model ${preset.id}`}>
         <div class="line">
-          <label>
-            Model
-            <input
-              name="model"
-              list={list}
-              required
-              defaultValue={own?.lastModel ?? (typeof defaultModel === 'string' ? defaultModel : '')}
-              autocomplete="off"
-            />
-          </label>
+          <Field
+            label="Model"
+            name="model"
+            list={list}
+            required
+            defaultValue={own?.lastModel ?? (typeof defaultModel === 'string' ? defaultModel : '')}
+          />
           {mayBeTested && (
             <button type="button" disabled={models.isPending} onClick={() => models.mutate()}>
               Load the models
@@ -159,10 +153,7 @@ function CredentialForm({ presets, start, trialKey, onClose, onSaved }: FormProp
           <Options of={(models.data?.models ?? usualModels).map(({ id, label }) => [id, label])} />
         </datalist>
       </div>
-      <label key={`name ${preset.id}`}>
-        Name
-        <input name="label" defaultValue={own?.label ?? preset.defaultName} maxLength={80} autocomplete="off" />
-      </label>
+      <Field key={`name ${preset.id}`} label="Name" name="label" defaultValue={own?.label ?? preset.defaultName} maxLength={80} />
       {test.isSuccess && <p role="status">The model answers.</p>}
       {test.error && vendorStatusPrefix.test(test.error.message) ? (
         <div role="alert">
@@ -208,10 +199,7 @@ function Endpoints({ preset: { regions = [], setup, category }, stored }: { pres
       <fieldset>
         <legend>What it speaks</legend>
         {wireShapes.map((shape) => (
-          <label key={shape}>
-            {shapes[shape]}
-            <input type="url" name={shape} defaultValue={stored?.[shape] ?? ''} autocomplete="off" />
-          </label>
+          <Field key={shape} label={shapes[shape]} type="url" name={shape} defaultValue={stored?.[shape] ?? ''} />
         ))}
       </fieldset>
     );
@@ -221,14 +209,15 @@ function Endpoints({ preset: { regions = [], setup, category }, stored }: { pres
     stored &&
     regions.find(({ wires }) => Object.entries(stored).every(([shape, address]) => wires[shape as CredentialWireShape] === address));
   return (
-    <label>
-      Platform
-      <select name="region">
-        {stored && !current && <option value="">Its own address, as before</option>}
-        <Options of={regions.map(({ id, label }) => [id, label])} selected={current?.id} />
-      </select>
-      {setup.regionHelp !== undefined && <span class="quiet">{setup.regionHelp}</span>}
-    </label>
+    <Select
+      label="Platform"
+      name="region"
+      empty={stored && !current ? 'Its own address, as before' : undefined}
+      of={regions.map(({ id, label }) => [id, label])}
+      selected={current?.id}
+    >
+      {setup.regionHelp}
+    </Select>
   );
 }
 

@@ -4,8 +4,8 @@ import type { ComponentChildren } from 'preact';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
+import { Check } from '../fields.tsx';
 import { confirmEndOfLocalWork } from '../local-work.tsx';
-import { Toggle } from '../toggle.tsx';
 import { useGet } from '../use-get.ts';
 
 /** Where everything lies that the owner has. Only the desktop window can go over to another place. */
@@ -72,9 +72,12 @@ function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dat
                 </li>
               ))}
           </ul>
-          <Toggle isOn={askOnStartup} disabled={selectionLocked || setAskOnStartup.isPending} turn={setAskOnStartup.mutate}>
-            Ask at every start
-          </Toggle>
+          <Check
+            checked={askOnStartup}
+            disabled={selectionLocked || setAskOnStartup.isPending}
+            turn={setAskOnStartup.mutate}
+            label="Ask at every start"
+          />
           <Problem error={choose.error ?? setAskOnStartup.error} />
           <footer>
             <Action run={open} refresh={[]}>

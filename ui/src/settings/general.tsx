@@ -3,6 +3,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { patch, post } from '../api.ts';
 import { Computers } from '../computers.tsx';
 import { useInterfacePreferences } from '../appearance.ts';
+import { Check } from '../fields.tsx';
 import { OutsideLink } from '../outside-link.tsx';
 import { useGet } from '../use-get.ts';
 import { DataHome } from './data-home.tsx';
@@ -40,9 +41,7 @@ function Appearance() {
             <fieldset>
               <legend>Colours</legend>
               {Object.entries(themes).map(([id, name]) => (
-                <label key={id} class="check">
-                  <input type="radio" name="theme" checked={theme === id} onChange={() => choose.mutate(id)} /> {name}
-                </label>
+                <Check key={id} type="radio" name="theme" checked={theme === id} turn={() => choose.mutate(id)} label={name} />
               ))}
             </fieldset>
             <LocaleChoice />

@@ -2,7 +2,7 @@ import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { patch } from '../api.ts';
 import { useInterfacePreferences } from '../appearance.ts';
-import { Options } from '../options.tsx';
+import { Select } from '../fields.tsx';
 
 const locales = [
   'en-US',
@@ -29,13 +29,13 @@ export function LocaleChoice() {
   const current = data?.locale ?? '';
   return (
     <>
-      <label>
-        Dates and numbers
-        <select value={current} onChange={(event) => choose.mutate(event.currentTarget.value)}>
-          <option value="">As this device has it</option>
-          <Options of={[...new Set([...locales, ...(current === '' ? [] : [current])])].map((locale) => [locale, names.of(locale)])} />
-        </select>
-      </label>
+      <Select
+        label="Dates and numbers"
+        value={current}
+        choose={(value) => choose.mutate(value)}
+        empty="As this device has it"
+        of={[...new Set([...locales, ...(current === '' ? [] : [current])])].map((locale) => [locale, names.of(locale)])}
+      />
       <Problem error={choose.error} />
     </>
   );

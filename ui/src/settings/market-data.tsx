@@ -3,11 +3,10 @@ import type { ProviderKeyName } from '../../../src/domain/market-data/credential
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
+import { Check, Field, SecretField, Select } from '../fields.tsx';
 import { enteredText } from '../schema-fields.tsx';
-import { SecretInput } from '../secret-input.tsx';
 import { withSourceNames, sourceName } from '../source-names.ts';
 import { SectionForm } from './section-form.tsx';
-import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 
 /** What each provider's key gives access to. Undefined where no query uses the key yet. */
@@ -78,9 +77,7 @@ export function MarketData() {
             </fieldset>
             <fieldset>
               <legend>Data hub</legend>
-              <label class="check">
-                <input type="checkbox" name="hub" defaultChecked={hub.enabled} /> Ask it first
-              </label>
+              <Check name="hub" defaultChecked={hub.enabled} label="Ask it first" />
               <HubAddress address={hub.baseUrl} />
             </fieldset>
             <p class="quiet">Changes count once you have stopped Brivora and started it again.</p>
@@ -97,12 +94,12 @@ function FirstSource({ name, stored }: { name: keyof typeof assetClasses; stored
   const isKnown = sources?.includes(stored) ?? true;
   return (
     <>
-      <label>
-        {title}
-        <select name={`from ${name}`}>
-          <Options of={[...new Set([stored, ...(sources ?? [])])].map((source) => [source, sourceName(source)])} selected={stored} />
-        </select>
-      </label>
+      <Select
+        label={title}
+        name={`from ${name}`}
+        of={[...new Set([stored, ...(sources ?? [])])].map((source) => [source, sourceName(source)])}
+        selected={stored}
+      />
       {!isKnown && <Problem error={new Error(`“${sourceName(stored)}” has no such prices. Choose another source.`)} />}
     </>
   );
@@ -119,9 +116,7 @@ function MoreSources({ stored, first }: { stored: string[]; first: string }) {
     <fieldset>
       <legend>Search stocks here too</legend>
       {sources.map((source) => (
-        <label key={source} class="check">
-          <input type="checkbox" name="extraVendor" value={source} defaultChecked={stored.includes(source)} /> {sourceName(source)}
-        </label>
+        <Check key={source} name="extraVendor" value={source} defaultChecked={stored.includes(source)} label={sourceName(source)} />
       ))}
     </fieldset>
   );
@@ -138,10 +133,7 @@ function Key({ name, stored }: { name: ProviderKeyName; stored: string | undefin
   return (
     <div>
       <div class="line">
-        <label>
-          {title}
-          <SecretInput ref={input} name={name} stored={stored} onInput={() => test.reset()} />
-        </label>
+        <SecretField ref={input} name={name} label={title} stored={stored} onInput={() => test.reset()} />
         {opens !== undefined && (
           <button type="button" disabled={test.isPending} aria-label={`Test the key for ${title}`} onClick={() => test.mutate()}>
             Test
@@ -149,11 +141,7 @@ function Key({ name, stored }: { name: ProviderKeyName; stored: string | undefin
         )}
       </div>
       <p class="small quiet">{opens ?? 'Nothing uses this key yet.'}</p>
-      {stored !== undefined && (
-        <label class="check">
-          <input type="checkbox" name={`no ${name}`} /> Forget the stored key
-        </label>
-      )}
+      {stored !== undefined && <Check name={`no ${name}`} label="Forget the stored key" />}
       {test.isSuccess && <p role="status">It works.</p>}
       <Problem error={test.error} />
     </div>
@@ -170,10 +158,7 @@ function HubAddress({ address }: { address: string }) {
   return (
     <div>
       <div class="line">
-        <label>
-          Address
-          <input ref={input} type="url" name="hubUrl" defaultValue={address} autocomplete="off" onInput={() => test.reset()} />
-        </label>
+        <Field label="Address" ref={input} type="url" name="hubUrl" defaultValue={address} onInput={() => test.reset()} />
         <button type="button" disabled={test.isPending} onClick={() => test.mutate()}>
           Test the hub
         </button>

@@ -3,9 +3,9 @@ import type { NewsFeed } from '../../../src/core/news-section.ts';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { askToConfirm } from '../dialog.tsx';
+import { Check, Field } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
-import { Toggle } from '../toggle.tsx';
 import { changeSection, SectionForm, useConfig } from './section-form.tsx';
 
 const changeFeeds = (change: (feeds: NewsFeed[]) => NewsFeed[]) =>
@@ -27,17 +27,9 @@ export function News() {
         >
           {({ enabled, intervalMinutes, retentionDays }) => (
             <>
-              <label class="check">
-                <input type="checkbox" name="enabled" defaultChecked={enabled} /> Collect news
-              </label>
-              <label>
-                Minutes between two looks
-                <input name="interval" type="number" min={1} required defaultValue={intervalMinutes} />
-              </label>
-              <label>
-                Days to have at hand
-                <input name="retention" type="number" min={1} required defaultValue={retentionDays} />
-              </label>
+              <Check name="enabled" defaultChecked={enabled} label="Collect news" />
+              <Field label="Minutes between two looks" name="interval" type="number" min={1} required defaultValue={intervalMinutes} />
+              <Field label="Days to have at hand" name="retention" type="number" min={1} required defaultValue={retentionDays} />
             </>
           )}
         </SectionForm>
@@ -68,12 +60,17 @@ function Feeds() {
           <ul class="list">
             {feeds.map((feed) => (
               <li key={feed.url} class="row">
-                <Toggle isOn={feed.enabled} disabled={turn.isPending} turn={(enabled) => turn.mutate({ url: feed.url, enabled })}>
-                  <span>
-                    {feed.name}
-                    {feed.description !== undefined && <span class="quiet block">{feed.description}</span>}
-                  </span>
-                </Toggle>
+                <Check
+                  checked={feed.enabled}
+                  disabled={turn.isPending}
+                  turn={(enabled) => turn.mutate({ url: feed.url, enabled })}
+                  label={
+                    <span>
+                      {feed.name}
+                      {feed.description !== undefined && <span class="quiet block">{feed.description}</span>}
+                    </span>
+                  }
+                />
                 <Action run={() => remove(feed)} refresh={['config']}>
                   Remove
                 </Action>
@@ -104,14 +101,8 @@ function NewFeed() {
   );
   return (
     <form key={round} class="line" onSubmit={formHandler((form) => add.mutate(form))}>
-      <label>
-        Name of a new feed
-        <input name="name" required autocomplete="off" />
-      </label>
-      <label>
-        Address (RSS or Atom)
-        <input name="url" type="url" required autocomplete="off" />
-      </label>
+      <Field label="Name of a new feed" name="name" required />
+      <Field label="Address (RSS or Atom)" name="url" type="url" required />
       <button disabled={add.isPending}>Add</button>
       <Problem error={add.error} />
     </form>

@@ -1,7 +1,7 @@
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { askToConfirm } from '../dialog.tsx';
-import { Toggle } from '../toggle.tsx';
+import { Check } from '../fields.tsx';
 import { LimitsNote } from '../trading/limits-note.tsx';
 import { changeSection, useConfig } from './section-form.tsx';
 
@@ -20,9 +20,12 @@ export function Permissions() {
     <Answer of={config}>
       {({ agent: { allowAiTrading } }) => (
         <section class="card">
-          <Toggle isOn={allowAiTrading} disabled={allow.isPending} turn={allow.mutate}>
-            Let agents send orders without asking you.
-          </Toggle>
+          <Check
+            checked={allowAiTrading}
+            disabled={allow.isPending}
+            turn={allow.mutate}
+            label="Let agents send orders without asking you."
+          />
           <p class="small quiet">Agents call this “Allow AI to push trades”.</p>
           <p class="quiet">
             Off, agents only prepare orders, and each waits for you. On, you find a report of each that they sent in the Inbox. The limits

@@ -1,7 +1,7 @@
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
-import { Toggle } from '../toggle.tsx';
+import { Check, Field } from '../fields.tsx';
 import { useWindowValue } from '../window-value.ts';
 
 type Companion = NonNullable<DesktopBridge['companion']>;
@@ -39,30 +39,24 @@ function ClickSound({ companion }: { companion: Companion }) {
         {({ enabled, volume, source }) => (
           <form>
             <p>{source?.name}</p>
-            <label>
-              Another sound: WAV, MP3 or OGG, up to 2 MB
-              <input
-                type="file"
-                accept=".wav,.mp3,.ogg"
-                onChange={({ currentTarget }) => {
-                  const file = currentTarget.files?.[0];
-                  if (file) choose.mutate(file);
-                }}
-              />
-            </label>
-            <label>
-              Volume
-              <input
-                type="range"
-                max={1}
-                step={0.05}
-                value={volume}
-                onChange={({ currentTarget }) => change.mutate({ volume: currentTarget.valueAsNumber })}
-              />
-            </label>
-            <Toggle isOn={!enabled} turn={(isMuted) => change.mutate({ enabled: !isMuted })}>
-              Mute
-            </Toggle>
+            <Field
+              label="Another sound: WAV, MP3 or OGG, up to 2 MB"
+              type="file"
+              accept=".wav,.mp3,.ogg"
+              onChange={({ currentTarget }) => {
+                const file = currentTarget.files?.[0];
+                if (file) choose.mutate(file);
+              }}
+            />
+            <Field
+              label="Volume"
+              type="range"
+              max={1}
+              step={0.05}
+              value={volume}
+              onChange={({ currentTarget }) => change.mutate({ volume: currentTarget.valueAsNumber })}
+            />
+            <Check checked={!enabled} turn={(isMuted) => change.mutate({ enabled: !isMuted })} label="Mute" />
             <Problem error={choose.error ?? change.error} />
             <footer>
               <Action run={() => companion.resetSound()} refresh={['pet']}>

@@ -1,9 +1,9 @@
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import { Check, Select } from '../fields.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { intervalInWords } from '../issues/schedule-words.ts';
 import { confirmReconnect, useTradingMode } from '../trading-queries.ts';
 import { SectionForm } from './section-form.tsx';
-import { Options } from '../options.tsx';
 
 const modes: Record<TradingMode, string> = {
   lite: 'Off: no broker is connected',
@@ -17,16 +17,13 @@ const intervals = ['5m', '15m', '30m', '1h', '4h', '1d'];
 
 /** How often something is done by itself, also as the owner wrote it into the file. */
 const HowOften = ({ title, value }: { title: string; value: string }) => (
-  <label>
-    {title}
-    <select name="every">
-      <option value="">Never</option>
-      <Options
-        of={[...new Set([...intervals, ...(value === '' ? [] : [value])])].map((every) => [every, `Every ${intervalInWords(every)}`])}
-        selected={value}
-      />
-    </select>
-  </label>
+  <Select
+    label={title}
+    name="every"
+    empty="Never"
+    of={[...new Set([...intervals, ...(value === '' ? [] : [value])])].map((every) => [every, `Every ${intervalInWords(every)}`])}
+    selected={value}
+  />
 );
 
 export function TradingSettings() {
@@ -53,24 +50,21 @@ export function TradingSettings() {
         >
           {({ mode, observeExternalOrdersEvery: every, keylessDataSources }) => (
             <>
-              <label>
-                Trading
-                <select name="mode">
-                  {/* There is no way back to it: the system would follow only from its next start. */}
-                  {mode === undefined && <option value="">By itself: with the first account</option>}
-                  <Options of={modeNames} selected={mode} />
-                </select>
-                {policy?.envLocked && (
-                  <span class="quiet">The environment that Brivora was started in fixes it: {modes[policy.mode]}.</span>
-                )}
-              </label>
+              {/* There is no way back to the first choice: the system would follow only from its next start. */}
+              <Select
+                label="Trading"
+                name="mode"
+                empty={mode === undefined ? 'By itself: with the first account' : undefined}
+                of={modeNames}
+                selected={mode}
+              >
+                {policy?.envLocked && `The environment that Brivora was started in fixes it: ${modes[policy.mode]}.`}
+              </Select>
               <HowOften title="Look for orders that were placed elsewhere" value={every === 'off' ? '' : every} />
               <fieldset>
                 <legend>Prices from exchanges without an account</legend>
                 {Object.entries(exchanges).map(([id, name]) => (
-                  <label key={id} class="check">
-                    <input type="checkbox" name={id} defaultChecked={keylessDataSources.some((source) => source === id)} /> {name}
-                  </label>
+                  <Check key={id} name={id} defaultChecked={keylessDataSources.some((source) => source === id)} label={name} />
                 ))}
               </fieldset>
             </>

@@ -9,10 +9,10 @@ import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { post, put } from '../api.ts';
 import { desktop } from '../desktop-bridge.ts';
+import { Check } from '../fields.tsx';
 import { dateAndTime } from '../format.ts';
 import { OutsideLink } from '../outside-link.tsx';
 import { isOwnSystem } from '../relay.ts';
-import { Toggle } from '../toggle.tsx';
 import { useGet } from '../use-get.ts';
 import { updates } from '../window-updates.ts';
 import { workspaceName, useWorkspaces, workspaceHref } from '../workspaces/workspace-queries.ts';
@@ -34,9 +34,7 @@ export function Updates() {
   const switchOf = (name: keyof UpdatePreferences, isOn: boolean) => (
     <>
       <p>
-        <Toggle isOn={isOn} disabled={turn.isPending} turn={(wanted) => turn.mutate({ [name]: wanted })}>
-          {switches[name]}
-        </Toggle>
+        <Check checked={isOn} disabled={turn.isPending} turn={(wanted) => turn.mutate({ [name]: wanted })} label={switches[name]} />
       </p>
       {name in (turn.variables ?? {}) && <Problem error={turn.error} />}
     </>
@@ -105,13 +103,12 @@ function Unverified() {
   );
   return (
     <>
-      <Toggle
-        isOn={harness.data?.showUnverifiedHarnessReleases ?? false}
+      <Check
+        checked={harness.data?.showUnverifiedHarnessReleases ?? false}
         disabled={harness.data === undefined || turn.isPending}
         turn={turn.mutate}
-      >
-        Also offer releases that Brivora has not verified
-      </Toggle>
+        label="Also offer releases that Brivora has not verified"
+      />
       <Problem error={turn.error} />
     </>
   );

@@ -1,5 +1,6 @@
 import { Submit, useAction } from '../action.tsx';
 import { put } from '../api.ts';
+import { Field } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { useGet } from '../use-get.ts';
@@ -23,11 +24,9 @@ export function WorkspaceShell() {
     <section class="card">
       <h3>Bash of the workspaces</h3>
       <form onInput={() => save.reset()} onSubmit={formHandler((form) => save.mutate(enteredText(form, 'path')))}>
-        <label>
-          Path of bash.exe
-          <input name="path" defaultValue={data.customPath ?? ''} placeholder={data.resolvedPath ?? ''} autocomplete="off" />
-          <span class="quiet">Left empty, Brivora finds one itself.</span>
-        </label>
+        <Field label="Path of bash.exe" name="path" defaultValue={data.customPath ?? ''} placeholder={data.resolvedPath ?? ''}>
+          Left empty, Brivora finds one itself.
+        </Field>
         {data.message !== null && <p role="alert">{data.message}</p>}
         <Submit of={save} />
       </form>

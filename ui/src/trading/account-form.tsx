@@ -7,8 +7,9 @@ import { useLocation } from 'preact-iso';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { del, post, put } from '../api.ts';
-import { DecimalInput, enteredDecimal } from '../decimal-field.tsx';
+import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
 import { askToConfirm } from '../dialog.tsx';
+import { Check, Field, Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 import { enteredText, enteredValues, isSecret, SchemaFields } from '../schema-fields.tsx';
@@ -21,7 +22,6 @@ import {
   useTradingMode,
   type Preset,
 } from '../trading-queries.ts';
-import { Options } from '../options.tsx';
 import { LimitsNote } from './limits-note.tsx';
 import { useGet } from '../use-get.ts';
 import { useAccountTroubles } from '../waiting-queries.ts';
@@ -42,14 +42,12 @@ export function AccountFormPage({ id }: { id?: string }) {
             return (
               <>
                 <form>
-                  <label>
-                    Broker
-                    <select value={presetChoice} onChange={(event) => setChosen(event.currentTarget.value)}>
-                      <Options
-                        of={list.map(({ id: presetId, label, engine }) => [presetId, engine === 'mock' ? 'Paper account' : label])}
-                      />
-                    </select>
-                  </label>
+                  <Select
+                    label="Broker"
+                    value={presetChoice}
+                    choose={setChosen}
+                    of={list.map(({ id: presetId, label, engine }) => [presetId, engine === 'mock' ? 'Paper account' : label])}
+                  />
                 </form>
                 {preset && <AccountForm key={presetChoice} preset={preset} />}
               </>
@@ -166,22 +164,11 @@ function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig 
           onSubmit={formHandler(() => save.mutate())}
           onChange={({ currentTarget }) => setExchange(enteredText(currentTarget, 'exchange'))}
         >
-          <label>
-            Name
-            <input name="label" defaultValue={account?.label ?? (isPaper ? 'Paper' : preset.label)} required autocomplete="off" />
-          </label>
+          <Field label="Name" name="label" defaultValue={account?.label ?? (isPaper ? 'Paper' : preset.label)} required />
           <SchemaFields schema={preset.schema} remarks={{ exchange: exchangeRemark(exchange) }} values={kept} />
-          {account && (
-            <label class="check">
-              <input type="checkbox" name="enabled" defaultChecked={account.enabled} /> In use
-            </label>
-          )}
-          <label class="check">
-            <input type="checkbox" name="readOnly" defaultChecked={account?.readOnly ?? false} /> Only look: nothing can be ordered
-          </label>
-          <label class="check">
-            <input type="checkbox" name="asVendor" defaultChecked={account?.asVendor ?? true} /> Also use its prices for research
-          </label>
+          {account && <Check name="enabled" defaultChecked={account.enabled} label="In use" />}
+          <Check name="readOnly" defaultChecked={account?.readOnly ?? false} label="Only look: nothing can be ordered" />
+          <Check name="asVendor" defaultChecked={account?.asVendor ?? true} label="Also use its prices for research" />
           <Limits guards={account?.guards ?? []} />
           <Problem error={test.error ?? save.error} />
           {test.isSuccess && <p role="status">{takesKey(preset) ? 'The broker answers, and takes the keys.' : 'The broker answers.'}</p>}
@@ -237,20 +224,11 @@ function Limits({ guards }: { guards: Guards }) {
         {limits.map(({ type, option, label, unit, ...limit }) => {
           const guard = guards.find((one) => one.type === type);
           const value = guard && (guard.options[option] ?? ('defaultValue' in limit ? limit.defaultValue : undefined));
-          return (
-            <label key={type}>
-              {label}
-              {type === 'symbol-whitelist' ? (
-                <input name={type} defaultValue={Array.isArray(value) ? value.join(' ') : ''} autocomplete="off" />
-              ) : (
-                <DecimalInput
-                  name={type}
-                  required={false}
-                  value={typeof value === 'number' || typeof value === 'string' ? inUnit(value, unit) : ''}
-                />
-              )}
-            </label>
-          );
+          if (type === 'symbol-whitelist') {
+            return <Field key={type} name={type} label={label} defaultValue={Array.isArray(value) ? value.join(' ') : ''} />;
+          }
+          const amount = typeof value === 'number' || typeof value === 'string' ? inUnit(value, unit) : '';
+          return <DecimalField key={type} name={type} label={label} required={false} value={amount} />;
         })}
         <LimitsNote />
       </fieldset>

@@ -4,6 +4,7 @@ import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
 import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
+import { Field } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { price as priceOf } from '../format.ts';
 import { enteredText } from '../schema-fields.tsx';
@@ -49,11 +50,8 @@ export function PaperPrices({ id }: { id: string }) {
         class="line"
         onSubmit={formHandler((form) => set.mutate({ nativeKey: enteredText(form, 'nativeKey'), price: enteredDecimal(form, 'price') }))}
       >
-        <label>
-          Instrument
-          <input name="nativeKey" required autocomplete="off" />
-        </label>
-        <DecimalField name="price">New price</DecimalField>
+        <Field label="Instrument" name="nativeKey" required />
+        <DecimalField name="price" label="New price" />
         <button disabled={set.isPending}>Set</button>
       </form>
       <Problem error={set.error} />

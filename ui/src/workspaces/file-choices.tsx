@@ -1,5 +1,6 @@
 import type { UseMutationResult } from '@tanstack/preact-query';
 import { Submit } from '../action.tsx';
+import { Check } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 
@@ -54,9 +55,7 @@ export function FileChoices({ files, blockers, apply }: FileChoicesProps) {
               <fieldset>
                 <legend>{path}</legend>
                 {Object.entries(choices).map(([value, text]) => (
-                  <label key={value} class="check">
-                    <input type="radio" name={path} value={value} required /> {text}
-                  </label>
+                  <Check key={value} type="radio" name={path} value={value} required label={text} />
                 ))}
               </fieldset>
             )}

@@ -1,8 +1,8 @@
 import type { WorkspaceRuntimeMode, WorkspaceRuntimePreference } from '../../../src/workspaces/sessions/runtime-settings.ts';
+import { Select } from '../fields.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { useAgentCredentials } from '../settings/credential-queries.ts';
 import type { Workspace } from './workspace-queries.ts';
-import { Options } from '../options.tsx';
 
 type Accesses = Record<string, WorkspaceRuntimePreference>;
 
@@ -22,16 +22,15 @@ const fieldName = (agent: string): string => `access ${agent}`;
 
 /** Asks what an agent is to work with whose key was deleted. Until then it refuses to start and takes no other account. */
 export function MissingAccess({ agent, name, slug }: { agent: string; name: string; slug: string }) {
-  const usableCredentials = useAgentCredentials(agent);
+  const usableCredentials = useAgentCredentials(agent) ?? [];
   return (
-    <label>
-      {name} cannot start here: its key “{slug}” was deleted. It is to work with
-      <select name={fieldName(agent)} required>
-        <option value="">Choose…</option>
-        <option value="native">its own login</option>
-        <Options of={usableCredentials?.map(({ slug: other, label = other }) => [`vault:${other}`, label])} />
-      </select>
-    </label>
+    <Select
+      label={`${name} cannot start here: its key “${slug}” was deleted. It is to work with`}
+      name={fieldName(agent)}
+      required
+      empty="Choose…"
+      of={[['native', 'its own login'], ...usableCredentials.map(({ slug: other, label = other }) => [`vault:${other}`, label] as const)]}
+    />
   );
 }
 

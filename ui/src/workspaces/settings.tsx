@@ -4,13 +4,13 @@ import { Action, Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { patch, post, put } from '../api.ts';
 import { askToConfirm } from '../dialog.tsx';
+import { Field, Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { useCredentials } from '../settings/credential-queries.ts';
 import { agentOption, useAgents } from '../sessions/session-queries.ts';
 import { enteredAccesses, credentialsInUse, MissingAccess } from './missing-access.tsx';
 import type { Workspace } from './workspace-queries.ts';
-import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 
 export function WorkspaceSettings({ workspace }: { workspace: Workspace }) {
@@ -29,10 +29,7 @@ export function WorkspaceSettings({ workspace }: { workspace: Workspace }) {
         <h2 id="name">Name</h2>
         {metadataError !== undefined && <p role="alert">Its own description cannot be read: {metadataError}</p>}
         <form onInput={() => rename.reset()} onSubmit={formHandler((form) => rename.mutate(form))}>
-          <label>
-            Shown as
-            <input name="displayName" defaultValue={displayName} placeholder={workspace.tag} maxLength={120} autocomplete="off" />
-          </label>
+          <Field label="Shown as" name="displayName" defaultValue={displayName} placeholder={workspace.tag} maxLength={120} />
           <label>
             What it is for
             <textarea name="description" rows={2} defaultValue={description} maxLength={1000} />
@@ -79,16 +76,14 @@ function Agents({ workspace }: { workspace: Workspace }) {
       {runtimeSettingsError !== undefined && <p role="alert">{runtimeSettingsError}</p>}
       <form onInput={() => save.reset()} onSubmit={formHandler((form) => save.mutate(form))}>
         {Object.entries(modes).map(([mode, title]) => (
-          <label key={mode}>
-            {title}
-            <select name={mode}>
-              <option value="">The one from the general settings</option>
-              <Options
-                of={agents.data?.filter(({ kind }) => kind === 'agent').map(agentOption)}
-                selected={current[mode as keyof typeof modes]?.defaultAgent}
-              />
-            </select>
-          </label>
+          <Select
+            key={mode}
+            label={title}
+            name={mode}
+            empty="The one from the general settings"
+            of={agents.data?.filter(({ kind }) => kind === 'agent').map(agentOption)}
+            selected={current[mode as keyof typeof modes]?.defaultAgent}
+          />
         ))}
         {withoutAccess.map(([agent, slug]) => (
           <MissingAccess key={agent} agent={agent} slug={slug} name={agents.data?.find((one) => one.id === agent)?.displayName ?? agent} />

@@ -4,6 +4,7 @@ import type { HarnessSkillProjection, HarnessStatus } from '../../../src/workspa
 import { Submit, useAction } from '../action.tsx';
 import { Answer, LoadingOutline } from '../answer.tsx';
 import { get, put } from '../api.ts';
+import { Check } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { Line, Lines } from '../line.tsx';
 import { useGet } from '../use-get.ts';
@@ -111,14 +112,12 @@ function Commands({ id, status: { commands, config } }: { id: string; status: Ha
           <fieldset key={program} class="checks">
             <legend>{program}</legend>
             {groups.map((group) => (
-              <label key={group} class="check">
-                <input
-                  type="checkbox"
-                  name={`${program} ${group}`}
-                  defaultChecked={config.cli[program]?.enabled !== false && config.cli[program]?.groups?.[group] !== false}
-                />{' '}
-                {group}
-              </label>
+              <Check
+                key={group}
+                name={`${program} ${group}`}
+                defaultChecked={config.cli[program]?.enabled !== false && config.cli[program]?.groups?.[group] !== false}
+                label={group}
+              />
             ))}
           </fieldset>
         ))}

@@ -2,9 +2,9 @@ import type { StickerPack } from '../../../src/workspaces/upgrades/sticker-packs
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { post } from '../api.ts';
+import { Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
-import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 
 interface StickerState {
@@ -43,13 +43,13 @@ export function Stickers({ id }: { id: string }) {
       <Problem error={error ?? preview.error ?? apply.error} />
       {current?.error !== undefined && <p role="alert">{current.error}</p>}
       <form class="line" onSubmit={formHandler((form) => preview.mutate(form))}>
-        <label>
-          Pack
-          <select name="pack">
-            <option value="">None</option>
-            <Options of={data?.packs.map((pack) => [pack.id, pack.name])} selected={current?.state?.enabled && current.state.packId} />
-          </select>
-        </label>
+        <Select
+          label="Pack"
+          name="pack"
+          empty="None"
+          of={data?.packs.map((pack) => [pack.id, pack.name])}
+          selected={current?.state?.enabled && current.state.packId}
+        />
         <button disabled={preview.isPending}>Show what changes</button>
       </form>
       {plan && (

@@ -6,6 +6,7 @@ import type { TemplateUpgradePlan } from '../../../src/workspaces/upgrades/upgra
 import { useAction } from '../action.tsx';
 import { LoadingOutline, Problem } from '../answer.tsx';
 import { ApiError, get, post } from '../api.ts';
+import { Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { useLate } from '../late.ts';
 import { enteredText } from '../schema-fields.tsx';
@@ -13,7 +14,6 @@ import { FileChoices, type PlannedFile } from './file-choices.tsx';
 import { Stickers } from './stickers.tsx';
 import { blockerText } from './update-blockers.ts';
 import { workspaceName, useWorkspaces, type Workspace } from './workspace-queries.ts';
-import { Options } from '../options.tsx';
 
 /** Everything that changes a workspace's own files is a plan first, which the owner reads before it is applied. */
 export function Updates({ workspace }: { workspace: Workspace }) {
@@ -186,12 +186,11 @@ function Absorb({ workspace }: { workspace: Workspace }) {
     <section class="card">
       <h2>Take over another workspace</h2>
       <form class="line" onSubmit={formHandler((form) => setSource(enteredText(form, 'source')))}>
-        <label>
-          Its files come here, and it is sent away
-          <select name="source">
-            <Options of={others.map((other) => [other.id, workspaceName(other)])} />
-          </select>
-        </label>
+        <Select
+          label="Its files come here, and it is sent away"
+          name="source"
+          of={others.map((other) => [other.id, workspaceName(other)])}
+        />
         <button>Show the plan</button>
       </form>
       <Problem error={error} />
