@@ -2,6 +2,7 @@
 import { useMutation, useQueryClient, type UseMutationResult } from '@tanstack/preact-query';
 import type { ComponentChildren, JSX } from 'preact';
 import { Problem } from './answer.tsx';
+import { Button } from './button.tsx';
 import { DecisionButton } from './decision-button.tsx';
 
 /** A silent broker holds up neither a form nor the outcome of an order for longer than this. */
@@ -61,9 +62,9 @@ export function Action<Answer>({
     <>
       <Problem error={action.error} />
       {about === undefined ? (
-        <button type="button" class={main ? 'main' : undefined} disabled={isIdle} onClick={start}>
+        <Button class={main ? 'main' : undefined} disabled={isIdle} onClick={start}>
           {children}
-        </button>
+        </Button>
       ) : (
         <DecisionButton about={about} main={main} disabled={isIdle} onClick={start}>
           {children}
@@ -86,11 +87,7 @@ export const Submit = ({ of: { error, isPending, isSuccess }, cancel, disabled =
     <Problem error={error} />
     <footer>
       {children === undefined && isSuccess && <span role="status">Saved.</span>}
-      {cancel && (
-        <button type="button" onClick={cancel}>
-          Cancel
-        </button>
-      )}
+      {cancel && <Button onClick={cancel}>Cancel</Button>}
       <button class="main" disabled={disabled || isPending}>
         {children ?? 'Save'}
       </button>

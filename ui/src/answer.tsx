@@ -3,6 +3,7 @@ import { useQueryClient, type Query, type QueryState, type UseQueryResult } from
 import type { ComponentChildren, JSX } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { ApiError, StartingError } from './api.ts';
+import { Button } from './button.tsx';
 import { clock } from './format.ts';
 import { useLate } from './late.ts';
 import { LinkedWords } from './linked-words.tsx';
@@ -33,9 +34,9 @@ function Failure({ error, isFetching, refetch }: { error: Error } & Pick<UseQuer
   return (
     <div class="failed">
       <Problem error={error} />
-      <button type="button" disabled={isFetching} onClick={() => void refetch()}>
+      <Button disabled={isFetching} onClick={() => void refetch()}>
         Try again
-      </button>
+      </Button>
     </div>
   );
 }

@@ -5,6 +5,7 @@ import type { UiLayout } from '../../src/core/ui-layout.ts';
 import { Staleness } from './answer.tsx';
 import { every, post, SOON } from './api.ts';
 import { ApplicationMenu } from './application-menu.tsx';
+import { Button } from './button.tsx';
 import { Computers } from './computers.tsx';
 import { Finder, FinderButton } from './finder/finder.tsx';
 import { Icon } from './icon.tsx';
@@ -86,9 +87,7 @@ function Guarded({ Content }: { Content: ComponentType }) {
     <>
       <h1>This page cannot be shown</h1>
       <p role="alert">Press “Try again”, or open another page.</p>
-      <button type="button" onClick={retry}>
-        Try again
-      </button>
+      <Button onClick={retry}>Try again</Button>
     </>
   );
 }
@@ -146,10 +145,10 @@ function Bar() {
       </nav>
       <nav class="buttons" aria-label="Main pages">
         {[...fixedPages, ...Object.values(pages)].filter(({ isMain }) => isMain).map(link)}
-        <button type="button" popovertarget="pages">
+        <Button popovertarget="pages">
           <Icon name="more" />
           More
-        </button>
+        </Button>
       </nav>
     </>
   );

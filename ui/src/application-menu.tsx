@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { Button } from './button.tsx';
 import { desktop, type DesktopBridge } from './desktop-bridge.ts';
 import { useWindowValue } from './window-value.ts';
 
@@ -18,9 +19,9 @@ function PetMenu({ companion }: { companion: NonNullable<DesktopBridge['companio
   if (isVisible === undefined) return null;
   return (
     <>
-      <button type="button" class="bv-application-menu" popovertarget="application-menu" aria-haspopup="menu">
+      <Button class="bv-application-menu" popovertarget="application-menu" aria-haspopup="menu">
         Brivora
-      </button>
+      </Button>
       <div
         id="application-menu"
         class="menu"
@@ -31,9 +32,9 @@ function PetMenu({ companion }: { companion: NonNullable<DesktopBridge['companio
         onClick={(event) => event.currentTarget.hidePopover()}
       >
         {isOpen && (
-          <button type="button" role="menuitem" onClick={() => void companion.toggle()}>
+          <Button role="menuitem" onClick={() => void companion.toggle()}>
             {isVisible ? 'Hide pet' : 'Show pet'}
-          </button>
+          </Button>
         )}
       </div>
     </>

@@ -1,3 +1,4 @@
+import { Button } from './button.tsx';
 interface ChoiceProps<Value extends string> {
   label: string;
   names: { [Name in Value]?: string };
@@ -9,9 +10,9 @@ interface ChoiceProps<Value extends string> {
 export const Choice = <Value extends string>({ label, names, value, choose }: ChoiceProps<Value>) => (
   <div class="choice" role="group" aria-label={label}>
     {(Object.entries(names) as [Value, string][]).map(([id, name]) => (
-      <button key={id} type="button" aria-pressed={id === value} onClick={() => choose(id)}>
+      <Button key={id} aria-pressed={id === value} onClick={() => choose(id)}>
         {name}
-      </button>
+      </Button>
     ))}
   </div>
 );

@@ -3,6 +3,7 @@ import { useState } from 'preact/hooks';
 import type { DesktopFleet } from '../../apps/desktop/src/renderer-bridge.ts';
 import { Action } from './action.tsx';
 import { Answer } from './answer.tsx';
+import { Button } from './button.tsx';
 import { desktop } from './desktop-bridge.ts';
 import { confirmEndOfLocalWork } from './local-work.tsx';
 import { MachineOperation, MachinePlan, type MachineToUpdate } from './machine-plan.tsx';
@@ -38,12 +39,11 @@ export function Computers() {
                 <div class="row">
                   <strong>{machine.displayName}</strong>
                   {machine.sshTarget !== null && machine.issue?.code !== 'EMACHINEDISABLED' && (
-                    <button
-                      type="button"
+                    <Button
                       onClick={() => setPlanned({ ...machine, project: isShown(machine) ? target?.project : projectToUpdate(machine) })}
                     >
                       Update {machine.displayName}
-                    </button>
+                    </Button>
                   )}
                 </div>
                 {machine.issue && <p class="quiet">{plain(machine.issue.message)}</p>}
@@ -77,12 +77,10 @@ export function Computers() {
             Go back to the Brivora of this window
           </Action>
         )}
-        <button type="button" disabled={fleet.isFetching} onClick={() => void fleet.refetch()}>
+        <Button disabled={fleet.isFetching} onClick={() => void fleet.refetch()}>
           Look again
-        </button>
-        <button type="button" onClick={() => setPlanned('new')}>
-          Add a computer
-        </button>
+        </Button>
+        <Button onClick={() => setPlanned('new')}>Add a computer</Button>
       </footer>
       {planned && <MachinePlan machine={planned === 'new' ? undefined : planned} onClose={() => setPlanned(undefined)} />}
     </section>

@@ -1,6 +1,7 @@
 // Above the page: the browser's own dialog keeps the focus in it and closes with Escape.
 import { render, type ComponentChildren, type JSX } from 'preact';
 import { useId, useLayoutEffect, useRef } from 'preact/hooks';
+import { Button } from './button.tsx';
 import { DecisionButton } from './decision-button.tsx';
 
 interface DialogProps {
@@ -65,14 +66,12 @@ function openDialog({ title, text, yes, no }: Question & { no?: string }): Promi
         <div>{text}</div>
         <footer>
           {no === undefined ? (
-            <button type="button" class="main" onClick={() => answer(true)}>
+            <Button class="main" onClick={() => answer(true)}>
               {yes}
-            </button>
+            </Button>
           ) : (
             <>
-              <button type="button" onClick={() => answer(false)}>
-                {no}
-              </button>
+              <Button onClick={() => answer(false)}>{no}</Button>
               <DecisionButton about={yes} main onClick={() => answer(true)}>
                 {yes}
               </DecisionButton>

@@ -1,4 +1,5 @@
 import type { ComponentChildren, JSX } from 'preact';
+import { ButtonLink } from './button.tsx';
 import { Icon, type IconName } from './icon.tsx';
 
 /** Says what will appear here, and leads to the agents, who make it so. */
@@ -6,8 +7,6 @@ export const Empty = ({ icon, children }: { icon: IconName; children: ComponentC
   <div class="card nothing empty">
     <Icon name={icon} />
     <p>{children}</p>
-    <a class="button" href="/chat">
-      Ask an agent
-    </a>
+    <ButtonLink href="/chat">Ask an agent</ButtonLink>
   </div>
 );

@@ -2,6 +2,7 @@
 import type { ComponentType, JSX } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 import { LoadingOutline } from './answer.tsx';
+import { Button } from './button.tsx';
 
 /** Shows what `load` gives once it is there. After an update of the system it may be gone: then the page has to be loaded anew. */
 export function lazyComponent<P extends object>(load: () => Promise<ComponentType<P>>): ComponentType<P> {
@@ -20,10 +21,7 @@ export function lazyComponent<P extends object>(load: () => Promise<ComponentTyp
     if (state === 'waiting') return <LoadingOutline />;
     return (
       <p role="alert">
-        Brivora was updated since this page was opened.{' '}
-        <button type="button" onClick={() => location.reload()}>
-          Load it anew
-        </button>
+        Brivora was updated since this page was opened. <Button onClick={() => location.reload()}>Load it anew</Button>
       </p>
     );
   };

@@ -2,6 +2,7 @@ import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import type { Page } from '../../src/core/record-log.ts';
 import { Answer } from './answer.tsx';
+import { Button } from './button.tsx';
 import { count } from './format.ts';
 import { Line, Lines } from './line.tsx';
 import { useGet } from './use-get.ts';
@@ -31,12 +32,12 @@ export function Log<Entry>({ title, path, empty, pageSize = 50, line }: LogProps
           foot={
             totalPages > 1 && (
               <footer>
-                <button type="button" disabled={page <= 1} onClick={() => setPage(page - 1)}>
+                <Button disabled={page <= 1} onClick={() => setPage(page - 1)}>
                   Newer
-                </button>
-                <button type="button" disabled={page >= totalPages} onClick={() => setPage(page + 1)}>
+                </Button>
+                <Button disabled={page >= totalPages} onClick={() => setPage(page + 1)}>
                   Older
-                </button>
+                </Button>
               </footer>
             )
           }

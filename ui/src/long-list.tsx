@@ -4,6 +4,7 @@ import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import { Problem } from './answer.tsx';
 import { get } from './api.ts';
+import { Button } from './button.tsx';
 
 /** The list goes on after `before`; at its end there is none. */
 export interface ListPart<T> {
@@ -61,13 +62,12 @@ export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOp
     button:
       ((before !== undefined || rest.error !== null) && (
         <>
-          <button
-            type="button"
+          <Button
             disabled={rest.isFetching}
             onClick={() => (rest.error ? void rest.refetch() : setCount(Math.max(all.size, 2 * count, MIN_MORE_ITEMS)))}
           >
             {more}
-          </button>
+          </Button>
           <Problem error={rest.error} />
         </>
       )) ||

@@ -6,6 +6,7 @@ import { useEffect } from 'preact/hooks';
 import { Submit, useAction } from './action.tsx';
 import { LoadingOutline, Problem } from './answer.tsx';
 import { every, SOON } from './api.ts';
+import { Button } from './button.tsx';
 import { Dialog } from './dialog.tsx';
 import { Field } from './fields.tsx';
 import { ForeignWords } from './foreign-words.tsx';
@@ -121,13 +122,11 @@ function Review({ plan, onClose, planAgain }: ReviewProps) {
       {blocker !== null || isDone ? (
         <footer>
           {blocker !== null && (
-            <button type="button" class="right" onClick={planAgain}>
+            <Button class="right" onClick={planAgain}>
               Look again
-            </button>
+            </Button>
           )}
-          <button type="button" onClick={onClose}>
-            Close
-          </button>
+          <Button onClick={onClose}>Close</Button>
         </footer>
       ) : (
         <Submit of={apply} cancel={onClose}>

@@ -1,14 +1,13 @@
 import type { ComponentChildren, JSX } from 'preact';
 import { useId } from 'preact/hooks';
+import { Button } from './button.tsx';
 
 /** Buttons that are needed now and then, behind one. */
 export function Menu({ label, children }: { label: string; children: ComponentChildren }): JSX.Element {
   const id = useId();
   return (
     <>
-      <button type="button" popovertarget={id}>
-        {label}
-      </button>
+      <Button popovertarget={id}>{label}</Button>
       <div id={id} class="menu" popover="auto" onClick={(event) => event.currentTarget.hidePopover()}>
         {children}
       </div>

@@ -4,6 +4,7 @@ import type { ActivityEvent } from '../../src/workspaces/activity-journal.ts';
 import type { OwnerNotice } from '@corvask/base/owner-notices.ts';
 import { Action } from './action.tsx';
 import { every, get, post, queryClient, SOON } from './api.ts';
+import { Button } from './button.tsx';
 import { timeSince } from './format.ts';
 import { floorKey } from './office/floor-queries.ts';
 import { notStartedText } from '@corvask/uta-protocol/uta-service.ts';
@@ -58,9 +59,9 @@ export function Notices() {
           <a class="clipped" href={notice.href} onClick={() => close(notice)}>
             {notice.text}
           </a>
-          <button type="button" aria-label="Close" onClick={() => close(notice)}>
+          <Button aria-label="Close" onClick={() => close(notice)}>
             ×
-          </button>
+          </Button>
         </p>
       ))}
     </div>

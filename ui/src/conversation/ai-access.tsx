@@ -1,5 +1,6 @@
 import { useState } from 'preact/hooks';
 import { Submit, useAction } from '../action.tsx';
+import { Button } from '../button.tsx';
 import { Dialog } from '../dialog.tsx';
 import { formHandler } from '../form-handler.ts';
 import type { Session } from '../sessions/session-queries.ts';
@@ -24,9 +25,7 @@ export function SessionAiAccess({ session, change = (choice) => callConversation
   const value: AiChoice = { ...runtime, credentialSource: runtime?.credentialSource === 'vault' ? 'vault' : 'native' };
   return (
     <>
-      <button type="button" onClick={() => setIsOpen(true)}>
-        {children ?? aiInWords(value)}
-      </button>
+      <Button onClick={() => setIsOpen(true)}>{children ?? aiInWords(value)}</Button>
       {isOpen && (
         <Dialog title="Model of this conversation" onClose={close}>
           <form onSubmit={formHandler((form) => changing.mutate(enteredAi(form)))}>

@@ -5,6 +5,7 @@ import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web
 import { Action, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { post } from '../api.ts';
+import { Button } from '../button.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
 import { ShowBeside } from '../file-link.tsx';
 import { formHandler } from '../form-handler.ts';
@@ -69,9 +70,9 @@ export function Conversation({ session }: { session: Session }) {
         <aside class="card" aria-label={file}>
           <header>
             <h2>{file.split('/').at(-1)}</h2>
-            <button type="button" class="right" onClick={() => setFile(undefined)}>
+            <Button class="right" onClick={() => setFile(undefined)}>
               Close
-            </button>
+            </Button>
           </header>
           <FileContent id={session.wsId} path={file} />
         </aside>
@@ -105,8 +106,7 @@ function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
   return (
     <MessageList>
       {earlier > 0 && (
-        <button
-          type="button"
+        <Button
           onClick={({ currentTarget }) => {
             const box = currentTarget.closest('section');
             const below = box === null ? 0 : box.scrollHeight - box.scrollTop;
@@ -116,7 +116,7 @@ function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
           }}
         >
           Show what was said before
-        </button>
+        </Button>
       )}
       {messagesWithoutResults.slice(earlier).map((message, index) => (
         <Message key={earlier + index} message={message} results={results} workspace={wsId} />
@@ -260,9 +260,9 @@ function Prompt({ session, phase }: { session: Session } & Partial<Pick<WebSessi
             End it
           </Action>
         ) : (
-          <button type="button" disabled={isStopping} onClick={() => stop.mutate()}>
+          <Button disabled={isStopping} onClick={() => stop.mutate()}>
             Stop
-          </button>
+          </Button>
         )}
         <button class="main" disabled={!canSend}>
           Send

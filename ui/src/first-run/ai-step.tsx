@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
+import { Button } from '../button.tsx';
 import { AgentReadiness, probeAgents } from '../settings/agent-readiness.tsx';
 import { CredentialDialog } from '../settings/credential-form.tsx';
 import { useCredentials, useReadiness } from '../settings/credential-queries.ts';
@@ -39,15 +40,7 @@ export function AiStep({ next }: { next: () => void }) {
       ))}
       <Problem error={tryAll.error ?? use.error ?? goOn.error} />
       {needsKey ? (
-        <Next
-          onClick={add}
-          action="add-credential"
-          beside={
-            <button type="button" onClick={next}>
-              Go on without
-            </button>
-          }
-        >
+        <Next onClick={add} action="add-credential" beside={<Button onClick={next}>Go on without</Button>}>
           Add an AI key
         </Next>
       ) : (
@@ -56,14 +49,10 @@ export function AiStep({ next }: { next: () => void }) {
           disabled={(isBusy && !ready) || goOn.isPending}
           beside={
             <>
-              {isBusy && !ready && (
-                <button type="button" onClick={next}>
-                  Go on without
-                </button>
-              )}
-              <button type="button" data-testid="first-run-guide-add-provider" onClick={add}>
+              {isBusy && !ready && <Button onClick={next}>Go on without</Button>}
+              <Button data-testid="first-run-guide-add-provider" onClick={add}>
                 Add an AI key
-              </button>
+              </Button>
             </>
           }
         />

@@ -1,4 +1,5 @@
 import type { ComponentChildren } from 'preact';
+import { Button } from '../button.tsx';
 
 interface NextProps {
   onClick: () => void;
@@ -14,15 +15,8 @@ interface NextProps {
 export const Next = ({ onClick, action = 'continue', disabled = false, beside, children = 'Continue' }: NextProps) => (
   <footer>
     {beside}
-    <button
-      type="button"
-      class="main"
-      disabled={disabled}
-      data-testid="first-run-guide-primary"
-      data-onboarding-action={action}
-      onClick={onClick}
-    >
+    <Button class="main" disabled={disabled} data-testid="first-run-guide-primary" data-onboarding-action={action} onClick={onClick}>
       {children}
-    </button>
+    </Button>
   </footer>
 );

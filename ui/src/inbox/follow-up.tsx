@@ -4,6 +4,7 @@ import type { RoutineDecisionInput } from '../../../src/workspaces/office/follow
 import { Action, Submit, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { ApiError } from '../api.ts';
+import { Button } from '../button.tsx';
 import { formHandler } from '../form-handler.ts';
 import { moment } from '../format.ts';
 import { allIssues, issueHref, useIssues } from '../issues/issue-queries.ts';
@@ -71,17 +72,15 @@ export function FollowUp({ id }: { id: string }) {
       ) : (
         <footer>
           {cannotBeJudged ? (
-            <button type="button" class="main" onClick={() => judge.mutate({ outcome: 'evidence-unavailable' })}>
+            <Button class="main" onClick={() => judge.mutate({ outcome: 'evidence-unavailable' })}>
               Put it away
-            </button>
+            </Button>
           ) : (
             <>
-              <button type="button" onClick={() => setChanging(true)}>
-                It has to change
-              </button>
-              <button type="button" class="main" disabled={judge.isPending} onClick={() => judge.mutate({ outcome: 'maintain-plan' })}>
+              <Button onClick={() => setChanging(true)}>It has to change</Button>
+              <Button class="main" disabled={judge.isPending} onClick={() => judge.mutate({ outcome: 'maintain-plan' })}>
                 The plan stands
-              </button>
+              </Button>
             </>
           )}
         </footer>

@@ -5,6 +5,7 @@ import type { NOT_STARTED } from '../../../src/workspaces/issues/issue-discussio
 import type { IssueComment } from '../../../src/workspaces/issues/issue-thread.ts';
 import { runFinding } from '../../../src/workspaces/issues/run-finding.ts';
 import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
+import { Button } from '../button.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
 import { moment, dateAndTime } from '../format.ts';
 import { decisionWords, useFollowUps } from '../inbox/follow-ups.ts';
@@ -91,13 +92,7 @@ export function Runs({ path, newest }: { path: string; newest: ListPart<IssueRun
           );
         })}
       </ul>
-      {shownRuns.length < runs.length ? (
-        <button type="button" onClick={() => setOpen(true)}>
-          Earlier runs
-        </button>
-      ) : (
-        button
-      )}
+      {shownRuns.length < runs.length ? <Button onClick={() => setOpen(true)}>Earlier runs</Button> : button}
     </section>
   );
 }

@@ -4,6 +4,7 @@ import type { IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts
 import { Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { patch, post } from '../api.ts';
+import { Button } from '../button.tsx';
 import { Select } from '../fields.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
 import { formHandler } from '../form-handler.ts';
@@ -182,9 +183,7 @@ function Task({ wsId, issue }: { wsId: string; issue: Issue }) {
     return (
       <>
         <Text body={issue.what} workspace={wsId} belowHeading={2} />
-        <button type="button" onClick={() => setBefore(issue.what)}>
-          Edit
-        </button>
+        <Button onClick={() => setBefore(issue.what)}>Edit</Button>
       </>
     );
   }

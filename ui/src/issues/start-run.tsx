@@ -2,6 +2,7 @@ import { Action } from '../action.tsx';
 import { post } from '../api.ts';
 import { AskAgent } from '../ask-agent.tsx';
 import { issueHref, issuePath, waitsForPermission, repairWish, type IssueWithWorkspace } from './issue-queries.ts';
+import { ButtonLink } from '../button.tsx';
 
 interface StartRunProps {
   issue: Pick<IssueWithWorkspace, 'wsId' | 'id' | 'title'> & { automationHealth?: IssueWithWorkspace['automationHealth'] | undefined };
@@ -13,11 +14,7 @@ export function StartRun({ issue }: StartRunProps) {
   const wish = repairWish(issue);
   if (wish !== undefined) return <AskAgent wish={wish} />;
   if (waitsForPermission(issue)) {
-    return (
-      <a class="button" href={issueHref(wsId, id)}>
-        Look
-      </a>
-    );
+    return <ButtonLink href={issueHref(wsId, id)}>Look</ButtonLink>;
   }
   const state = automationHealth?.state;
   const [verb, label] = state === 'failed' || state === 'interrupted' ? ['retry', 'Try again'] : ['run', 'Run now'];

@@ -9,6 +9,7 @@ import { Action, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { ApiError, post, queryClient } from '../api.ts';
 import { markCommitSeen, useInterfacePreferences } from '../appearance.ts';
+import { ButtonLink } from '../button.tsx';
 import { DecisionButton } from '../decision-button.tsx';
 import { quotedText, wordFormats } from '../format.ts';
 import { Line } from '../line.tsx';
@@ -110,9 +111,7 @@ function CommitLine(commit: WaitingWallet) {
   const { account } = commit;
   return (
     <Line mark={<MoneyTag of={account} />} title={deed} href="/orders" about={[total, account.label].filter(Boolean).join(' · ')}>
-      <a class="button" href="/orders">
-        Look
-      </a>
+      <ButtonLink href="/orders">Look</ButtonLink>
     </Line>
   );
 }

@@ -8,6 +8,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, SOON } from '../api.ts';
+import { Button } from '../button.tsx';
 import { moment, quotedText, timeSince, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
@@ -97,11 +98,7 @@ function Outcome({ report, cancel }: { report: OutcomeReport; cancel: OrderOutco
         )}
         {warning && <Warning>{warning}</Warning>}
       </div>
-      {cancel && waitingOrderId !== undefined && (
-        <button type="button" onClick={() => cancel(waitingOrderId)}>
-          Cancel it
-        </button>
-      )}
+      {cancel && waitingOrderId !== undefined && <Button onClick={() => cancel(waitingOrderId)}>Cancel it</Button>}
     </div>
   );
 }

@@ -7,6 +7,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { every, post, SOON } from '../api.ts';
+import { Button } from '../button.tsx';
 import { DecisionButton } from '../decision-button.tsx';
 import { Dialog } from '../dialog.tsx';
 import { Check } from '../fields.tsx';
@@ -81,9 +82,7 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
         )}
         <OrderOutcome account={account} hash={hash} isJustDecided />
         <footer>
-          <button type="button" onClick={() => close(true)}>
-            Done
-          </button>
+          <Button onClick={() => close(true)}>Done</Button>
         </footer>
       </Dialog>
     );
@@ -128,9 +127,9 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
           </p>
         )}
         <footer>
-          <button type="button" class="right" onClick={() => close(false)}>
+          <Button class="right" onClick={() => close(false)}>
             Not now
-          </button>
+          </Button>
           {!isOver && (
             <DecisionButton
               about={decisionFingerprint(all)}

@@ -6,6 +6,7 @@ import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { Answer, LoadingOutline } from '../answer.tsx';
 import { isSettled } from '../api.ts';
+import { Button } from '../button.tsx';
 import { wordFormats } from '../format.ts';
 import { useReady } from '../late.ts';
 import { MoneyTag } from '../money-tag.tsx';
@@ -40,16 +41,12 @@ export function WorkingOrders({ account }: { account: Account }) {
                     <span class="quiet">Placed in the broker’s app or by another program: cancel it there</span>
                   ) : (
                     <span class="actions">
-                      <button type="button" aria-label={`Change ${orderSentence(order, wordFormats())}`} onClick={() => setChanged(order)}>
+                      <Button aria-label={`Change ${orderSentence(order, wordFormats())}`} onClick={() => setChanged(order)}>
                         Change
-                      </button>
-                      <button
-                        type="button"
-                        aria-label={`Cancel ${orderSentence(order, wordFormats())}`}
-                        onClick={() => setCancelled(order.orderId)}
-                      >
+                      </Button>
+                      <Button aria-label={`Cancel ${orderSentence(order, wordFormats())}`} onClick={() => setCancelled(order.orderId)}>
                         Cancel
-                      </button>
+                      </Button>
                     </span>
                   )}
                 </li>

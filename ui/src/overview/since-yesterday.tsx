@@ -4,6 +4,7 @@ import { useQueries, useQuery } from '@tanstack/preact-query';
 import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import { every, LATER, serverTime } from '../api.ts';
+import { Button } from '../button.tsx';
 import { count, moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, runWords, troubleOf, type IssueRun, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { useLate } from '../late.ts';
@@ -135,9 +136,9 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
       foot={
         (latest.length < ofDay.length || hasMore || isFolded) && (
           <footer>
-            <button type="button" disabled={isWhole} onClick={() => setWhole(true)}>
+            <Button disabled={isWhole} onClick={() => setWhole(true)}>
               {hasMore || isFolded ? 'More' : `${ofDay.length - latest.length} more`}
-            </button>
+            </Button>
           </footer>
         )
       }

@@ -2,6 +2,7 @@ import { useLocation } from 'preact-iso';
 import { useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { AskAgent } from '../ask-agent.tsx';
+import { Button } from '../button.tsx';
 import { Empty } from '../empty.tsx';
 import { Options } from '../fields.tsx';
 import { IssueView } from '../issues/issue-view.tsx';
@@ -58,11 +59,7 @@ export function Issues() {
                     />
                   ))}
                 </div>
-                {!withFinished && (
-                  <button type="button" onClick={() => setWithFinished(true)}>
-                    Finished ones
-                  </button>
-                )}
+                {!withFinished && <Button onClick={() => setWithFinished(true)}>Finished ones</Button>}
               </>
             );
           }}

@@ -2,6 +2,7 @@ import { Fragment } from 'preact';
 import { useState } from 'preact/hooks';
 import { Answer, LoadingOutline } from '../answer.tsx';
 import { isSettled } from '../api.ts';
+import { Button } from '../button.tsx';
 import { useReady } from '../late.ts';
 import { Line, Lines } from '../line.tsx';
 import { AgentConversations } from '../office/conversations.tsx';
@@ -79,9 +80,7 @@ function Workers({ room: { workspace, sleeping, employees }, name }: { room: Roo
       foot={
         listedWorkers.length < employees.length && (
           <footer>
-            <button type="button" onClick={() => setWhole(true)}>
-              {employees.length - listedWorkers.length} more
-            </button>
+            <Button onClick={() => setWhole(true)}>{employees.length - listedWorkers.length} more</Button>
           </footer>
         )
       }

@@ -3,6 +3,7 @@ import { useState } from 'preact/hooks';
 import { LoadingOutline, Problem } from '../answer.tsx';
 import { isSettled } from '../api.ts';
 import { AskAgent } from '../ask-agent.tsx';
+import { Button, ButtonLink } from '../button.tsx';
 import { AgentRequest, requestTitle } from '../conversation/agent-request.tsx';
 import { moment } from '../format.ts';
 import { Icon } from '../icon.tsx';
@@ -127,9 +128,7 @@ function WaitingList({ waiting, isCalm, next }: WaitingListProps) {
               </p>
             )}
           </div>
-          <a class="button" href="/chat">
-            Ask for something
-          </a>
+          <ButtonLink href="/chat">Ask for something</ButtonLink>
         </div>
       )}
       <ul class="card lines">
@@ -202,11 +201,7 @@ function TroubleLine({ trouble: { icon, title, about, href, help } }: { trouble:
       {help && 'reconnect' in help && <Reconnect accountId={help.reconnect} />}
       {help && 'start' in help && <StartRun issue={help.start} />}
       {help && 'ask' in help && <AskAgent wish={help.ask} />}
-      {help && 'href' in help && (
-        <a class="button" href={help.href}>
-          {help.label}
-        </a>
-      )}
+      {help && 'href' in help && <ButtonLink href={help.href}>{help.label}</ButtonLink>}
     </Line>
   );
 }
@@ -223,9 +218,7 @@ function DecisionLine({ isOpen = false, button, children, ...line }: DecisionLin
   if (isOpened) return <li>{children}</li>;
   return (
     <Line {...line}>
-      <button type="button" onClick={() => setOpened(true)}>
-        {button}
-      </button>
+      <Button onClick={() => setOpened(true)}>{button}</Button>
     </Line>
   );
 }

@@ -5,6 +5,7 @@ import type { WorkspaceCatalogRecord } from '../../../src/workspaces/lifecycle/w
 import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, LoadingOutline } from '../answer.tsx';
 import { del, post } from '../api.ts';
+import { Button } from '../button.tsx';
 import { askToConfirm, Dialog } from '../dialog.tsx';
 import { Field, Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
@@ -38,9 +39,7 @@ export function Workspaces() {
     <>
       <header class="title">
         <h1>Workspaces</h1>
-        <button type="button" onClick={() => setIsCreating(true)}>
-          New workspace
-        </button>
+        <Button onClick={() => setIsCreating(true)}>New workspace</Button>
       </header>
       <Answer of={workspaces}>
         {(all) =>

@@ -4,6 +4,7 @@ import { useState } from 'preact/hooks';
 import { Submit, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { del, patch, post } from '../api.ts';
+import { Button } from '../button.tsx';
 import { callConversation } from '../conversation/conversation-queries.ts';
 import { Conversation } from '../conversation/conversation.tsx';
 import { askToConfirm, Dialog } from '../dialog.tsx';
@@ -69,25 +70,21 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
           <span class="block small quiet">{agent?.displayName ?? session.agent}</span>
         </div>
         <Menu label="Options">
-          {canRename && (
-            <button type="button" onClick={() => setIsRenaming(true)}>
-              Rename
-            </button>
-          )}
+          {canRename && <Button onClick={() => setIsRenaming(true)}>Rename</Button>}
           {session.pid !== null && (
-            <button type="button" disabled={pause.isPending} onClick={() => pause.mutate()}>
+            <Button disabled={pause.isPending} onClick={() => pause.mutate()}>
               Pause
-            </button>
+            </Button>
           )}
           <Interrupt session={session} />
           {agent?.capabilities.web && (
-            <button type="button" disabled={reopen.isPending} onClick={() => void askToReopen()}>
+            <Button disabled={reopen.isPending} onClick={() => void askToReopen()}>
               {isChat ? 'Open in a terminal' : 'Open as a chat'}
-            </button>
+            </Button>
           )}
-          <button type="button" disabled={remove.isPending} onClick={() => void askToRemove()}>
+          <Button disabled={remove.isPending} onClick={() => void askToRemove()}>
             Delete
-          </button>
+          </Button>
         </Menu>
       </header>
       <Problem error={pause.error ?? reopen.error ?? remove.error} />

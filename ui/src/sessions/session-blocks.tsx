@@ -2,6 +2,7 @@ import type { SessionExecutionRecord } from '../../../src/workspaces/sessions/ex
 import type { SessionLaunchBlock } from '../../../src/workspaces/sessions/launch-block.ts';
 import { Action, useAction } from '../action.tsx';
 import { every, post, SOON } from '../api.ts';
+import { Button } from '../button.tsx';
 import { askToConfirm, showMessage } from '../dialog.tsx';
 import { clock } from '../format.ts';
 import { useGet } from '../use-get.ts';
@@ -55,8 +56,8 @@ export function Interrupt({ session }: { session: Session }) {
     interrupt.mutate(execution.executionId, { onError: ({ message }) => void showMessage('The agent could not be interrupted', message) });
   };
   return (
-    <button type="button" disabled={interrupt.isPending} onClick={() => void confirmInterrupt()}>
+    <Button disabled={interrupt.isPending} onClick={() => void confirmInterrupt()}>
       Interrupt
-    </button>
+    </Button>
   );
 }

@@ -1,5 +1,6 @@
 import { useRef } from 'preact/hooks';
 import { newChatHref, readSessions, sessionTitle, type Session, type SessionGroup } from './session-queries.ts';
+import { ButtonLink } from '../button.tsx';
 import { workspaceName } from '../workspaces/workspace-queries.ts';
 import { shortTime } from '../format.ts';
 import { useLongList } from '../long-list.tsx';
@@ -72,9 +73,9 @@ function Group({ group, openId, hrefOf }: GroupProps) {
       <header>
         <h2 id={`sessions-${id}`}>{name}</h2>
         {!isManager && (
-          <a class="button" href={newChatHref(id)} aria-label={`New conversation in ${name}`}>
+          <ButtonLink href={newChatHref(id)} aria-label={`New conversation in ${name}`}>
             New
-          </a>
+          </ButtonLink>
         )}
       </header>
       {rows(newestFirst.filter((session) => !isBackground(session)))}

@@ -1,6 +1,7 @@
 import { useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
+import { Button } from '../button.tsx';
 import { applyFirstCredential } from '../first-run/first-access.ts';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Warning } from '../warning.tsx';
@@ -13,9 +14,7 @@ export function AddAccess({ onAdded }: { onAdded?: (slug: string) => void }) {
   const use = useAction(applyFirstCredential, ['readiness', 'config', 'workspaces']);
   return (
     <>
-      <button type="button" onClick={() => setIsOpen(true)}>
-        Add an AI key
-      </button>
+      <Button onClick={() => setIsOpen(true)}>Add an AI key</Button>
       {use.isPending && <span role="status">Agents without a login are given the key, and tried.</span>}
       <Problem error={use.error} />
       {isOpen && (

@@ -2,6 +2,7 @@ import { useState } from 'preact/hooks';
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { del, get } from '../api.ts';
+import { Button } from '../button.tsx';
 import { askToConfirm } from '../dialog.tsx';
 import { credentialsInUse } from '../workspaces/missing-access.tsx';
 import { workspaceName, type Workspace } from '../workspaces/workspace-queries.ts';
@@ -61,9 +62,9 @@ function Credentials() {
                     </span>
                     <span class="actions">
                       {authType === 'api-key' && (
-                        <button type="button" aria-label={`Change ${label}`} onClick={() => setOpen(credential)}>
+                        <Button aria-label={`Change ${label}`} onClick={() => setOpen(credential)}>
                           Change
-                        </button>
+                        </Button>
                       )}
                       <Action run={() => remove(credential)} refresh={['credentials', 'config']}>
                         Delete

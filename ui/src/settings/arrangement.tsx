@@ -3,6 +3,7 @@ import type { ActivityPageId, UiLayout, UiLayoutGroup } from '../../../src/core/
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { put } from '../api.ts';
+import { Button } from '../button.tsx';
 import { Check, Field } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { groupNames, pages } from '../pages.ts';
@@ -65,10 +66,9 @@ function Editor({ stored }: { stored: UiLayout }) {
   }, [groups]);
   const moveButtons = (id: string, name: string, move: (step: Step) => UiLayoutGroup[]) =>
     ([-1, 1] as const).map((step) => (
-      <button
+      <Button
         key={step}
         id={`${id} ${step}`}
-        type="button"
         aria-label={`Move ${name} ${step === 1 ? 'down' : 'up'}`}
         onClick={(event) => {
           pressed.current = event.currentTarget.id;
@@ -76,7 +76,7 @@ function Editor({ stored }: { stored: UiLayout }) {
         }}
       >
         {step === 1 ? '↓' : '↑'}
-      </button>
+      </Button>
     ));
   return (
     <>
@@ -86,9 +86,7 @@ function Editor({ stored }: { stored: UiLayout }) {
             <h3>{titleOf(group)}</h3>
             <span class="actions">
               {group.label !== undefined && (
-                <button type="button" onClick={() => change({ groups: withoutGroup(groups, group) })}>
-                  Remove the group
-                </button>
+                <Button onClick={() => change({ groups: withoutGroup(groups, group) })}>Remove the group</Button>
               )}
               {moveButtons(`group ${group.id}`, titleOf(group), (step) => movedGroup(groups, group.id, step))}
             </span>
@@ -124,14 +122,10 @@ function Editor({ stored }: { stored: UiLayout }) {
       <Problem error={save.error} />
       <footer>
         {save.isSuccess && draft === undefined && <span role="status">Saved.</span>}
-        {draft !== undefined && (
-          <button type="button" onClick={() => setDraft(undefined)}>
-            Undo the changes
-          </button>
-        )}
-        <button type="button" class="main" disabled={draft === undefined || save.isPending} onClick={() => save.mutate()}>
+        {draft !== undefined && <Button onClick={() => setDraft(undefined)}>Undo the changes</Button>}
+        <Button class="main" disabled={draft === undefined || save.isPending} onClick={() => save.mutate()}>
           Save
-        </button>
+        </Button>
       </footer>
     </>
   );

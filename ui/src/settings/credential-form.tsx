@@ -5,6 +5,7 @@ import type { CredentialVendor, CredentialWireShape, WireMap } from '../../../sr
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { post, put } from '../api.ts';
+import { Button } from '../button.tsx';
 import { Dialog } from '../dialog.tsx';
 import { Field, Options, SecretField, Select } from '../fields.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
@@ -141,9 +142,9 @@ function CredentialForm({ presets, start, trialKey, onClose, onSaved }: FormProp
             defaultValue={own?.lastModel ?? (typeof defaultModel === 'string' ? defaultModel : '')}
           />
           {mayBeTested && (
-            <button type="button" disabled={models.isPending} onClick={() => models.mutate()}>
+            <Button disabled={models.isPending} onClick={() => models.mutate()}>
               Load the models
-            </button>
+            </Button>
           )}
         </div>
         <span class="quiet">{setup.modelHelp}</span>
@@ -165,13 +166,11 @@ function CredentialForm({ presets, start, trialKey, onClose, onSaved }: FormProp
         <Problem error={test.error ?? save.error} />
       )}
       <footer>
-        <button type="button" onClick={onClose}>
-          Cancel
-        </button>
+        <Button onClick={onClose}>Cancel</Button>
         {test.isError && (
-          <button type="button" disabled={isBusy} onClick={() => save.mutate()}>
+          <Button disabled={isBusy} onClick={() => save.mutate()}>
             Save it all the same
-          </button>
+          </Button>
         )}
         <button class="main" disabled={isBusy} data-testid="credential-modal-primary">
           {isTested ? 'Save' : 'Test'}

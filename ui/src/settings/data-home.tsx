@@ -3,6 +3,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
+import { Button } from '../button.tsx';
 import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
 import { Check } from '../fields.tsx';
 import { confirmEndOfLocalWork } from '../local-work.tsx';
@@ -83,14 +84,9 @@ function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dat
             <Action run={open} refresh={[]}>
               Open the folder
             </Action>
-            <button
-              type="button"
-              data-testid="data-home-choose"
-              disabled={selectionLocked || choose.isPending}
-              onClick={() => choose.mutate()}
-            >
+            <Button data-testid="data-home-choose" disabled={selectionLocked || choose.isPending} onClick={() => choose.mutate()}>
               Choose another
-            </button>
+            </Button>
           </footer>
         </>
       )}

@@ -3,6 +3,7 @@ import type { ProviderKeyName } from '../../../src/domain/market-data/credential
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
+import { Button } from '../button.tsx';
 import { Check, Field, SecretField, Select } from '../fields.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { withSourceNames, sourceName } from '../source-names.ts';
@@ -135,9 +136,9 @@ function Key({ name, stored }: { name: ProviderKeyName; stored: string | undefin
       <div class="line">
         <SecretField ref={input} name={name} label={title} stored={stored} onInput={() => test.reset()} />
         {opens !== undefined && (
-          <button type="button" disabled={test.isPending} aria-label={`Test the key for ${title}`} onClick={() => test.mutate()}>
+          <Button disabled={test.isPending} aria-label={`Test the key for ${title}`} onClick={() => test.mutate()}>
             Test
-          </button>
+          </Button>
         )}
       </div>
       <p class="small quiet">{opens ?? 'Nothing uses this key yet.'}</p>
@@ -159,9 +160,9 @@ function HubAddress({ address }: { address: string }) {
     <div>
       <div class="line">
         <Field label="Address" ref={input} type="url" name="hubUrl" defaultValue={address} onInput={() => test.reset()} />
-        <button type="button" disabled={test.isPending} onClick={() => test.mutate()}>
+        <Button disabled={test.isPending} onClick={() => test.mutate()}>
           Test the hub
-        </button>
+        </Button>
       </div>
       {test.isSuccess && <p role="status">It answers.</p>}
       <Problem error={test.error} />

@@ -2,6 +2,7 @@ import type { ToolListing } from '../../../src/core/tool-center.ts';
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, put } from '../api.ts';
+import { Button } from '../button.tsx';
 import { Check, Field } from '../fields.tsx';
 import { readableName } from '../readable-name.ts';
 import { enteredText } from '../schema-fields.tsx';
@@ -70,9 +71,9 @@ function ToolChoice() {
                   {readableName(group.replaceAll('-', ' '))}: {count === names.length ? 'all' : count} of {names.length}
                 </summary>
                 <p>
-                  <button type="button" disabled={switchTools.isPending} onClick={() => switchTools.mutate({ names, on: count === 0 })}>
+                  <Button disabled={switchTools.isPending} onClick={() => switchTools.mutate({ names, on: count === 0 })}>
                     {count === 0 ? 'All on' : 'All off'}
-                  </button>
+                  </Button>
                 </p>
                 <ul class="list">
                   {listed.map(({ name, description }) => (

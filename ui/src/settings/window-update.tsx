@@ -2,6 +2,7 @@ import { plain } from '@corvask/base/plain-words.ts';
 import type { RendererBridge, UpdaterStatus } from '../../../apps/desktop/src/renderer-bridge.ts';
 import { Action, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
+import { Button } from '../button.tsx';
 import { confirmEndOfLocalWork } from '../local-work.tsx';
 import { isOwnSystem } from '../relay.ts';
 import { useWindowValue } from '../window-value.ts';
@@ -45,9 +46,9 @@ export function WindowUpdate({ updater }: { updater: Updater }) {
             </Action>
           </>
         ) : (
-          <button type="button" disabled={isBusy || look.isPending} onClick={() => look.mutate()}>
+          <Button disabled={isBusy || look.isPending} onClick={() => look.mutate()}>
             Look for a new version
-          </button>
+          </Button>
         )}
       </footer>
     </>

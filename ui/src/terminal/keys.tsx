@@ -1,6 +1,7 @@
 import type { RefObject } from 'preact';
 import { useState } from 'preact/hooks';
 import type { TerminalScreen } from './screen.ts';
+import { Button } from '../button.tsx';
 
 const keys: [label: string, shown: string, key: string, keyCode: number, shiftKey?: boolean][] = [
   ['Esc', 'Esc', 'Escape', 27],
@@ -22,13 +23,13 @@ export function TerminalKeys({ screen }: { screen: RefObject<TerminalScreen | nu
   return (
     // Touching a key must not take the focus from the terminal, or the keyboard closes.
     <div class="keys" role="group" aria-label="Keys" onPointerDown={(event) => event.preventDefault()}>
-      <button type="button" aria-pressed={isCtrlHeld} onClick={toggleCtrlKey}>
+      <Button aria-pressed={isCtrlHeld} onClick={toggleCtrlKey}>
         Ctrl
-      </button>
+      </Button>
       {keys.map(([label, sign, key, keyCode, shiftKey = false]) => (
-        <button key={label} type="button" aria-label={label} onClick={() => screen.current?.press(key, keyCode, { shiftKey })}>
+        <Button key={label} aria-label={label} onClick={() => screen.current?.press(key, keyCode, { shiftKey })}>
           {sign}
-        </button>
+        </Button>
       ))}
     </div>
   );

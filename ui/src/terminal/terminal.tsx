@@ -2,6 +2,7 @@ import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Action } from '../action.tsx';
 import { post, put, queryClient } from '../api.ts';
+import { Button } from '../button.tsx';
 import { SessionAiAccess } from '../conversation/ai-access.tsx';
 import { Ended } from '../sessions/ended.tsx';
 import { sessionPath, type Session } from '../sessions/session-queries.ts';
@@ -47,9 +48,9 @@ export function Terminal({ session }: { session: Session }) {
       {state === 'lost' && <Notice text="The connection is lost. It is tried again." />}
       {state === 'elsewhere' && (
         <Notice text="This terminal is open elsewhere.">
-          <button type="button" class="main" onClick={() => link.current?.open({ takeover: true })}>
+          <Button class="main" onClick={() => link.current?.open({ takeover: true })}>
             Take over
-          </button>
+          </Button>
         </Notice>
       )}
       {state === 'ended' && pid === null && <AtRest session={session} />}

@@ -7,6 +7,7 @@ import { useLocation } from 'preact-iso';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { del, post, put } from '../api.ts';
+import { Button } from '../button.tsx';
 import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
 import { askToConfirm } from '../dialog.tsx';
 import { Check, Field, Select } from '../fields.tsx';
@@ -179,9 +180,9 @@ function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig 
               </Action>
             )}
             {!isPaper && mode.data !== undefined && mode.data.mode !== 'lite' && (
-              <button type="button" disabled={test.isPending} onClick={() => form.current?.reportValidity() && test.mutate()}>
+              <Button disabled={test.isPending} onClick={() => form.current?.reportValidity() && test.mutate()}>
                 Try the connection
-              </button>
+              </Button>
             )}
             <button class="main" disabled={save.isPending}>
               {account ? 'Save' : 'Add account'}

@@ -1,6 +1,7 @@
 import { useState } from 'preact/hooks';
 import { Answer, LoadingOutline } from '../answer.tsx';
 import { isSettled } from '../api.ts';
+import { ButtonLink } from '../button.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
 import { moment, money } from '../format.ts';
 import { useLate, useReady } from '../late.ts';
@@ -71,9 +72,7 @@ function Details({ account }: { account: Account }) {
         <header>
           <AccountTitle account={account} />
         </header>
-        <a class="button" href={accountSettings(id)}>
-          Settings
-        </a>
+        <ButtonLink href={accountSettings(id)}>Settings</ButtonLink>
         {!state.isRefused && <Reconnect accountId={id} />}
       </div>
       {state.dot === 'wrong' && (

@@ -4,6 +4,7 @@ import { LoadingOutline, Problem } from '../answer.tsx';
 import { post } from '../api.ts';
 import { leaveGuide } from '../appearance.ts';
 import { TradingIsOff } from './idle-accounts.tsx';
+import { Button, ButtonLink } from '../button.tsx';
 import { useClosedAccounts, useIsTradingOff, useStoredAccounts } from '../trading-queries.ts';
 
 /** Opens a paper account, and leads to where its first order is typed. */
@@ -34,12 +35,10 @@ export function FirstAccount() {
       <p>What you own appears here. A paper account needs no key and moves no money.</p>
       <Problem error={open.error} />
       <div class="actions">
-        <a class="button" href="/portfolio/add">
-          Connect a broker
-        </a>
-        <button type="button" class="main" disabled={open.isPending} onClick={() => open.mutate()}>
+        <ButtonLink href="/portfolio/add">Connect a broker</ButtonLink>
+        <Button class="main" disabled={open.isPending} onClick={() => open.mutate()}>
           Open a paper account
-        </button>
+        </Button>
       </div>
     </section>
   );

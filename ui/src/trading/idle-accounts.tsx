@@ -2,6 +2,7 @@ import type { ComponentChildren, JSX } from 'preact';
 import { Answer } from '../answer.tsx';
 import { plain } from '@corvask/base/plain-words.ts';
 import { Reconnect } from './reconnect.tsx';
+import { ButtonLink } from '../button.tsx';
 import { useStartFailures, useIsTradingOff, useStoredAccounts, type Account } from '../trading-queries.ts';
 
 interface IdleAccountsProps {
@@ -38,9 +39,7 @@ export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.
             <section key={idleId} class="card" aria-label={label}>
               <div class="title">
                 <Heading>{label}</Heading>
-                <a class="button" href={`/portfolio/${encodeURIComponent(idleId)}/settings`}>
-                  Settings
-                </a>
+                <ButtonLink href={`/portfolio/${encodeURIComponent(idleId)}/settings`}>Settings</ButtonLink>
               </div>
               {failure ? (
                 <>

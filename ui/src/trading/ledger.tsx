@@ -5,6 +5,7 @@ import { useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
+import { Button } from '../button.tsx';
 import { moment, money, number, price, pageLocale } from '../format.ts';
 import { useLongList } from '../long-list.tsx';
 import { everyField } from '../orders/every-field.tsx';
@@ -69,11 +70,7 @@ export function Ledger({ id }: { id: string }) {
                   </li>
                 ))}
               </ul>
-              {commits.length > limit && (
-                <button type="button" onClick={() => setLimit(limit + PAGE_SIZE)}>
-                  Older ones
-                </button>
-              )}
+              {commits.length > limit && <Button onClick={() => setLimit(limit + PAGE_SIZE)}>Older ones</Button>}
             </>
           )}
         </Answer>

@@ -4,6 +4,7 @@ import { instrumentWords, pricesIn, symbolOnlySecTypes } from '@corvask/uta-prot
 import type { ComponentChildren } from 'preact';
 import { useMemo, useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
+import { Button } from '../button.tsx';
 import { Dialog } from '../dialog.tsx';
 import { averagePrice, gainOrLoss, money, number, price, percentage, wordFormats } from '../format.ts';
 import { OwnOrder } from '../orders/own-order.tsx';
@@ -81,9 +82,7 @@ function Holdings({ account, positions, worth, end, trade }: HoldingsProps) {
     const isSorted = order.by === by;
     return (
       <th scope="col" class={className} aria-sort={isSorted ? (order.isRising ? 'ascending' : 'descending') : undefined}>
-        <button type="button" onClick={() => setOrder({ by, isRising: isSorted ? !order.isRising : by === 'name' })}>
-          {name}
-        </button>
+        <Button onClick={() => setOrder({ by, isRising: isSorted ? !order.isRising : by === 'name' })}>{name}</Button>
       </th>
     );
   };
@@ -168,13 +167,7 @@ function Row({ position, base, currency, share, end, trade }: RowProps) {
   return (
     <tr>
       <th scope="row">
-        {notTradedHere ? (
-          name
-        ) : (
-          <button type="button" onClick={trade}>
-            {name}
-          </button>
-        )}
+        {notTradedHere ? name : <Button onClick={trade}>{name}</Button>}
         {isPlain ? <InstrumentName of={contract} /> : <span class="small quiet">{detail}</span>}
         {/* Where its own column has no room. */}
         <span class="small quiet held">{size}</span>
@@ -204,9 +197,9 @@ function Row({ position, base, currency, share, end, trade }: RowProps) {
       <td class="wide">{share}</td>
       <td>
         {!notTradedHere && (
-          <button type="button" aria-label={`${endWords} ${name}`} onClick={end}>
+          <Button aria-label={`${endWords} ${name}`} onClick={end}>
             {endWords}
-          </button>
+          </Button>
         )}
       </td>
     </tr>

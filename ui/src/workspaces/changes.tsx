@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import type { GitLogEntry, GitStatus } from '../../../src/workspaces/git-views.ts';
 import { Answer } from '../answer.tsx';
+import { Button } from '../button.tsx';
 import { moment } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
 import { getPart, useLongList } from '../long-list.tsx';
@@ -49,9 +50,7 @@ export function Changes({ workspace: { id } }: { workspace: Workspace }) {
                   files.length > FILES_AT_FIRST &&
                   !isWhole && (
                     <footer>
-                      <button type="button" onClick={() => setWhole(true)}>
-                        {files.length - FILES_AT_FIRST} more
-                      </button>
+                      <Button onClick={() => setWhole(true)}>{files.length - FILES_AT_FIRST} more</Button>
                     </footer>
                   )
                 }

@@ -4,6 +4,7 @@ import type { HarnessSkillProjection, HarnessStatus } from '../../../src/workspa
 import { Submit, useAction } from '../action.tsx';
 import { Answer, LoadingOutline } from '../answer.tsx';
 import { get, put } from '../api.ts';
+import { Button } from '../button.tsx';
 import { Check } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { Line, Lines } from '../line.tsx';
@@ -70,9 +71,9 @@ function Skill({ id, skill }: { id: string; skill: HarnessSkillProjection }) {
     >
       <span class="actions">
         {possible.map((one) => (
-          <button key={one} type="button" aria-expanded={one === action} onClick={() => setAction(one === action ? undefined : one)}>
+          <Button key={one} aria-expanded={one === action} onClick={() => setAction(one === action ? undefined : one)}>
             {actions[one]}
-          </button>
+          </Button>
         ))}
       </span>
       {action && (

@@ -2,6 +2,7 @@ import type { StickerPack } from '../../../src/workspaces/upgrades/sticker-packs
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { post } from '../api.ts';
+import { Button } from '../button.tsx';
 import { Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
@@ -60,9 +61,9 @@ export function Stickers({ id }: { id: string }) {
           )}
           {plan.files.length > 0 && (
             <footer>
-              <button type="button" class="main" disabled={apply.isPending} onClick={() => apply.mutate()}>
+              <Button class="main" disabled={apply.isPending} onClick={() => apply.mutate()}>
                 Apply
-              </button>
+              </Button>
             </footer>
           )}
         </>

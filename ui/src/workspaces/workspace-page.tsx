@@ -1,6 +1,7 @@
 import type { ComponentType } from 'preact';
 import { useLocation } from 'preact-iso';
 import { useState } from 'preact/hooks';
+import { Button } from '../button.tsx';
 import { NewSession } from '../sessions/new-session.tsx';
 import { newChatHref } from '../sessions/session-queries.ts';
 import { Changes } from './changes.tsx';
@@ -38,9 +39,7 @@ export function WorkspacePage({ workspace, part }: { workspace: Workspace; part:
         <a class="button main" href={newChatHref(workspace.id)}>
           Start work here
         </a>
-        <button type="button" onClick={() => setOpening(true)}>
-          Open a terminal here
-        </button>
+        <Button onClick={() => setOpening(true)}>Open a terminal here</Button>
       </header>
       {workspace.description !== undefined && <p class="quiet">{workspace.description}</p>}
       <nav class="parts" aria-label="Parts of this workspace">
