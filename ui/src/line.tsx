@@ -67,7 +67,7 @@ interface LinesProps {
   title: ComponentChildren;
   /** At the right of the title. */
   note?: ComponentChildren;
-  /** Below the lines. */
+  /** Buttons below the lines. */
   foot?: ComponentChildren;
   children: ComponentChildren;
 }
@@ -82,7 +82,7 @@ export function Lines({ title, note, foot, children }: LinesProps) {
         {note && <span class="right small quiet">{note}</span>}
       </header>
       <ul class="lines">{children}</ul>
-      {foot}
+      {foot && <footer>{foot}</footer>}
     </section>
   );
 }

@@ -31,14 +31,14 @@ export function Log<Entry>({ title, path, empty, pageSize = 50, line }: LogProps
           note={total > pageSize && `${count((page - 1) * pageSize + 1)} to ${count(Math.min(total, page * pageSize))} of ${count(total)}`}
           foot={
             totalPages > 1 && (
-              <footer>
+              <>
                 <Button disabled={page <= 1} onClick={() => setPage(page - 1)}>
                   Newer
                 </Button>
                 <Button disabled={page >= totalPages} onClick={() => setPage(page + 1)}>
                   Older
                 </Button>
-              </footer>
+              </>
             )
           }
         >

@@ -135,11 +135,9 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
       title="Since yesterday"
       foot={
         (latest.length < ofDay.length || hasMore || isFolded) && (
-          <footer>
-            <Button disabled={isWhole} onClick={() => setWhole(true)}>
-              {hasMore || isFolded ? 'More' : `${ofDay.length - latest.length} more`}
-            </Button>
-          </footer>
+          <Button disabled={isWhole} onClick={() => setWhole(true)}>
+            {hasMore || isFolded ? 'More' : `${ofDay.length - latest.length} more`}
+          </Button>
         )
       }
     >

@@ -101,7 +101,7 @@ function LastRuns({ issues }: { issues: IssueWithWorkspace[] }) {
   });
   if (runs.length === 0) return null;
   return (
-    <Lines title="Last runs" foot={button && <footer>{button}</footer>}>
+    <Lines title="Last runs" foot={button}>
       {runs.map((run) => {
         const { taskId, status, startedAt, durationMs, finding } = run;
         const { title, href } = issueOfRun(run, issues);

@@ -79,9 +79,7 @@ function Workers({ room: { workspace, sleeping, employees }, name }: { room: Roo
       note={sleeping && 'quiet for days'}
       foot={
         listedWorkers.length < employees.length && (
-          <footer>
-            <Button onClick={() => setWhole(true)}>{employees.length - listedWorkers.length} more</Button>
-          </footer>
+          <Button onClick={() => setWhole(true)}>{employees.length - listedWorkers.length} more</Button>
         )
       }
     >

@@ -27,7 +27,7 @@ export function Changes({ workspace: { id } }: { workspace: Workspace }) {
     <Answer of={log}>
       {() => (
         <div class="sides">
-          <Lines title="Kept" foot={button && <footer>{button}</footer>}>
+          <Lines title="Kept" foot={button}>
             {entries.length === 0 && <Line title={<span class="quiet">What agents finish is kept here, step by step.</span>} />}
             {entries.map(({ hash, subject, authorTime }) => (
               <Line
@@ -48,11 +48,7 @@ export function Changes({ workspace: { id } }: { workspace: Workspace }) {
                 note={files.length > 0 && `${files.length} ${files.length === 1 ? 'file' : 'files'}`}
                 foot={
                   files.length > FILES_AT_FIRST &&
-                  !isWhole && (
-                    <footer>
-                      <Button onClick={() => setWhole(true)}>{files.length - FILES_AT_FIRST} more</Button>
-                    </footer>
-                  )
+                  !isWhole && <Button onClick={() => setWhole(true)}>{files.length - FILES_AT_FIRST} more</Button>
                 }
               >
                 {files.length === 0 && <Line icon="done" title={<span class="quiet">Everything is kept.</span>} />}
