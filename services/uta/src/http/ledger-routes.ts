@@ -125,7 +125,7 @@ async function answerWrite(write: () => Promise<unknown>): Promise<Response> {
   try {
     return answer(await write());
   } catch (error) {
-    if (!isPendingHashConflict(error)) throw new HttpError(500, String(error));
+    if (!isPendingHashConflict(error)) throw new HttpError(500, String(error), { phase: 'push' });
     const busy = isRecord(error) && error['busy'] === true;
     throw new HttpError(409, errorMessage(error), { code: 'PENDING_HASH_CONFLICT', ...(busy && { busy }) });
   }

@@ -59,6 +59,8 @@ export function accountOf(
   if (account !== undefined) return account;
   const reason = utaManager.startFailures.get(id);
   if (reason !== undefined) throw new HttpError(404, `${notFoundText}. It could not be started: ${reason}`);
-  if (utaManager.isReconnecting(id)) throw new HttpError(503, 'This account is being connected anew. Try again shortly.');
+  if (utaManager.isReconnecting(id)) {
+    throw new HttpError(503, 'This account is being connected anew. Try again shortly.', { phase: 'validate' });
+  }
   throw new HttpError(404, notFoundText);
 }

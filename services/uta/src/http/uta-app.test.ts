@@ -130,13 +130,24 @@ test('an account that is being connected anew is not told to be missing', async 
   await eventually(() => expect(opened.utaManager.has('sim')).toBe(false));
   expect(await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy)).toEqual([
     503,
-    { error: expect.stringContaining('Try again') },
+    { phase: 'validate', error: expect.stringContaining('Try again') }, // without a phase, the owner would read that nobody knows whether it was sent
   ]);
   closing.resolve();
   await reconnected;
   expect((await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy))[0]).toBe(404);
   await opened.utaManager.closeAll(); // a restart
   expect((await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy))[0]).toBe(503);
+});
+
+test('a commit that could not be sent is told so, and not as one of which nobody knows', async () => {
+  const broker = new MockBroker({ id: 'sim' });
+  broker.setFailMethod('init');
+  await using opened = await openApp([broker]);
+  const account = opened.utaManager.get('sim')!;
+  account.stagePlaceOrder(buy);
+  const approval = { expectedPendingHash: account.commit('Buy').hash };
+  const refused = { phase: 'push', error: expect.stringContaining('is offline') };
+  expect(await opened.call('POST', 'trading/uta/sim/wallet/push', approval)).toEqual([500, refused]);
 });
 
 test('an account that could not start says why', async () => {
