@@ -1,6 +1,5 @@
 // How people, workspaces and agents put questions to agents. Each question is one turn that runs without a terminal.
 import { pause, type Clock } from '@corvask/base/clock.ts';
-import { SharedTasks } from '@corvask/base/shared-reading.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { preferencesPath, readPreferences, rememberRecentChatWorkspace } from '../core/preferences.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
@@ -96,8 +95,8 @@ export function createWorkspaceConversationControl({
   clock: Clock;
 }) {
   const { registry, headlessTasks } = service;
-  /** Questions of the owner that are being sent. */
-  const asking = new SharedTasks<ConversationAskResult>();
+  /** Questions of the owner that are being sent, the newest last, with what withdraws them. */
+  const asking = new Map<string, { answer: Promise<ConversationAskResult>; caller: AbortController }>();
 
   /** The default workspaces. Only that for chats is made when there is none. */
   async function resolveHarnessConversationTarget(harness: 'chat' | 'verdane' | 'prediction'): Promise<ConversationResolution> {
@@ -247,9 +246,25 @@ export function createWorkspaceConversationControl({
 
   return {
     ask,
-    /** For the owner's questions. While one waits for a Session, his page can time out and send it again: it is not asked twice. */
-    askOnce: (question: Pick<ConversationAskInput, 'prompt' | 'target' | 'subject' | 'reconstruct' | 'writtenAt'>) =>
-      asking.run(JSON.stringify([question.prompt, question.target, question.subject, question.reconstruct]), () => ask(question)),
+    /**
+     * For the owner's questions. While one waits for a Session, his page can time out and send it again: it is not asked twice. Where he has asked
+     * something else in between, as with "Sell half", "No, keep it" and "Sell half", it counts from now on only.
+     */
+    askOnce(
+      question: Pick<ConversationAskInput, 'prompt' | 'target' | 'subject' | 'reconstruct' | 'writtenAt'>,
+    ): Promise<ConversationAskResult> {
+      const name = JSON.stringify([question.prompt, question.target, question.subject, question.reconstruct]);
+      const earlier = asking.get(name);
+      if (earlier !== undefined && [...asking.values()].at(-1) === earlier) return earlier.answer;
+      earlier?.caller.abort();
+      asking.delete(name);
+      const caller = new AbortController();
+      const answer = ask({ ...question, callerGone: caller.signal }).finally(
+        () => asking.get(name)?.caller === caller && asking.delete(name),
+      );
+      asking.set(name, { answer, caller });
+      return answer;
+    },
     read,
 
     replyToIssue: service.replyToIssue,

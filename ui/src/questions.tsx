@@ -46,7 +46,7 @@ export function Questions({ path, hint, extra = {}, comment, isUnanswerable = fa
   // While the agent's Session is open in a terminal, a question waits until the owner allows the takeover.
   const { data: takeovers } = useTakeovers();
   const askAgent = useAction(
-    () => post(path, { ...extra, prompt: text }),
+    () => post(`${path}?soon=1`, { ...extra, prompt: text }),
     ['inquiries'],
     () => setText(''),
   );
@@ -55,6 +55,7 @@ export function Questions({ path, hint, extra = {}, comment, isUnanswerable = fa
     ['issues'],
     () => setText(''),
   );
+  const isWaiting = askAgent.isPending || questions.some(({ status }) => status === 'waiting');
   const isIdle = text.trim() === '' || askAgent.isPending || addComment.isPending;
   return (
     <section>
@@ -86,7 +87,7 @@ export function Questions({ path, hint, extra = {}, comment, isUnanswerable = fa
             <textarea rows={2} required value={text} onInput={(event) => setText(event.currentTarget.value)} />
           </label>
           <Problem error={askAgent.error ?? addComment.error} />
-          {askAgent.isPending && takeovers?.filter(isOwnerQuestion).map((request) => <TakeoverCard key={request.id} request={request} />)}
+          {isWaiting && takeovers?.filter(isOwnerQuestion).map((request) => <TakeoverCard key={request.id} request={request} />)}
           <footer>
             <span class="small quiet">{isUnanswerable ? noAnswer : hint}</span>
             {!isUnanswerable && (

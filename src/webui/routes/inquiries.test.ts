@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { createInboxStore } from '../../core/inbox-store.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
@@ -6,6 +7,7 @@ import { routeClient } from '#test/route-client.ts';
 import { updateIssueFields } from '../../workspaces/issues/issue-changes.ts';
 import { createWorkspaceConversationControl } from '../../workspaces/conversation-control.ts';
 import { askAgain } from '../../workspaces/service/open-questions.ts';
+import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
 import { createInquiryRoutes } from './inquiries.ts';
 
 async function inquiries() {
@@ -13,10 +15,12 @@ async function inquiries() {
   await at.session('resume-ada');
   const inboxStore = await createInboxStore({ home: at.home.root, log: at.log });
   const sessionRegistry = { get: () => undefined };
-  const call = routeClient(createInquiryRoutes({ ...at, sessionRegistry, headlessLogsDir: at.home.path('logs') }, inboxStore));
+  const told: string[] = [];
+  const tellOwner = async (_wsId: string, text: string) => void told.push(text);
+  const call = routeClient(createInquiryRoutes({ ...at, sessionRegistry, headlessLogsDir: at.home.path('logs'), tellOwner }, inboxStore));
   const report = (resumeId?: string) =>
     inboxStore.append({ workspaceId: 'desk', body: 'Gold fell.', ...(resumeId && { origin: { kind: 'interactive', resumeId } }) });
-  return { ...at, call, report, [Symbol.asyncDispose]: () => at[Symbol.asyncDispose]() };
+  return { ...at, call, report, told, tellOwner, [Symbol.asyncDispose]: () => at[Symbol.asyncDispose]() };
 }
 
 test('the owner asks about a report, and finds the answer with it', async () => {
@@ -63,6 +67,32 @@ test('a question that is sent again while its Session is waited for is asked onc
   await other;
   expect((await shown()).map(({ status }) => status)).toEqual(['running', 'running']);
   expect(at.requests.map(({ prompt }) => prompt)).toEqual(['Sell half?', 'Sell all?']);
+});
+
+test('what he asks again after he has said otherwise is his last word', async () => {
+  await using at = await inquiries();
+  const path = `/inbox/${(await at.report('resume-ada')).id}`;
+  at.launches.admit = ({ callerGone }) =>
+    new Promise((_resolve, reject) => {
+      callerGone?.addEventListener('abort', () => reject(new TakeoverError('takeover_withdrawn')));
+    });
+  for (const [index, prompt] of ['Sell half', 'No, keep it', 'Sell half'].entries()) {
+    void at.call('POST', path, { prompt });
+    await eventually(() => expect(at.requests).toHaveLength(index + 1));
+    await at.clock.advance(1000);
+  }
+  await eventually(() => expect(at.ownerWords.waiting().map(({ text }) => text)).toEqual(['No, keep it', 'Sell half']));
+});
+
+test.for<[end: ConstructorParameters<typeof TakeoverError>[0], afterMs: number, told: unknown[]]>([
+  ['shutting_down', 0, []], // the next runtime asks it
+  ['takeover_interrupted', 3200, [expect.stringMatching(/^No agent has read what you wrote: “Sell half”\. Session was interrupted/)]],
+])('a question that waits for its agent holds up no page, and he reads what became of it: %s after %i ms', async ([end, afterMs, told]) => {
+  await using at = await inquiries();
+  at.launches.admit = () => delay(afterMs).then(() => Promise.reject(new TakeoverError(end)));
+  const path = `/inbox/${(await at.report('resume-ada')).id}?soon=1`;
+  expect(await at.call('POST', path, { prompt: 'Sell half' })).toEqual([202, { status: 'waiting' }]);
+  await eventually(() => expect(at.told).toEqual(told));
 });
 
 test('a question about an Issue goes to whom it is for', async () => {
@@ -117,13 +147,11 @@ test('a question that waited for its agent when the runtime ended is asked by th
   at.launches.admit = async () => undefined;
   const { ownerWords } = await at.load();
   const conversation = createWorkspaceConversationControl({ ...at, home: at.home.root });
-  const told: string[] = [];
-  const tellOwner = async (_wsId: string, text: string) => void told.push(text);
   for (const words of ownerWords.takeUnasked()) {
-    await askAgain(words, { ...at, conversation, tellOwner });
+    await askAgain(words, { ...at, conversation });
     await at.resumeRegistry.retireWorkspace('desk', { reason: 'over' });
-    await askAgain(words, { ...at, conversation, tellOwner });
+    await askAgain(words, { ...at, conversation });
   }
   expect(at.requests.slice(1)).toMatchObject([{ prompt: 'Sell half', resumeId: 'resume-ada', writtenAt: at.clock.now() }]);
-  expect(told).toEqual([expect.stringMatching(/^No agent has read what you wrote: “Sell half”\. /)]);
+  expect(at.told).toEqual([expect.stringMatching(/^No agent has read what you wrote: “Sell half”\. /)]);
 });

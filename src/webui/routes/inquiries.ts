@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { Hono, type Context } from 'hono';
@@ -12,6 +13,7 @@ import { projectTurnProgress } from '../../workspaces/headless/run-progress.ts';
 import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
 import type { TurnReply } from '../../workspaces/headless/turn-reply.ts';
 import { inquiryRelations, issueInquiryTarget } from '../../workspaces/issues/issue-inquiry.ts';
+import { isAskedAgain, tellIfUnread } from '../../workspaces/service/open-questions.ts';
 import type { OwnerWords } from '../../workspaces/sessions/owner-words.ts';
 import { resolveInboxOrigin, type CallerRecords } from '../../workspaces/tool-caller.ts';
 import { dispatchRefusal } from './dispatch-refusal.ts';
@@ -20,6 +22,7 @@ import type { WorkspaceService } from '../../workspaces/service/workspace-servic
 
 const MAX_PROMPT_CHARS = 16_000;
 const LIST_LIMIT = 50;
+const PATIENCE_MS = 3000;
 const MAX_KEPT_REPLIES = 200;
 
 export interface InquiryRouteService extends CallerRecords, Pick<WorkspaceService, 'issueDetail'> {
@@ -27,6 +30,7 @@ export interface InquiryRouteService extends CallerRecords, Pick<WorkspaceServic
   headlessLogsDir: string;
   conversation: Pick<WorkspaceConversationControl, 'askOnce'>;
   ownerWords: Pick<OwnerWords, 'waiting'>;
+  tellOwner: (workspaceId: string, text: string) => Promise<unknown>;
 }
 
 type Filter = NonNullable<Parameters<HeadlessTaskRegistry['list']>[0]>['inquiry'];
@@ -85,8 +89,15 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
     };
   }
 
-  async function ask(c: Context, question: ConversationAskInput) {
-    const dispatch = await conversation.askOnce(question).catch((error: unknown) => {
+  /** With `soon`, what waits for its agent is answered as such. Should no agent get to read it, the owner is told in his Inbox. */
+  async function ask(c: Context, workspaceId: string, question: ConversationAskInput) {
+    const asked = conversation.askOnce(question);
+    const isWaiting = () => Promise.race([delay(PATIENCE_MS, true, { ref: false }), asked.then(() => false, isAskedAgain)]);
+    if (c.req.query('soon') === '1' && (await isWaiting())) {
+      void tellIfUnread(asked, (failure) => service.tellOwner(workspaceId, failure), question.prompt);
+      return c.json({ status: 'waiting' }, 202);
+    }
+    const dispatch = await asked.catch((error: unknown) => {
       throw dispatchRefusal(error, { capacity: 'capacity', unexpected: 'dispatch_failed' });
     });
     if (dispatch.status === 'unavailable') throw new HttpError(409, 'unavailable', { resolution: dispatch.resolution });
@@ -104,7 +115,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
       const target: ConversationTarget = resumeId
         ? { kind: 'resume', resumeId }
         : { kind: 'inbox', inboxEntryId: entryId, workspaceId: entry.workspaceId };
-      return ask(c, { ...question, target, subject: { kind: 'inbox', entryId } });
+      return ask(c, entry.workspaceId, { ...question, target, subject: { kind: 'inbox', entryId } });
     })
     .get('/issues/:wsId/:id', (c) => list(c, { kind: 'issue', workspaceId: c.req.param('wsId'), issueId: c.req.param('id') }))
     .post('/issues/:wsId/:id', async (c) => {
@@ -122,7 +133,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
       const target = issueInquiryTarget(detail, about, headlessTasks);
       if (target === 'run_not_found') throw refusal(404, target);
       if (target === 'no_stable_owner') throw refusal(409, target, 'this Issue recruits a new Session for every run');
-      return ask(c, { ...question, target, subject: { kind: 'issue', ...about } });
+      return ask(c, workspaceId, { ...question, target, subject: { kind: 'issue', ...about } });
     });
 }
 

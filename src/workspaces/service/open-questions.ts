@@ -8,7 +8,7 @@ import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { longTime } from '#src/core/local-time.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
-import type { WorkspaceConversationControl } from '../conversation-control.ts';
+import type { ConversationAskResult, WorkspaceConversationControl } from '../conversation-control.ts';
 import { readStructuredOutput } from '../headless/turn-reply.ts';
 import { headlessLogPaths, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
@@ -63,11 +63,26 @@ export async function askAgain(
     if (workspace && comment && comment.via === undefined) await issueDiscussion.askAgain(workspace, issueId, comment);
     return;
   }
-  const failure = await conversation.askOnce({ ...question, writtenAt }).then(
+  await tellIfUnread(conversation.askOnce({ ...question, writtenAt }), (failure) => tellOwner(wsId, failure), text);
+}
+
+/** It is asked again by itself, or he has said no himself. */
+const isNoNews = (error: unknown): boolean => isAskedAgain(error) || errorCode(error) === 'takeover_declined';
+
+/** Whether a question that could not be asked will be, by the next runtime or since he has asked it anew. */
+export const isAskedAgain = (error: unknown): boolean => ['shutting_down', 'takeover_withdrawn'].includes(errorCode(error) ?? '');
+
+/** For a question of the owner's of which no page awaits what becomes of it. */
+export async function tellIfUnread(
+  asked: Promise<ConversationAskResult>,
+  tell: (text: string) => unknown,
+  question: string,
+): Promise<void> {
+  const failure = await asked.then(
     (answer) => (answer.status === 'unavailable' ? answer.resolution.reason : undefined),
-    (error: unknown) => (errorCode(error) === 'shutting_down' ? undefined : errorMessage(error)),
+    (error: unknown) => (isNoNews(error) ? undefined : errorMessage(error)),
   );
-  if (failure !== undefined) await tellOwner(wsId, `No agent has read what you wrote: ${quoted(truncate(text, 200))}. ${failure}`);
+  if (failure !== undefined) await tell(`No agent has read what you wrote: ${quoted(truncate(question, 200))}. ${failure}`);
 }
 
 const textOf = async ({ headlessLogsDir }: OpenQuestionOptions, taskId: string): Promise<string | null> =>

@@ -459,6 +459,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     issueDiscussion,
     conversation,
     ownerWords,
+    tellOwner,
     sessionWaits: waits,
     unheardTurns: new UnheardTurns(),
     ...presence,

@@ -64,8 +64,8 @@ export class OwnerWords {
   }
 
   /**
-   * Keeps his words while they wait for their agent. If the wait fails, the next turn of the Session is told of them all the same, unless he has
-   * withdrawn them. What waits when the runtime ends is asked again by the next one.
+   * Keeps his words while they wait for their agent. If the wait fails, the next turn of the Session is told of them all the same, unless they are
+   * for another agent by now. What waits when the runtime ends is asked again by the next one.
    */
   async keepDuring<T>(words: UnheardWords | undefined, wait: () => Promise<T>): Promise<T> {
     if (words === undefined) return wait();
@@ -77,7 +77,7 @@ export class OwnerWords {
       const code = errorCode(error) ?? '';
       if (code === 'shutting_down') throw error;
       words.hasWaited = true;
-      if (['called_off', 'takeover_withdrawn'].includes(code)) this.#forget((one) => one === words);
+      if (code === 'called_off') this.#forget((one) => one === words);
       await this.#save();
       throw error;
     }
