@@ -4,7 +4,7 @@ import { namedTime, type IssueWhen } from '../../core/schedule.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ConversationDispatch } from '../conversation.ts';
 import type { ConversationSource, InquiryRecord, IssueRunTrigger } from '../dispatch-communication.ts';
-import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId } from '../issues/issue-assignee.ts';
+import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { issueTimeoutMs, type IssueRecord } from '../issues/issue-document.ts';
 import { threadPath } from '../issues/issue-thread.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
@@ -121,7 +121,10 @@ function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire, o
   if (fire.kind !== 'comment') return what;
   if (issueAssigneeResumeId(assignee) !== undefined) return fire.prompt;
   const older = Array.from({ length: olderParts }, (_, index) => threadPath(id, olderParts - index));
-  return `Issue ${id}: ${title}\n${what}\n\nHistory: ${[threadPath(id), ...older].join(', ')}\n\n${fire.prompt}`;
+  // "Not on Friday" would be forgotten by Friday.
+  const isForgetful = assignee === NEW_EACH_RUN_ASSIGNEE;
+  const memory = `\n\nEach run of this Issue has a new agent. What is to count for more than the next one, write into its task: \`nerith issue update --id ${id} --what "..."\`.`;
+  return `Issue ${id}: ${title}\n${what}\n\nHistory: ${[threadPath(id), ...older].join(', ')}${isForgetful ? memory : ''}\n\n${fire.prompt}`;
 }
 
 /** Of a daily purchase, one is made once the computer is on again, and its owner must not take the others for made. */

@@ -657,6 +657,11 @@ test('a comment is put to the Session that knows the Issue, or to a new one with
   await ask('owned');
   await writeFile(`${home.registry.get('a')?.dir}/.nerith/issues/fresh.comments.1.json`, '');
   await ask('fresh');
+  await home.write('a/each', `${every4h}\nassignee: "@new-each-run"`);
+  await ask('each');
+  expect(home.requests.pop()?.prompt).toMatch(
+    / a new agent\. .* write into its task: `nerith issue update --id each --what "\.\.\."`\.\n\nWhy\?$/,
+  );
   await expect(ask('nobody')).rejects.toThrow('Issue ownership changed; no Agent owner is selected.');
   const subject = { kind: 'issue', workspaceId: 'a', issueId: 'owned', relation: 'owner', commentId: 'c' };
   expect(home.requests).toMatchObject([
