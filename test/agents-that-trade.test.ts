@@ -228,7 +228,7 @@ test('who runs work once more that has failed is told what the failed run has bo
   expect(await system.post('/api/issues/desk/savings/retry')).toMatchObject({ status: 202 });
   const second = await desk.nextAgent();
   expect(second.prompt).toMatch(
-    /^Buy 2 AAPL\.\n\nThe last run of this .* may have done a part of it\. Look first at .*`nerith-uta order history`/,
+    /^Buy 2 AAPL\.\n\nThe run of this that .* may have done a part of it\. Look first at .*`nerith-uta order history`/,
   );
   second.end('done');
   await eventually(async () => expect((await health()).decisions).toBeUndefined());

@@ -2,13 +2,15 @@ import { expect, test } from 'vitest';
 import type { HeadlessTaskFilter, HeadlessTaskRecord } from '../workspaces/headless/task-registry.ts';
 import { failedIssueRuns } from './failed-issue-runs.ts';
 
-test('a failed run is made good by the next one that succeeds, however its record was read', () => {
+test('a failed run is made good by the next one that was asked for and succeeds, however its record was read', () => {
   const trigger = { kind: 'issue', workspaceId: 'w', issueId: 'i' } as const;
-  const run = (startedAt: number, status: HeadlessTaskRecord['status']) =>
-    ({ taskId: `run-${startedAt}`, resumeId: 'r', wsId: 'w', agent: 'claude', prompt: 'go', trigger, startedAt, status }) as const;
-  const runs = [run(5, 'done'), run(4, 'done'), run(3, 'failed'), run(2, 'done')];
+  const run = (startedAt: number, status: HeadlessTaskRecord['status'], fire?: 'manual') => {
+    const who = { resumeId: 'r', wsId: 'w', agent: 'claude', prompt: 'go' };
+    return { taskId: `run-${startedAt}`, ...who, trigger: { ...trigger, fire }, startedAt, status } as const;
+  };
+  const runs = [run(6, 'done', 'manual'), run(5, 'done', 'manual'), run(4, 'done'), run(3, 'failed'), run(2, 'done', 'manual')];
   const each = function* ({ status }: HeadlessTaskFilter) {
     for (const task of runs) if (status === undefined || task.status === status) yield { ...task };
   };
-  expect(failedIssueRuns({ each }, 0).map(({ madeGoodBy }) => madeGoodBy)).toEqual(['run-4']);
+  expect(failedIssueRuns({ each }, 0).map(({ madeGoodBy }) => madeGoodBy)).toEqual(['run-5']);
 });

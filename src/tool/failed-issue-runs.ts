@@ -1,6 +1,6 @@
-import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../workspaces/headless/task-registry.ts';
+import { isScheduledRun, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../workspaces/headless/task-registry.ts';
 
-/** The failed runs of Issues since then, the newest first, each with the later run that succeeded, if there was one. */
+/** The failed runs of Issues since then, the newest first, each with the later one that somebody has asked for and that succeeded. */
 export function failedIssueRuns(tasks: Pick<HeadlessTaskRegistry, 'each'>, since: number) {
   const failed = (['failed', 'interrupted'] as const).flatMap((status) => runsSince(tasks.each({ status }), since));
   const runsOfIssues = new Map<string, HeadlessTaskRecord[]>();
@@ -13,7 +13,7 @@ export function failedIssueRuns(tasks: Pick<HeadlessTaskRegistry, 'each'>, since
       const runs = runsOfIssues.get(key) ?? runsSince(tasks.each({ issue: { workspaceId, issueId } }), since);
       runsOfIssues.set(key, runs);
       const place = runs.findIndex(({ taskId }) => taskId === run.taskId);
-      const goodRun = runs.slice(0, place).findLast(({ status }) => status === 'done');
+      const goodRun = runs.slice(0, place).findLast((one) => one.status === 'done' && !isScheduledRun(one));
       return [{ run, madeGoodBy: goodRun?.taskId }];
     });
 }

@@ -1,5 +1,5 @@
 // The runs of an Issue as the owner sees them, and why one failed.
-import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
+import { isScheduledRun, type HeadlessTaskRecord } from '../headless/task-registry.ts';
 
 export interface IssueRunFailure {
   kind: 'interrupted' | 'launcher_restarted' | 'system_paused' | 'timeout' | 'launch_error' | 'process_exit' | 'runtime_error';
@@ -86,6 +86,17 @@ export function issueRunFailure(task: HeadlessTaskRecord): IssueRunFailure | und
     'Agent reported an error',
     error || 'The agent runtime ended without a successful final response. Inspect the run output, then retry when ready.',
   );
+}
+
+export const isStoppedByOwner = ({ interruptionReason }: HeadlessTaskRecord): boolean => interruptionReason?.startsWith('user-') === true;
+
+/**
+ * The newest run of an Issue that has failed and was not run again since; `runs` has the newest first. What the schedule has started later is no
+ * second try: Tuesday's purchase doesn't make up for Monday's.
+ */
+export function missingRun(runs: readonly HeadlessTaskRecord[]): HeadlessTaskRecord | undefined {
+  const lastRequest = runs.findIndex((run) => !isScheduledRun(run));
+  return (lastRequest < 0 ? runs : runs.slice(0, lastRequest + 1)).find((run) => issueRunFailure(run) !== undefined);
 }
 
 /** Whether the run ended from outside, such as by a shutdown or a sleep of the computer. */

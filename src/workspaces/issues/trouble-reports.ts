@@ -8,7 +8,7 @@ import type { OwnerKnowledge, ScheduleMarkerStore } from '../schedule/schedule-m
 import type { IssueAutomationHealth } from './automation-health.ts';
 import { heldIssueWords, type TakeoverRequest } from '../sessions/session-takeovers.ts';
 import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
-import { isCutOff, issueRunFailure } from './issue-runs.ts';
+import { isCutOff, isStoppedByOwner, issueRunFailure, missingRun } from './issue-runs.ts';
 import { troubleWords } from './owner-state.ts';
 
 export interface ScheduledWork {
@@ -67,8 +67,7 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
   }
 }
 
-/** Without those that the owner has stopped himself. */
-const hasFailed = (run: HeadlessTaskRecord) => issueRunFailure(run) !== undefined && !run.interruptionReason?.startsWith('user-');
+const isSameHalfDay = (a: number, b: number): boolean => Math.floor(a / HALF_DAY_MS) === Math.floor(b / HALF_DAY_MS);
 
 /** Of the newest run that has failed unknown to the owner. `runs` are the newest ones of the Issue. */
 function failureText(
@@ -76,15 +75,15 @@ function failureText(
   runs: readonly HeadlessTaskRecord[],
   toldUntil: number,
 ): string | undefined {
-  const [run, before] = runs.filter(hasFailed);
+  const others = runs.filter((run) => !isStoppedByOwner(run));
+  const run = missingRun(others);
   const failure = run && issueRunFailure(run);
-  const requestedAt = runs.find((one) => !isScheduledRun(one))?.startedAt ?? 0; // such a run makes up for those before it
-  if (!run || !failure || run.startedAt <= toldUntil || run.startedAt < requestedAt) return undefined;
   // What the run of a desk has met, its chat was told at once.
-  if (health.state === 'inactive' || isConnectorDeskIssue(issue)) return undefined;
-  const isOften = run.startedAt > requestedAt && nextDueAtMs !== null && nextDueAtMs - run.startedAt < HALF_DAY_MS;
-  const knownAt = before !== undefined && before.startedAt <= toldUntil ? before.startedAt : 0;
-  if (isOften && Math.floor(run.startedAt / HALF_DAY_MS) === Math.floor(knownAt / HALF_DAY_MS)) return undefined;
+  const isKnown = health.state === 'inactive' || isConnectorDeskIssue(issue);
+  if (!run || !failure || isKnown || run.startedAt <= toldUntil) return undefined;
+  const before = missingRun(others.slice(others.indexOf(run) + 1))?.startedAt ?? 0;
+  const isOften = isScheduledRun(run) && nextDueAtMs !== null && nextDueAtMs - run.startedAt < HALF_DAY_MS;
+  if (isOften && before <= toldUntil && isSameHalfDay(before, run.startedAt)) return undefined;
   const which = run === runs[0] ? '' : `, begun on ${longTime(run.startedAt)},`;
   const next = nextDueAtMs === null ? '' : ` By itself, it runs next on ${longTime(nextDueAtMs)}.`;
   return `${which} ${troubleWords[isCutOff(failure) ? 'interrupted' : 'failed']}. ${reasonOf(failure)}${next}`;

@@ -138,7 +138,7 @@ function failedRunNote(run: HeadlessTaskRecord | undefined, { kind }: IssueFire)
   if (kind === 'comment' || run === undefined || issueRunFailure(run)?.kind === 'launch_error') return '';
   const left = 'what it has left, such as orders in `nerith-uta order history`';
   const advice = kind === 'schedule' ? `Look at ${left}, before you repeat any of it.` : `Look first at ${left}, and do only the rest.`;
-  return `\n\nThe last run of this began at ${new Date(run.startedAt).toISOString()}, did not end well, and may have done a part of it. ${advice}`;
+  return `\n\nThe run of this that began at ${new Date(run.startedAt).toISOString()} did not end well, and may have done a part of it. ${advice}`;
 }
 
 const birthOf = ({ id: issueId, assignee }: IssueRecord, workspaceId: string, { kind: fire }: IssueFire): IssueSessionBirth => ({

@@ -49,6 +49,8 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
   };
   const claims: unknown[] = [];
   const failedRuns = new Map<string, HeadlessTaskRecord>();
+  /** Of every Issue, those that came after its failed one. */
+  const latestRuns: HeadlessTaskRecord[] = [];
   const registry = { list: () => workspaces, get: (id: string) => workspaces.find((workspace) => workspace.id === id) };
   const scanner = new ScheduleScanner({
     registry,
@@ -68,7 +70,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     },
     claimFreshSession: async (claim) => void claims.push(claim),
     runningTasks: () => [...running].map(taskOf),
-    latestRuns: (workspaceId, issueId) => [failedRuns.get(`${workspaceId}/${issueId}`) ?? []].flat(),
+    latestRuns: (workspaceId, issueId) => [...latestRuns, failedRuns.get(`${workspaceId}/${issueId}`) ?? []].flat(),
     observeIssues: async () => undefined,
     tellOwner: (_, message) => logger.info('owner.told', { message }),
     ...options,
@@ -96,6 +98,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     running,
     claims,
     failedRuns,
+    latestRuns,
     write,
     file,
     ran,
@@ -606,13 +609,17 @@ test('a request says who runs what, where and why', async () => {
   await home.scanner.runIssueNow('a', 'fresh', { retryOfTaskId: 'run-failed' });
   expect(home.requests[0]).toMatchObject({
     prompt: expect.stringMatching(
-      /^Look\.\n\nThe last run of this .* may have done a part of it\. .*`nerith-uta order history`, and do only the rest\.$/,
+      /^Look\.\n\nThe run of this that .* may have done a part of it\. .*`nerith-uta order history`, and do only the rest\.$/,
     ),
     trigger: { retryOfTaskId: 'run-failed' },
     createdBy: { fire: 'retry' },
     when: { kind: 'every' },
     origin: { kind: 'issue' },
   });
+  home.latestRuns.push({ status: 'done', startedAt: start + HOUR, trigger: { fire: 'schedule' } } as HeadlessTaskRecord);
+  await home.scanner.runIssueNow('a', 'fresh'); // for the one that has failed before
+  expect(home.requests.at(-1)?.prompt).toContain('and do only the rest.');
+  home.latestRuns.length = 0;
   let trigger: HeadlessTaskRecord['trigger'] = { kind: 'issue', workspaceId: 'a', issueId: 'fresh', fire: 'manual' };
   for (const taskId of ['run-by-hand', 'its-second-try']) {
     home.failedRuns.set('a/fresh', { taskId, startedAt: start, trigger } as HeadlessTaskRecord);

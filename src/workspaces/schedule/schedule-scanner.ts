@@ -18,7 +18,7 @@ import { deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/c
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
 import { issueWrittenAt } from '../issues/issue-file.ts';
-import { issueRunFailure } from '../issues/issue-runs.ts';
+import { isStoppedByOwner, missingRun } from '../issues/issue-runs.ts';
 import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { MAX_CONCURRENT_HEADLESS } from '../service/headless-places.ts';
@@ -94,6 +94,9 @@ const LONG_RUN_MS = 60 * 60_000;
 
 /** For so long, what is due waits for the agent that reads what the owner has just written on the Issue, such as "Not today". */
 const REPLY_MS = 15 * 60_000;
+
+/** So long after a run has failed, the owner may still have it run again. */
+const WEEK_MS = 7 * 86_400_000;
 
 const isRunOf = ({ trigger }: HeadlessTaskRecord, wsId: string, issueId: string): boolean =>
   trigger?.workspaceId === wsId && trigger.issueId === issueId;
@@ -431,7 +434,9 @@ export class ScheduleScanner {
     const { log, markers, ...hooks } = this.#options;
     const wsId = issueWorkspace.id;
     const runs = hooks.latestRuns(wsId, issueId);
-    const failedRun = runs.slice(0, 1).find((run) => issueRunFailure(run) !== undefined);
+    const weekAgo = this.#clock.now() - WEEK_MS;
+    const maybeMeant = (run: HeadlessTaskRecord) => fire.kind === 'manual' && run.startedAt > weekAgo && !isStoppedByOwner(run);
+    const failedRun = missingRun(runs.filter((run, place) => place === 0 || maybeMeant(run)));
     if (fire.kind === 'retry' && failedRun?.taskId !== fire.taskId) {
       throw new ScheduledIssueRunNowError('not_retryable', 'The failed run is no longer this Issue’s latest occurrence.');
     }
