@@ -18,12 +18,12 @@ const timeForm = {
 const timeText = (time: number): string => new Date(time).toLocaleString('en-GB', timeForm);
 
 /**
- * Somebody's words as an agent gets them: they say so when they were written a while before it reads them, or before the owner has talked to it
+ * Somebody's words as an agent gets them: they say so when they were written a while before it reads them, or before the owner may have talked to it
  * (`hasTalked`). "Sell half" must not follow the "No, keep it" that came after it.
  */
 export function datedWords(words: string, writtenAt: number, readAt: number, hasTalked = false): string {
   if (!hasTalked && !isLate(writtenAt, readAt)) return words;
-  const order = hasTalked ? ' What the owner has told you here since then counts more.' : '';
+  const order = hasTalked ? ' If the owner has told you otherwise in this conversation since then, that counts more.' : '';
   return `What you are told here was written on ${timeText(writtenAt)}, and reaches you only now.${order}\n\n${words}`;
 }
 

@@ -444,7 +444,7 @@ test.for(Object.keys(unheard))('“Do not buy” has not reached the agent, but 
   const readPrompt = promptReader(service);
   const purchases = [];
   for (const _ of [1, 2]) purchases.push(await readPrompt((await service.dispatch('Buy 9', { resumeId })).taskId));
-  const outweighed = how.includes('afterwards') ? '.*told you here since then counts more\\.\\n>\\s*\\n> ' : '';
+  const outweighed = how.includes('afterwards') ? '.*since then, that counts more\\.\\n>\\s*\\n> ' : '';
   expect(purchases).toEqual([expect.stringMatching(`^Buy 9\n\n.*written more since.*\n\n> ${outweighed}Do not buy$`), 'Buy 9']);
 });
 
@@ -482,7 +482,7 @@ test('what the owner has said at home counts as said while it still waits, so th
   expect(isSaid()).toEqual([true, false]);
 });
 
-test('what he has told its agent before a restart counts more than what his phone delivers late', async () => {
+test('after a restart, what he had told its agent counts more than what his phone delivers late, and no more than what it had not heard', async () => {
   await using before = await openService();
   const { resumeId } = await before.dispatch(talk);
   await before.dispatches.waitUntilSettled();
@@ -491,16 +491,18 @@ test('what he has told its agent before a restart counts more than what his phon
   await before.dispatch(talk, asked(talk, { resumeId })); // "No, keep it"
   await before.dispatches.waitUntilSettled();
   await delay(2);
+  await unheard['its program is just being updated']?.(before, resumeId);
   const service = Object.assign(await headlessService(before.home.root), {
     home: before.home,
     [Symbol.asyncDispose]: async () => undefined,
   });
   const readPrompt = promptReader(service);
+  expect(await readPrompt((await service.dispatch('Buy 9', { resumeId })).taskId)).toMatch(/takes back\.\n\n> Do not buy$/);
   const subject = await commentOnGold(service, 'Sell half', at);
   expect(await readPrompt((await service.dispatch('Sell half', asked('Sell half', { resumeId, subject }))).taskId)).toMatch(outweighed);
 });
 
-const outweighed = /^What you .* told you here since then counts more\.\n\nSell half$/;
+const outweighed = /^What you .* told you otherwise .* since then, that counts more\.\n\nSell half$/;
 test.for<[string, { hasTalked?: boolean; at?: string }, RegExp]>([
   ['what the owner has told their agent meanwhile counts more', { hasTalked: true }, outweighed],
   ['what he had told it before, in a chat that is still open, does not', {}, /^Sell half$/],

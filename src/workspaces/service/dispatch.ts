@@ -99,13 +99,14 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
 
   async function newSession(
-    { workspace, adapter, prompt, selection, createdBy }: HeadlessDispatchRequest,
+    { workspace, adapter, prompt, selection, createdBy, conversation }: HeadlessDispatchRequest,
     resources: AsyncDisposableStack,
   ): Promise<TakenSession> {
     const releasePlace = resources.adopt(places.reserve(), (free) => free());
     const session = await headlessSessions.create({ workspace, adapter, prompt, selection, createdBy });
     claims.claim(session.resumeId);
     resources.defer(() => void claims.release(session.resumeId));
+    if (conversation?.source.kind === 'human') ownerWords.noteTalk(session.resumeId);
     return { session, releasePlace, later: [] };
   }
 
@@ -184,13 +185,13 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     }
   }
 
-  /** Whether the owner may have talked to the agent since that time. Of what was before this runtime, only the executions tell. */
+  /** Whether the owner may have talked to the agent since that time. What he typed before this runtime, only the executions tell. */
   const mayHaveTalked = (resumeId: string, since: number): boolean =>
     ownerWords.hasTalkedSince(resumeId, since) ||
     (since < openedAt &&
       executions
         .activeSince(resumeRegistry.get(resumeId)?.wsId ?? '', since)
-        .some((one) => one.resumeId === resumeId && (one.surface !== 'headless' || one.origin.kind === 'user')));
+        .some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
   async function deskOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest, comment: IssueComment | undefined) {
@@ -330,7 +331,6 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
       const hasTalked = resumeId !== undefined && mayHaveTalked(resumeId, writtenAt);
-      if (request.conversation?.source.kind === 'human') ownerWords.noteTalk(session.resumeId, writtenAt);
       const said = later.map((one) => datedWords(one.text, one.writtenAt, Date.now(), mayHaveTalked(session.resumeId, one.writtenAt)));
       const delivered = asDelivered(request, { writtenAt, hasTalked, said });
       const turn = await record({ ...delivered, prompt }, session, comment); // pages name it by what was said

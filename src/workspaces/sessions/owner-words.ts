@@ -1,5 +1,6 @@
 // What the owner has said to the agents of his Sessions, wherever he wrote it, and whether they have heard it.
 import { errorCode } from '@corvask/base/error-code.ts';
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
@@ -27,7 +28,12 @@ const wordsSchema = z.object({
 /** Words of which it is not known that an agent has heard them. */
 export type UnheardWords = z.infer<typeof wordsSchema>;
 
-const fileSchema = z.object({ version: z.literal(1), words: z.array(wordsSchema) });
+const fileSchema = z.object({
+  version: z.literal(1),
+  words: z.array(wordsSchema),
+  /** When he has said what the agent of each Session has heard last. */
+  talkedAt: z.record(z.string(), z.number()).optional(),
+});
 
 const MAX_KEPT = 500;
 
@@ -38,18 +44,20 @@ const nameOf = ({ resumeId, question: { prompt, subject } }: UnheardWords): stri
 export class OwnerWords {
   readonly #file: SnapshotFile;
   #unheard: UnheardWords[];
-  /** When he has said what the agent of each Session has heard last, as far as this runtime knows. */
-  readonly #talkedAt = new Map<string, number>();
+  readonly #talkedAt: Map<string, number>;
 
-  private constructor(path: string, log: Pick<StructuredLogger, 'tellOwner'>, unheard: UnheardWords[]) {
-    this.#unheard = unheard;
-    const content = () => JSON.stringify({ version: 1, words: this.#unheard } satisfies z.infer<typeof fileSchema>, null, 2);
+  private constructor(path: string, log: Pick<StructuredLogger, 'tellOwner'>, stored: z.infer<typeof fileSchema> | undefined) {
+    this.#unheard = stored?.words ?? [];
+    this.#talkedAt = new Map(Object.entries(stored?.talkedAt ?? {}));
+    const content = () => {
+      const talkedAt = Object.fromEntries(this.#talkedAt);
+      return JSON.stringify({ version: 1, words: this.#unheard, talkedAt } satisfies z.infer<typeof fileSchema>, null, 2);
+    };
     this.#file = new SnapshotFile(path, content, { mode: 0o600, onForeignChange: foreignChangeListener(log) });
   }
 
   static async open(path: string, log: Pick<StructuredLogger, 'tellOwner'>): Promise<OwnerWords> {
-    const stored = await readStored(path, (content) => fileSchema.parse(content), log);
-    return new OwnerWords(path, log, stored?.words ?? []);
+    return new OwnerWords(path, log, await readStored(path, (content) => fileSchema.parse(content), log));
   }
 
   waiting(): UnheardWords[] {
@@ -90,6 +98,7 @@ export class OwnerWords {
   async beginTurn(resumeId: string, words: UnheardWords | undefined): Promise<UnheardWords[]> {
     if (words !== undefined) {
       words.hasWaited = true;
+      this.noteTalk(resumeId, words.writtenAt);
       await this.#file.save(); // the next runtime would ask them a second time
     }
     return this.#unheard
@@ -102,12 +111,15 @@ export class OwnerWords {
     if (this.#forget((one) => one.hasWaited === true && words.includes(one))) await this.#save();
   }
 
-  /** To be called when the agent of the Session hears what he said at that time. */
+  /** To be called when the agent of the Session hears what he said at that time. The next write keeps it: he may just be typing. */
   noteTalk(resumeId: string, saidAt = Date.now()): void {
-    this.#talkedAt.set(resumeId, Math.max(saidAt, this.#talkedAt.get(resumeId) ?? -Infinity));
+    const latest = Math.max(saidAt, this.#talkedAt.get(resumeId) ?? -Infinity);
+    this.#talkedAt.delete(resumeId);
+    this.#talkedAt.set(resumeId, latest);
+    forgetOldest(this.#talkedAt, MAX_KEPT);
   }
 
-  /** Whether the agent of the Session has heard something that he said after that time, as far as this runtime knows. */
+  /** Whether the agent of the Session has heard something that he said after that time. Of earlier runtimes it doesn't know all that he typed. */
   hasTalkedSince(resumeId: string, time: number): boolean {
     return (this.#talkedAt.get(resumeId) ?? -Infinity) > time;
   }
