@@ -1,4 +1,5 @@
 // How stores read their files: what can't be used is set aside, the owner is told, and the start goes on.
+import { statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setAside } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage, ifMissing } from '@corvask/base/error-code.ts';
@@ -20,6 +21,15 @@ export const foreignChangeListener =
   (log: Pick<StructuredLogger, 'tellOwner'>) =>
   (message: string): void =>
     log.tellOwner('store.changed_by_others', message);
+
+/** A file gets its place as soon as it is written. One that was put there later is a backup or a copy. */
+export const PLACED_AT_ONCE_MS = 60_000;
+
+/** When the file got its place. Copying keeps the time at which it was written, and on a Mac that at which it was made, too. */
+export function placeTimeOf(path: string): number {
+  const { birthtimeMs, ctimeMs } = statSync(path);
+  return process.platform === 'darwin' ? ctimeMs : birthtimeMs;
+}
 
 /**
  * What a store's file holds, undefined when there is none. One that is of no use is kept under another name, and the owner is told.

@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { CLOCK_PLAY_MS, systemClock } from '@corvask/base/clock.ts';
 import { filledMembers } from '@corvask/base/filled-members.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
@@ -8,7 +8,7 @@ import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import * as z from 'zod';
 import { longTime } from '../../core/local-time.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, foreignChangeListener } from '../../core/stored-file.ts';
+import { foreignChangeListener, PLACED_AT_ONCE_MS, placeTimeOf, readStored } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueAuditSnapshot } from '../issues/issue-audit.ts';
 import type { IssueRecord } from '../issues/issue-document.ts';
@@ -18,9 +18,6 @@ import type { ScheduleMoment } from './scheduled-issue.ts';
 
 /** `savedAt` is missing in files of older releases. */
 const fileSchema = z.object({ savedAt: z.number().optional(), markers: z.record(z.string(), z.unknown()) });
-
-/** A file gets its place as soon as it is written. One that was put there later is a backup or a copy. */
-const PLACED_AT_ONCE_MS = 60_000;
 
 /** What can't be read is unknown, and the rest still counts. */
 const known = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefined);
@@ -286,12 +283,6 @@ const heldUntil = (time: number, { held = time, since }: ScheduleMarker): Schedu
   held: Math.max(held, time),
   since: since === undefined ? undefined : time,
 });
-
-/** When the file got its place. Copying keeps the time at which it was written, and on a Mac that at which it was made, too. */
-function placeTimeOf(path: string): number {
-  const { birthtimeMs, ctimeMs } = statSync(path);
-  return process.platform === 'darwin' ? ctimeMs : birthtimeMs;
-}
 
 const laterOf = (marker: ScheduleMarker | undefined, other: ScheduleMarker): ScheduleMarker =>
   marker === undefined ? other : { ...marker, fired: laterTime(marker.fired, other.fired), held: laterTime(marker.held, other.held) };

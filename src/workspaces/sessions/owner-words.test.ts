@@ -42,3 +42,13 @@ test('what waited for its agent when the runtime ended is asked again, and what 
   await next.noteHeard(told);
   expect(await next.beginTurn(resumeId, undefined)).toEqual([]);
 });
+
+test('what waited when a backup was made is not sent once more after it was put back, and he is told', async () => {
+  const file = { version: 1, savedAt: Date.now() - 3_600_000, words: [wordsOf('Sell half', 3)] };
+  await using home = await tempHome({ 'owner-words.json': file });
+  const { logger, taken } = recordedLogger();
+  const words = await OwnerWords.open(home.path('owner-words.json'), logger);
+  expect(words.takeUnasked()).toEqual([]);
+  expect(textsOf(await words.beginTurn(resumeId, undefined))).toEqual(['Sell half']);
+  expect(JSON.stringify(taken())).toContain('“Sell half”. It is not sent to them now.');
+});

@@ -2,9 +2,11 @@
 import { errorCode } from '@corvask/base/error-code.ts';
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
+import { truncate } from '@corvask/base/truncate.ts';
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { foreignChangeListener, readStored } from '#src/core/stored-file.ts';
+import { foreignChangeListener, PLACED_AT_ONCE_MS, placeTimeOf, readStored } from '#src/core/stored-file.ts';
 import { conversationTargetSchema } from '../conversation.ts';
 import { inquirySubjectSchema } from '../dispatch-communication.ts';
 
@@ -30,6 +32,7 @@ export type UnheardWords = z.infer<typeof wordsSchema>;
 
 const fileSchema = z.object({
   version: z.literal(1),
+  savedAt: z.number().default(0),
   words: z.array(wordsSchema),
   /** When he has said what the agent of each Session has heard last. */
   talkedAt: z.record(z.string(), z.number()).optional(),
@@ -50,14 +53,27 @@ export class OwnerWords {
     this.#unheard = stored?.words ?? [];
     this.#talkedAt = new Map(Object.entries(stored?.talkedAt ?? {}));
     const content = () => {
-      const talkedAt = Object.fromEntries(this.#talkedAt);
-      return JSON.stringify({ version: 1, words: this.#unheard, talkedAt } satisfies z.infer<typeof fileSchema>, null, 2);
+      const rest = { savedAt: Date.now(), talkedAt: Object.fromEntries(this.#talkedAt) };
+      return JSON.stringify({ version: 1, words: this.#unheard, ...rest } satisfies z.infer<typeof fileSchema>, null, 2);
     };
     this.#file = new SnapshotFile(path, content, { mode: 0o600, onForeignChange: foreignChangeListener(log) });
   }
 
   static async open(path: string, log: Pick<StructuredLogger, 'tellOwner'>): Promise<OwnerWords> {
-    return new OwnerWords(path, log, await readStored(path, (content) => fileSchema.parse(content), log));
+    const stored = await readStored(path, (content) => fileSchema.parse(content), log);
+    const words = new OwnerWords(path, log, stored);
+    const waiting = words.waiting();
+    // Of a backup, nothing says whether an agent has sold half since.
+    if (waiting.length > 0 && placeTimeOf(path) - (stored?.savedAt ?? 0) > PLACED_AT_ONCE_MS) {
+      words.takeUnasked();
+      await words.#save();
+      const texts = waiting.map(({ text }) => quoted(truncate(text, 200))).join(', ');
+      log.tellOwner(
+        'session.words_not_asked',
+        `When ${path} was copied or backed up, this waited for your agents: ${texts}. It is not sent to them now. If it still counts, say it again.`,
+      );
+    }
+    return words;
   }
 
   waiting(): UnheardWords[] {
