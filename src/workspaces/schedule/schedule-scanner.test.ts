@@ -284,7 +284,7 @@ test('an Issue that cannot be read for a moment has not forgotten its last run',
 });
 
 test('an agent is told of the times that its task has missed, so that the owner hears of the purchases', async () => {
-  await using home = await scheduler({ 'a/daily': daily(), 'a/often': every4h });
+  await using home = await scheduler({ 'a/daily': daily(), 'a/hourly': daily().replace('0 9', '0 *') });
   await home.at(HOUR);
   await home.clock.advance(24 * HOUR);
   await home.scanner.scan();
