@@ -74,3 +74,11 @@ export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOp
       null,
   };
 }
+
+/** The same for a list of which `read` gives the first part as well, without `before` and `limit`. */
+export function useLongQuery<T>(
+  options: Omit<LongListOptions<T>, 'first' | 'read'> & { read: (before?: string, limit?: number) => Promise<ListPart<T>> },
+) {
+  const query = useQuery({ queryKey: options.queryKey, queryFn: () => options.read() });
+  return { query, ...useLongList({ ...options, first: query.data }) };
+}

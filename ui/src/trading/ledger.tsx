@@ -7,7 +7,7 @@ import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
 import { Button } from '../button.tsx';
 import { moment, money, number, price, pageLocale } from '../format.ts';
-import { useLongList } from '../long-list.tsx';
+import { useLongQuery } from '../long-list.tsx';
 import { everyField } from '../orders/every-field.tsx';
 import { plainExcerpt } from '../report-title.ts';
 import { plain } from '@corvask/base/plain-words.ts';
@@ -96,20 +96,18 @@ const keyOf = ({ timestamp, commitHash, orderId, side, contract, quantity }: Tra
   [timestamp, commitHash, orderId, side, contract.nerithId, quantity].join(' ');
 
 function Trades({ id }: { id: string }) {
-  const trades = useQuery({ queryKey: ['trading', 'trades', id], queryFn: () => readTrades(id, PAGE_SIZE) });
-  const { items: all, button } = useLongList({
-    first: trades.data,
-    idOf: keyOf,
-    read: (before, limit) => readTrades(id, limit, before),
+  const { query, items, button } = useLongQuery({
     queryKey: ['trading', 'trades', id],
+    read: (before, limit = PAGE_SIZE) => readTrades(id, limit, before),
+    idOf: keyOf,
     more: 'Older ones',
   });
   return (
     <section class="card">
       <h2>Trades</h2>
-      <Answer of={trades}>
+      <Answer of={query}>
         {() =>
-          all.length === 0 ? (
+          items.length === 0 ? (
             <p class="quiet">No trades yet.</p>
           ) : (
             <>
@@ -126,7 +124,7 @@ function Trades({ id }: { id: string }) {
                     </tr>
                   </thead>
                   <tbody>
-                    {all.map((trade) => (
+                    {items.map((trade) => (
                       <tr key={keyOf(trade)}>
                         <th scope="row">
                           {tradeWords(trade)}

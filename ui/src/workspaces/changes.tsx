@@ -1,11 +1,10 @@
-import { useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import type { GitLogEntry, GitStatus } from '../../../src/workspaces/git-views.ts';
 import { Answer } from '../answer.tsx';
 import { Button } from '../button.tsx';
 import { moment } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
-import { getPart, useLongList } from '../long-list.tsx';
+import { getPart, useLongQuery } from '../long-list.tsx';
 import { useGet } from '../use-get.ts';
 import type { Workspace } from './workspace-queries.ts';
 
@@ -13,23 +12,19 @@ import type { Workspace } from './workspace-queries.ts';
 export function Changes({ workspace: { id } }: { workspace: Workspace }) {
   const [isWhole, setWhole] = useState(false);
   const status = useGet<GitStatus>(['git', id, 'status'], `/workspaces/${id}/git/status`);
-  const readLog = (limit: number, before = '') =>
-    getPart<GitLogEntry>('entries', `/workspaces/${id}/git/log?limit=${limit}&before=${before}`);
-  const log = useQuery({ queryKey: ['git', id, 'log'], queryFn: () => readLog(100) });
-  const { items: entries, button } = useLongList({
-    first: log.data,
+  const { query, items, button } = useLongQuery({
+    queryKey: ['git', id, 'log'],
+    read: (before = '', limit = 100) => getPart<GitLogEntry>('entries', `/workspaces/${id}/git/log?limit=${limit}&before=${before}`),
     idOf: ({ hash }) => hash,
-    read: (before, limit) => readLog(limit, before),
-    queryKey: ['git', id],
     more: 'Earlier ones',
   });
   return (
-    <Answer of={log}>
+    <Answer of={query}>
       {() => (
         <div class="sides">
           <Lines title="Kept" foot={button}>
-            {entries.length === 0 && <Line title={<span class="quiet">What agents finish is kept here, step by step.</span>} />}
-            {entries.map(({ hash, subject, authorTime }) => (
+            {items.length === 0 && <Line title={<span class="quiet">What agents finish is kept here, step by step.</span>} />}
+            {items.map(({ hash, subject, authorTime }) => (
               <Line
                 key={hash}
                 title={<span class="clipped">{subject}</span>}
