@@ -1,6 +1,6 @@
 // What the companion's page gets of the shell, as its global `companion`.
 import { contextBridge, ipcRenderer, type Point } from 'electron';
-import type { CompanionSound } from './renderer-bridge.ts';
+import type { CompanionSound } from './companion/sound.ts';
 
 interface CompanionBridge {
   getSound(): Promise<CompanionSound>;

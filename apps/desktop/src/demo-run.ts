@@ -3,7 +3,7 @@ import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import { BrowserWindow } from 'electron';
 import type { InboxEntry } from '#src/core/inbox-store.ts';
 import { runInPage, type PageTools } from './page-script.ts';
-import type { CompanionSound } from './renderer-bridge.ts';
+import type { CompanionSound } from './companion/sound.ts';
 
 const logPass = (what: string) => console.log(`[electron-demo-smoke] PASS ${what}`);
 

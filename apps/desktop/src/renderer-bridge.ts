@@ -4,6 +4,7 @@ import type { FleetInventory, ProjectInventory } from '@corvask/cli/inventory-re
 import type { AppliedMachine, MachineOperation, MachinePlanInput, MachinePlanSummary } from '@corvask/cli/machine-management.ts';
 import type { RelayStatus } from '@corvask/cli/web-relay.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import type { CompanionSound } from './companion/sound.ts';
 
 /** Calls resolve to the shell's answer or reject with its message. Adding a listener returns a function that removes it. */
 export interface RendererBridge {
@@ -117,13 +118,6 @@ type IntegratedProject = Pick<ProjectInventory, 'key' | 'id' | 'displayName' | '
 export type DesktopFleet = Omit<FleetInventory, 'machines'> & {
   machines: (Omit<FleetInventory['machines'][number], 'projects'> & { projects: (ProjectInventory | IntegratedProject)[] })[];
 };
-
-export interface CompanionSound {
-  enabled: boolean;
-  /** From 0 to 1. */
-  volume: number;
-  source: { name: string; dataUrl: string } | null;
-}
 
 /** Both as "#rrggbb". */
 interface WindowColours {

@@ -90,15 +90,12 @@ export async function fetchSectorRotation(
 const dailyBar = ({ date, close, volume }: Row): DailyBar[] =>
   typeof date === 'string' && typeof close === 'number' ? [{ date, close, volume: typeof volume === 'number' ? volume : 0 }] : [];
 
+/** Empty without bars. */
+const lastDayOf = (bars: readonly DailyBar[]): string => bars.reduce((last, { date }) => (date > last ? date : last), '');
+
 /** A source may have today's bar of some funds only. Then all are told as of the day before: two days can't be compared. */
 function untilCommonDay(histories: [string, DailyBar[]][]): [string, DailyBar[]][] {
-  const ends = histories.flatMap(
-    ([, bars]) =>
-      bars
-        .map(({ date }) => date)
-        .toSorted()
-        .at(-1) ?? [],
-  );
+  const ends = histories.flatMap(([, bars]) => lastDayOf(bars) || []);
   const newest = ends.toSorted().at(-1);
   if (newest === undefined) return histories;
   const common = ends.filter((day) => day >= addDays(newest, -maxLagDays)).toSorted()[0]!;
@@ -114,8 +111,7 @@ function unfinishedDay(now: number): string | undefined {
 
 /** `now` tells whether the last bar is of a whole day: a part of one has no volume to compare with whole ones. */
 export function computeSectorRotation(histories: ReadonlyMap<string, readonly DailyBar[]>, now = Infinity): SectorRotation {
-  const dates = [...histories.values()].flatMap((bars) => bars.map(({ date }) => date));
-  const asOf = dates.reduce((latest, date) => (date > latest ? date : latest), '');
+  const asOf = lastDayOf([...histories.values()].flat());
   const isWhole = now === Infinity || asOf !== unfinishedDay(now);
   const market = rawMetrics(histories.get(BENCHMARK_SYMBOL) ?? []);
   const funds = GICS_SECTOR_ETFS.map(([symbol, sector]) => ({ symbol, sector, ...rawMetrics(histories.get(symbol) ?? []) }));

@@ -3,6 +3,7 @@ import { Answer } from '../answer.tsx';
 import { plain } from '@corvask/base/plain-words.ts';
 import { Reconnect } from './reconnect.tsx';
 import { ButtonLink } from '../button.tsx';
+import { accountSettings } from '../waiting-lines.ts';
 import { useStartFailures, useIsTradingOff, useStoredAccounts, type Account } from '../trading-queries.ts';
 
 interface IdleAccountsProps {
@@ -39,7 +40,7 @@ export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.
             <section key={idleId} class="card" aria-label={label}>
               <div class="title">
                 <Heading>{label}</Heading>
-                <ButtonLink href={`/portfolio/${encodeURIComponent(idleId)}/settings`}>Settings</ButtonLink>
+                <ButtonLink href={accountSettings(idleId)}>Settings</ButtonLink>
               </div>
               {failure ? (
                 <>

@@ -11,8 +11,7 @@ import { companionMenu } from './menu.ts';
 import { companionMovement, workAreaOf } from './movement.ts';
 import { companionExtent, settleCompanion, type CompanionSize } from './placement.ts';
 import { companionPreferenceWriter, readCompanionPreferences, type CompanionPreferences } from './preferences.ts';
-import { createCompanionSoundStore, DEFAULT_SOUND } from './sound.ts';
-import type { CompanionSound } from '../renderer-bridge.ts';
+import { createCompanionSoundStore, DEFAULT_SOUND, type CompanionSound } from './sound.ts';
 import { preloadScript } from '../preload-script.ts';
 
 /** From the edges of the screen, where it first appears. */

@@ -4,7 +4,6 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import type { CompanionSound } from '../renderer-bridge.ts';
 
 export const MAX_SOUND_BYTES = 2 * 1024 * 1024;
 const MAX_FILE_BYTES = 3 * 1024 * 1024;
@@ -19,6 +18,7 @@ const soundSchema = z.strictObject({
   volume: z.number().min(0).max(1),
   source: sourceSchema.nullable(),
 });
+export type CompanionSound = z.infer<typeof soundSchema>;
 const patchSchema = soundSchema.partial();
 
 export const DEFAULT_SOUND: CompanionSound = { enabled: true, volume: 0.5, source: null };

@@ -32,10 +32,7 @@ export function toBarSeries({ rows, window, assetClass, source, now, log }: Retu
   const unit = bars.at(-1)?.currency;
   const currency = smallUnits.get(unit ?? '') ?? unit;
   return {
-    bars: bars.map(({ ...bar }) => {
-      delete bar.currency; // told once, beside them
-      return bar;
-    }),
+    bars: bars.map(({ currency: _toldBeside, ...bar }) => bar),
     meta: {
       symbol,
       from: first,
