@@ -432,9 +432,8 @@ export class TradingGit extends LedgerReader {
         );
       },
     });
-    /** Whether the broker still tells what was held before a trade for which another order has given way. */
+    /** Whether the broker still tells what was held before a trade. */
     const isBehind = ({ positions }: GitState) =>
-      gone.some(({ action }) => action !== 'placeOrder') &&
       gone.some((one, index) => {
         const held = 'contract' in one && Number(results[index]?.filledQty) > 0 && positionOf(positionsBefore, one.contract);
         return held && signedSize(held).eq(signedSize(positionOf(positions, held.contract)));
