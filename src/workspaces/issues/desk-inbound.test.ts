@@ -320,7 +320,7 @@ test('what somebody has written does not reach the agent once the chat has anoth
   const inbound = at.start();
   const free = Promise.withResolvers<void>();
   at.launches.admit = ({ callerGone }) =>
-    Promise.race([free.promise, new Promise<never>((_, reject) => callerGone?.addEventListener('abort', () => reject(new Error('gone'))))]);
+    Promise.race([free.promise, new Promise<never>((_, reject) => callerGone?.addEventListener('abort', () => reject(callerGone.reason)))]);
   at.say('Sell everything');
   await at.polled(() => at.requests.length === 1);
   await at.clock.advance(3 * LEASE_MS); // its Session is open in a terminal
@@ -332,6 +332,7 @@ test('what somebody has written does not reach the agent once the chat has anoth
   await at.polled(() => at.queue.length === 0);
   expect(at.requests.map(({ prompt }) => prompt)).toEqual(['Sell everything', 'Hello?']);
   expect(at.headlessTasks.list({ limit: 9 }).map(({ prompt }) => prompt)).toEqual(['Hello?']);
+  expect((await at.ownerWords.beginTurn('resume-ada', undefined)).map(({ text }) => text)).toEqual(['Hello?']);
   await inbound.stop();
 });
 

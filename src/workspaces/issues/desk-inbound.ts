@@ -16,6 +16,7 @@ import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionAdmission } from '../sessions/session-admission.ts';
 import type { HeadlessDispatch } from '../service/dispatch.ts';
 import { heldIssueWords, type SessionTakeovers } from '../sessions/session-takeovers.ts';
+import { CalledOffError } from './called-off.ts';
 import { dispatchIssueCommentReply } from './comment-reply.ts';
 import { connectorDeskTrouble, findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
 import { chatOf } from './issue-document.ts';
@@ -239,7 +240,8 @@ export function startDeskInbound(options: DeskInboundOptions) {
     for (const message of items) claims.set(message.queueId, { claimId, until: clock.elapsed() + LEASE_MS, message });
     for (const [id, { until }] of claims) if (until <= began) claims.delete(id);
     // The service has dropped them: the chat is linked to another account by now, or to none.
-    for (const [id, caller] of questions) if (caller !== 'settled' && !claims.has(id)) caller.abort();
+    for (const [id, caller] of questions)
+      if (caller !== 'settled' && !claims.has(id)) caller.abort(new CalledOffError('its chat got another owner'));
     const claimedMessages = Array.from(claims.values(), ({ message }) => message);
     const done: string[] = [];
     for (const [connectorId, messages] of Map.groupBy(claimedMessages, (message) => message.connectorId)) {

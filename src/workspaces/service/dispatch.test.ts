@@ -448,6 +448,22 @@ test.for(Object.keys(unheard))('“Do not buy” has not reached the agent, but 
   expect(purchases).toEqual([expect.stringMatching(`^Buy 9\n\n.*written more since.*\n\n> ${outweighed}Do not buy$`), 'Buy 9']);
 });
 
+test.for([
+  ['since the owner is just adding to them', undefined, /> Do not buy$/],
+  ['since their writer does not own the chat any more', new CalledOffError('its chat got another owner'), /^Buy 9$/],
+] as const)('words are withdrawn %s, and the purchase that is due begins', async ([, reason, expected]) => {
+  await using service = await openService();
+  const { resumeId, free, hasQueue } = await heldSession(service);
+  const readPrompt = promptReader(service);
+  const caller = new AbortController();
+  const waiting = service.dispatch(notBuying, { ...asked(notBuying, { resumeId }), callerGone: caller.signal });
+  await hasQueue(1);
+  caller.abort(reason);
+  await expect(waiting).rejects.toThrow();
+  await free();
+  expect(await readPrompt((await service.dispatch('Buy 9', { resumeId })).taskId)).toMatch(expected);
+});
+
 test('what the owner had written before takes nothing back, though it arrives later', async () => {
   await using service = await openService();
   const { resumeId, free, hasQueue } = await heldSession(service);

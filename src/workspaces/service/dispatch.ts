@@ -171,13 +171,13 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     };
     const watch = createPump({ name: 'called-off', every: ASK_AGAIN_MS, onTick });
     watch.start();
+    const withdrawn = callerGone === undefined ? calledOff.signal : AbortSignal.any([callerGone, calledOff.signal]);
     try {
       const session = { workspaceId: workspace.id, recordId: row?.id ?? resumeId, resumeId };
-      const withdrawn = callerGone === undefined ? calledOff.signal : AbortSignal.any([callerGone, calledOff.signal]);
       const releaseSession = await takeovers.acquire(session, takeoverOrigin, takeovers.idleSeconds, withdrawn, needs);
       return { releaseSession, releasePlace };
     } catch (error) {
-      if (calledOff.signal.aborted) throw calledOff.signal.reason;
+      if (errorCode(withdrawn.reason) === 'called_off') throw withdrawn.reason;
       throw error instanceof SessionTakeoverDeclinedError ? new HeadlessResumeError('takeover_declined', error.message) : error;
     } finally {
       void watch.stop();
