@@ -3,6 +3,7 @@ import { Check, Select } from '../fields.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { intervalInWords } from '../issues/schedule-words.ts';
 import { confirmReconnect, useTradingMode } from '../trading-queries.ts';
+import { ordersStayNote } from '../trading/limits-note.tsx';
 import { SectionForm } from './section-form.tsx';
 
 const modes: Record<TradingMode, string> = {
@@ -58,7 +59,7 @@ export function TradingSettings() {
                 of={modeNames}
                 selected={mode}
               >
-                {policy?.envLocked && `The environment that Brivora was started in fixes it: ${modes[policy.mode]}.`}
+                {policy?.envLocked ? `The environment that Brivora was started in fixes it: ${modes[policy.mode]}.` : ordersStayNote}
               </Select>
               <HowOften title="Look for orders that were placed elsewhere" value={every === 'off' ? '' : every} />
               <fieldset>

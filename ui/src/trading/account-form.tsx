@@ -23,7 +23,7 @@ import {
   useTradingMode,
   type Preset,
 } from '../trading-queries.ts';
-import { LimitsNote } from './limits-note.tsx';
+import { LimitsNote, ordersStayNote } from './limits-note.tsx';
 import { useGet } from '../use-get.ts';
 import { useAccountTroubles } from '../waiting-queries.ts';
 
@@ -169,6 +169,7 @@ function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig 
           <SchemaFields schema={preset.schema} remarks={{ exchange: exchangeRemark(exchange) }} values={kept} />
           {account && <Check name="enabled" defaultChecked={account.enabled} label="In use" />}
           <Check name="readOnly" defaultChecked={account?.readOnly ?? false} label="Only look: nothing can be ordered" />
+          {account && !isPaper && <p class="quiet">{ordersStayNote}</p>}
           <Check name="asVendor" defaultChecked={account?.asVendor ?? true} label="Also use its prices for research" />
           <Limits guards={account?.guards ?? []} />
           <Problem error={test.error ?? save.error} />

@@ -1,3 +1,7 @@
+/** Told where he switches trading off. */
+export const ordersStayNote =
+  'When you switch this off, or only look, orders that wait at a broker stay there and may still be filled. Cancel first what you no longer want.';
+
 /** What the limits of an account don't promise: told where the owner sets them, and where he lets agents send by themselves. */
 export const LimitsNote = () => (
   <p class="quiet">
