@@ -122,7 +122,7 @@ export const staleStopTrouble = ({ id, label }: Pick<Account, 'id' | 'label'>, s
           short: `a stop sells more than you hold`,
           about: `${ordersSentence(stops, wordFormats())}. If the price gets there, ${
             stops.every(({ contract }) => contract.secType === 'CRYPTO')
-              ? 'it may sell nothing. Cancel it, and place one for what you hold.'
+              ? 'it sells nothing: fewer coins are there for it, or another order keeps them. Cancel it, and place one that fits.'
               : 'you owe shares that you do not have. Cancel it.'
           }`,
           href: '/orders',

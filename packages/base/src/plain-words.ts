@@ -147,15 +147,23 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^Of [\d.]+ \S+ only ([\d.]+) can be sold: .*$/, 'Only $1 can be sold now. Other orders hold the rest, or it is staked.'],
   [/^No position in (\S+)$/, 'You hold no $1 any more.'],
   [
+    /^(.*)Of (\S+) ([\d.]+) are held after the fee, and a stop is for ([\d.]+): .*$/s,
+    '$1You hold $3 $2 after the fee, and the stop is for $4, so it may sell nothing. Cancel it {working}, and place one for what you hold.',
+  ],
+  [
+    /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them(?: where they were placed)?, or this one: .*$/s,
+    '$1The exchange keeps the coins for one order alone, so a stop for them sells nothing while this one waits. Cancel one of them {working}.',
+  ],
+  [
     /^(.*)Other orders to buy still wait, for more than this one leaves\. Cancel them, or they open a new position: .*$/s,
     '$1Another order to buy still waits at the broker, for more than you need. Cancel it {working}.',
   ],
   [
-    /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them, or they open a new position: .*$/s,
+    /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them, or they (?:open a new position|sell what you buy later): .*$/s,
     '$1Another order to sell still waits at the broker, for more than you have left. Cancel it {working}.',
   ],
   [
-    /^(.*)Other orders to (?:buy|sell) still wait, for more than this one leaves\. Cancel them where they were placed, or they open a new position: .*$/s,
+    /^(.*)Other orders to (?:buy|sell) still wait, for more than this one leaves\. Cancel them where they were placed, or they .*$/s,
     '$1Another order still waits at the broker, for more than you have left. It was placed in the broker’s app or by another program: cancel it there.',
   ],
   [/^A UTA already exists for this broker identity$/, 'You have this account already. Open it on the page Trading to change its settings.'],

@@ -132,6 +132,16 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     }
   }
 
+  /** What open orders for coins hold of a currency. Conditional ones hold nothing. */
+  const frozenOf = (ccy: string): Decimal =>
+    orders
+      .filter((order) => isOpen(order) && instrument(order.instId).ctVal === undefined)
+      .reduce((sum, order) => {
+        const [base, quote] = coinsOf(order.instId);
+        if (order.side === 'sell') return ccy === base ? sum.add(remaining(order)) : sum;
+        return ccy === quote ? sum.add(remaining(order).mul(order.px || 0)) : sum;
+      }, zero);
+
   const newAlgo = (instId: string, side: 'buy' | 'sell', ordType: string, sz: string): OkxAlgo => ({
     algoId: newId(),
     algoClOrdId: '',
@@ -195,7 +205,8 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     const price = new Decimal(fields['px'] ?? traded.price);
     if (traded.ctVal === undefined) {
       const needed = side === 'sell' ? sz : fields['tgtCcy'] === 'quote_ccy' ? sz : sz.mul(price);
-      if ((balances.get(side === 'sell' ? base : quote) ?? zero).lt(needed))
+      const paidWith = side === 'sell' ? base : quote;
+      if ((balances.get(paidWith) ?? zero).sub(frozenOf(paidWith)).lt(needed))
         throw new Refusal('51008', 'Order failed. Insufficient balance.');
     } else if (fields['reduceOnly'] === 'true' && (positions.get(traded.instId)?.pos ?? zero).mul(side === 'buy' ? -1 : 1).lt(sz)) {
       throw new Refusal('51169', "Order failed because you don't have any positions in this contract to reduce or close.");
@@ -293,6 +304,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     instruments,
     instrument,
     balances,
+    frozenOf,
     positions,
     orders,
     algos,

@@ -81,6 +81,8 @@ export interface OpenOrder {
   refusesOtherSide?: true;
   /** The broker keeps for it what it would sell, and refuses another sale of the same. */
   reservesPosition?: true;
+  /** Nothing is kept for it until its price is reached: if others keep what it would sell, it sells nothing then. */
+  keepsNothing?: true;
 }
 
 export interface OrderLeg {

@@ -50,6 +50,7 @@ export interface AnyOpenOrder {
   cancelledWith?: readonly string[];
   notCancellableHere?: true;
   refusesOtherSide?: true;
+  keepsNothing?: true;
   tpsl?: { stopLoss?: object } | undefined;
 }
 
@@ -210,17 +211,24 @@ export const ordersSellingTooMuch = <O extends AnyOpenOrder>(orders: readonly O[
   });
 
 /**
- * Stops for more coins than are there for them, such as where the fee of a purchase was taken in the coin: most exchanges sell nothing then, and the
- * owner believes that his position is guarded.
+ * Stops for more than is there for them once their price is reached. Of shares they would sell what isn't held. Of coins an exchange then sells nothing,
+ * and the owner believes that they are guarded: a part was taken as a fee, or another order keeps them.
  */
 export function oversizedStops<O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): O[] {
-  const stops = orders.filter(
-    ({ contract, order, attachedTo }) =>
-      contract.secType === 'CRYPTO' && order.action === 'SELL' && /^(?:STP|TRAIL)/.test(order.orderType ?? '') && attachedTo === undefined,
-  );
-  return positions.flatMap(({ contract, quantity }) =>
-    groupsOutliving(stops, { contract, action: 'SELL', rest: quantity }).flatMap(({ group, room }) => (room.gt(0) ? group : [])),
-  );
+  const sales = orders.filter(({ order, attachedTo }) => order.action === 'SELL' && attachedTo === undefined);
+  const { coins = [], others = [] } = Object.groupBy(sales, ({ contract }) => (contract.secType === 'CRYPTO' ? 'coins' : 'others'));
+  const ofCoins = [...Map.groupBy(coins, ({ contract }) => holdingKey(contract)).values()].flatMap((ofCoin) => {
+    const held = decimalOrZero(positionOf(positions, ofCoin[0]!.contract)?.quantity);
+    const kept = unfilledSumOfGroups(ofCoin.filter(({ keepsNothing }) => !keepsNothing));
+    let left = held;
+    return exitGroups(ofCoin.filter(({ keepsNothing }) => keepsNothing)).flatMap((group) => {
+      const size = largestOf(group.map(({ order }) => unfilledQuantity(order)));
+      if (size.gt(left.sub(kept))) return held.isZero() || left.gt(0) ? group : []; // a second stop for all finds all sold
+      left = left.sub(size);
+      return [];
+    });
+  });
+  return [...ordersSellingTooMuch(others, positions).filter(({ order }) => waitsForTrigger(order.orderType ?? '')), ...ofCoins];
 }
 
 /** The orders that end a position already, if the new one would end more of it than there is. Many brokers refuse that one. */

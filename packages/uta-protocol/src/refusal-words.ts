@@ -19,7 +19,7 @@ const titles: Record<ToldOutcome, string> = {
   turnedUp: 'An order that was turned away is at the broker after all',
   stopEnded: 'A stop has ended',
   stopReduced: 'A stop guards less than before',
-  stopTooLarge: 'A stop is for more coins than you hold',
+  stopTooLarge: 'A stop is for more than is there for it',
   positionChanged: '', // its words are a sentence
   refused: 'Not carried out',
   expired: 'An order has ended',
@@ -28,7 +28,7 @@ const titles: Record<ToldOutcome, string> = {
 const reasons: Partial<Record<ToldOutcome, string>> = {
   stopEnded: 'What it guarded is held without it',
   stopReduced: 'The rest is held without one',
-  stopTooLarge: 'It may sell nothing then. Cancel it, and place one for what you hold',
+  stopTooLarge: 'Once the price gets there, it sells nothing, or what you do not have. Cancel it, and place one that fits',
 };
 const outcomesByGravity = Object.keys(titles) as ToldOutcome[];
 

@@ -4,6 +4,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
+import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import { outcomeUnknownText, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { readUntil, refusedResult, MIN_ABSENCES } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
@@ -23,6 +24,7 @@ export interface BrokerDispatcherOptions {
   broker: IBroker;
   clock: Clock;
   readPositions: () => Promise<Position[]>;
+  lastPositions: () => readonly Position[] | undefined;
   /** Whether the ledger knows an order as one that came with another, to end its position. */
   isExit: (orderId: string) => boolean;
   /** Whether the ledger knows orders for the instrument that waited when the push began. */
@@ -36,6 +38,15 @@ export interface BrokerDispatcherOptions {
 export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const { broker, clock, readPositions, assertMaySend } = options;
   const readInTime = timeLimiter(clock);
+  /** What was traded here since positions were told last: of that it isn't known how much was held before the next order. */
+  let traded: { since?: readonly Position[] | undefined; holdings: Set<string> } = { holdings: new Set() };
+  const positionsBefore = (contract: Contract): readonly Position[] | undefined => {
+    const since = options.lastPositions();
+    if (since !== traded.since) traded = { since, holdings: new Set() };
+    const wasTraded = traded.holdings.has(holdingKey(contract));
+    traded.holdings.add(holdingKey(contract));
+    return wasTraded ? undefined : since;
+  };
   const send = (operation: Operation): Promise<PlaceOrderResult> => {
     switch (operation.action) {
       case 'placeOrder':
@@ -58,7 +69,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const withOutcome = async (
     { order: readByEngine, ...answer }: Partial<PlaceOrderResult>,
     operation: Operation,
-    laterOperations: readonly Operation[],
+    { next, heldBefore }: { next: readonly Operation[]; heldBefore: readonly Position[] | undefined },
   ): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
     const isDone = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
@@ -75,7 +86,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const outlivingText =
       order &&
       (await readInTime(
-        outlivingWarning({ ...options, next: laterOperations }, contract, { ...order, legs: answer.legs }).then((warning) => warning ?? ''),
+        outlivingWarning({ ...options, next, heldBefore }, contract, { ...order, legs: answer.legs }).then((warning) => warning ?? ''),
       ));
     const isClosedAmongOrders = operation.action === 'closePosition' && options.mayHaveOrders(contract);
     const warnings = [
@@ -101,6 +112,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const late = await lateProblem?.();
     if (late) throw new Error(late);
     assertMaySend(operation);
+    const heldBefore = 'contract' in operation ? positionsBefore(operation.contract) : undefined;
     // An engine pack's answer reaches the ledger unchecked, so it is checked here.
     let answer: Partial<PlaceOrderResult> | null | undefined;
     try {
@@ -114,7 +126,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       return Object.assign(lostResult('Invalid response from trading engine'), { answer });
     }
     if (answer.wasLost) return { ...answer, ...lostResult(answer.error ?? '') };
-    return withOutcome(answer, operation, laterOperations);
+    return withOutcome(answer, operation, { next: laterOperations, heldBefore });
   };
 
   /** Whether the broker says for sure that it doesn't have the order: a proxy may have sent a copy. */

@@ -62,16 +62,22 @@ export class OrderUpdateFinder {
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
   }
 
-  /** Stops for more coins than are held, each told once: the owner believes that they guard his position. */
+  /**
+   * Stops for more than is there for them, each told once: such as one that outlives a part of its position, or whose coins another order keeps.
+   * Who has placed one so, alone, has read of it then.
+   */
   oversizedStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
     const { orders } = this.#options.git;
-    const guarding = openOrders.filter((open) => isWorking(open) && orders.pendingEntryOrderId(open.orderId) === undefined);
-    const oversized = oversizedStops(guarding, positions);
-    return guarding.flatMap((open): OrderStatusUpdate[] => {
+    const waiting = openOrders.filter((open) => isWorking(open) && orders.pendingEntryOrderId(open.orderId) === undefined);
+    const oversized = oversizedStops(waiting, positions);
+    return waiting.flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;
-      const name = `coins for ${orderId}`;
+      const name = `size of ${orderId}`;
+      const order = orders.find(orderId);
+      const wasPlacedSo = order?.commit && oversizedStops([open], order.commit.stateAfter.positions).length > 0;
+      const isNews = order && order.result?.action !== 'syncOrders' && !wasPlacedSo;
       if (!oversized.includes(open)) this.#absences.forget(name);
-      else if (orders.orderIds.has(orderId) && orders.find(orderId)?.result?.action !== 'syncOrders' && this.#absences.noteMissing(name))
+      else if (isNews && this.#absences.noteMissing(name))
         return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }];
       return [];
     });

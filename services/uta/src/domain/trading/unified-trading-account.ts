@@ -153,6 +153,7 @@ export class UnifiedTradingAccount {
       broker,
       clock,
       readPositions,
+      lastPositions: () => this.reader.lastPositions,
       isExit: (orderId) => this.git.orders.find(orderId)?.entry !== undefined,
       mayHaveOrders: ({ nerithId }) =>
         [...this.git.getPendingOrderIds(), ...this.reader.ordersElsewhere.map(({ contract }) => contract)].some(

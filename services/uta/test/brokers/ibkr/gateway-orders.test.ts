@@ -1,3 +1,4 @@
+import { pause } from '@corvask/base/clock.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
 import { operationSentence } from '@corvask/uta-protocol/order-words.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
@@ -489,4 +490,30 @@ test('an agent sells a part of a position once it has made its stop and its prof
   await account.assertTradeFeasible({ close });
   account.stageClosePosition(close);
   expect(await push()).toMatchObject({ rejected: [] });
+});
+
+test('a stop for all of a position is told when a part was sold, though the positions lag, and later to whoever reads his news', async () => {
+  await using opened = await openAtGateway();
+  const { account, clock, push } = opened;
+  const { broker } = account;
+  const order = { nerithId: shareId, totalQuantity: '10' } as const;
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+  await push();
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  await push();
+  const [closePosition, getPositions] = [broker.closePosition.bind(broker), broker.getPositions.bind(broker)];
+  broker.closePosition = async (...close) => {
+    const before = await getPositions();
+    const closed = await closePosition(...close);
+    broker.getPositions = () => Promise.resolve(before);
+    clock.after(2000, () => (broker.getPositions = getPositions));
+    return closed;
+  };
+  account.stageClosePosition({ nerithId: shareId, qty: '5' });
+  expect((await push()).submitted[0]?.orderState?.warningText).toContain('for more than this one leaves');
+  for (let minutes = 0; minutes < 8; minutes += 2) {
+    await pause(2 * 60_000, clock);
+    await account.orderSync.sync();
+  }
+  expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopTooLarge'], isNews: true }]);
 });

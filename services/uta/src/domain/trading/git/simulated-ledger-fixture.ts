@@ -42,6 +42,7 @@ export function simulatedLedger(
       broker,
       clock: systemClock,
       readPositions: () => broker.getPositions(),
+      lastPositions: () => undefined,
       assertMaySend: () => undefined,
       isExit: () => false,
       mayHaveOrders: () => false,
