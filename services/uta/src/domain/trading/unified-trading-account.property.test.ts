@@ -1,6 +1,7 @@
 // Everything that can happen to an account at once, in random order. A failure prints its seed and the smallest case.
 import { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { Decimal } from 'decimal.js';
 import * as fc from 'fast-check';
@@ -125,7 +126,13 @@ test('the trades in the ledger always make up the holding, and nothing is booked
         await scheduler.schedule(Promise.resolve());
         return perform(account, broker, lost, step);
       });
-      await scheduler.waitFor(Promise.allSettled(running));
+      const round = { isOver: false };
+      const ending = Promise.allSettled(running).then(() => (round.isOver = true));
+      // Where nothing else is left to happen, time passes: a push may wait until the broker lists what it has traded.
+      const passTime = async () => {
+        while (!round.isOver) await (scheduler.count() === 0 ? clock.advance(50) : nextTurn());
+      };
+      await Promise.all([scheduler.waitFor(ending), passTime()]);
 
       Object.assign(lost, { answers: 0, fills: 0 });
       await scheduler.waitFor(clock.advance(10_000)); // a way back for an account that heard nothing too often
