@@ -86,7 +86,11 @@ test('what he asks again after he has said otherwise is his last word', async ()
 
 test.for<[end: ConstructorParameters<typeof TakeoverError>[0], afterMs: number, told: unknown[]]>([
   ['shutting_down', 0, []], // the next runtime asks it
-  ['takeover_interrupted', 3200, [expect.stringMatching(/^No agent has read what you wrote: “Sell half”\. Session was interrupted/)]],
+  [
+    'takeover_interrupted',
+    3200,
+    [expect.stringMatching(/^No agent has read what you wrote: “Sell half”\. You have stopped this conversation/)],
+  ],
 ])('a question that waits for its agent holds up no page, and he reads what became of it: %s after %i ms', async ([end, afterMs, told]) => {
   await using at = await inquiries();
   at.launches.admit = () => delay(afterMs).then(() => Promise.reject(new TakeoverError(end)));

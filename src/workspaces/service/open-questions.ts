@@ -2,6 +2,7 @@
 // to an agent that was not free is asked again.
 import { readdir } from 'node:fs/promises';
 import { errorCode, errorMessage, ifMissing } from '@corvask/base/error-code.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { quoted } from '@corvask/uta-protocol/one-line.ts';
@@ -82,7 +83,7 @@ export async function tellIfUnread(
     (answer) => (answer.status === 'unavailable' ? answer.resolution.reason : undefined),
     (error: unknown) => (isNoNews(error) ? undefined : errorMessage(error)),
   );
-  if (failure !== undefined) await tell(`No agent has read what you wrote: ${quoted(truncate(question, 200))}. ${failure}`);
+  if (failure !== undefined) await tell(`No agent has read what you wrote: ${quoted(truncate(question, 200))}. ${plain(failure)}`);
 }
 
 const textOf = async ({ headlessLogsDir }: OpenQuestionOptions, taskId: string): Promise<string | null> =>
