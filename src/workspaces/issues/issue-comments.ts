@@ -36,11 +36,17 @@ export async function isBeingAnswered(workspace: string, issueId: string, since:
   return thread.ok && thread.comments.some(isOpen);
 }
 
-/** What the owner has written after that time and what he was answered, for an agent that knows nothing of it. */
-export async function ownerWordsSince(workspace: string, issueId: string, time: number): Promise<string[]> {
+/**
+ * What the owner has written after that time and what he was answered, for an agent that knows nothing of it. Of a Session that does the Issue by
+ * now, what it was asked itself is left out.
+ */
+export async function ownerWordsSince(workspace: string, issueId: string, time: number, resumeId?: string): Promise<string[]> {
   const thread = await readIssueComments(workspace, issueId);
+  const isKnown = ({ author, delivery }: IssueComment) =>
+    author === 'human' ? !delivery || delivery.state === 'pending' || delivery.targetResumeId === resumeId : author === `@${resumeId}`;
   return (thread.ok ? thread.comments : [])
     .filter(({ author, replyTo, at }) => (author === 'human' || replyTo !== undefined) && Date.parse(at) > time)
+    .filter((comment) => resumeId === undefined || !isKnown(comment))
     .map(({ replyTo, at, markdown }) => `${longTime(Date.parse(at))}${replyTo ? ', answer of an agent' : ''}: ${markdown}`);
 }
 

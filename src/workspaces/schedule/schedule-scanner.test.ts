@@ -657,6 +657,27 @@ test('what its owner writes right before an Issue is due is read first, and a ne
   expect(home.requests[0]?.prompt).toMatch(/^Look\.\n\nThe owner has written more since\. .*\n\n> 2 January 2030 at .*: Why\?\n/);
 });
 
+test('an agent that takes over an Issue is told once what its owner has written there to the one before', async () => {
+  await using home = await scheduler({ 'a/plan': `${every4h}\nassignee: "@resume-b"` });
+  const { dir } = home.registry.get('a')!;
+  const say = (text: string, targetResumeId: string) =>
+    appendIssueComment(dir, 'plan', 'human', text, {
+      at: new Date(start).toISOString(),
+      delivery: { state: 'replied', targetResumeId, taskId: text, replyCommentId: text },
+    });
+  await say('Not this week, please.', 'resume-a');
+  await say('What is gold at?', 'resume-b');
+  await home.scanner.runIssueNow('a', 'plan');
+  home.latestRuns.push({ status: 'done', startedAt: start + 1, resumeId: 'resume-b' } as HeadlessTaskRecord);
+  await home.scanner.runIssueNow('a', 'plan');
+  expect(home.requests.map(({ prompt }) => prompt)).toEqual([
+    expect.stringMatching(
+      /^Look\.\n\nThe owner has written more since\. .*\n\n> 1 January 2030 at .*: Not this week, please\.\n\nWhat you/,
+    ),
+    'Look.',
+  ]);
+});
+
 test('a comment is put to the Session that knows the Issue, or to a new one with all it has to know', async () => {
   await using home = await scheduler({ 'a/owned': 'assignee: "@resume-b"', 'a/fresh': every4h, 'a/nobody': 'status: todo' });
   const source = { kind: 'session', workspaceId: 'b', resumeId: 'resume-x', agent: 'codex' } as const;

@@ -460,8 +460,8 @@ export class ScheduleScanner {
       throw new ScheduledIssueRunNowError('not_installed', notInstalledText(adapter.displayName));
     }
     const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;
-    const doneAt = runs.find(({ status }) => status === 'done')?.startedAt ?? 0;
-    const said = fire.kind === 'comment' || resumeId !== undefined ? [] : await ownerWordsSince(issueWorkspace.dir, issueId, doneAt);
+    const doneAt = runs.find((run) => run.status === 'done' && [run.resumeId, undefined].includes(resumeId))?.startedAt ?? 0;
+    const said = fire.kind === 'comment' ? [] : await ownerWordsSince(issueWorkspace.dir, issueId, doneAt, resumeId);
     const dueAt = fire.kind === 'schedule' ? nextIssueRun(fire.when, markers.momentOf(wsId, issue, fire.scannedAt)) : null;
     const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter };
     const request = issueRunRequest({ ...common, olderParts, failedRun, said, dueAt });
