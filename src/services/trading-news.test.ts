@@ -19,7 +19,7 @@ test('the owner hears once of what has gone wrong since he decided, also after a
   const restart = () =>
     createTradingNews({
       file: home.path('news.json'),
-      accounts: async () => [{ id: 'a', label: 'Alpaca', simulated: false, status: async () => ({ refused }) as never }],
+      accounts: async () => [{ id: 'a', label: 'Alpaca', isReal: false, status: async () => ({ refused }) as never }],
       tellOwner: async (body) => reports.push(body),
       clock,
     });
@@ -31,7 +31,9 @@ test('the owner hears once of what has gone wrong since he decided, also after a
   await clock.advance(90_000);
   for (const look of [tell, tell, restart()]) await look();
   expect(reports).toEqual([
-    expect.stringMatching(/^A stop has ended: Sell 10 AAPL [^]*held without it\. Known since 7 January 2030 .*14:30[^]*Alpaca\.$/),
+    expect.stringMatching(
+      /^A stop has ended: Sell 10 AAPL [^]*held without it\. Known since 7 January 2030 .*14:30[^]*Alpaca · paper money\.$/,
+    ),
   ]);
   happens(sale, 'refused');
   happens(stop, 'expired');
@@ -47,7 +49,7 @@ test('what cannot be noted on a full disk is told once all the same', async () =
   const reports: string[] = [];
   const tell = createTradingNews({
     file: home.path('full/news.json'),
-    accounts: async () => [{ id: 'a', label: 'Alpaca', simulated: false, status: async () => ({ refused }) as never }],
+    accounts: async () => [{ id: 'a', label: 'Alpaca', isReal: true, status: async () => ({ refused }) as never }],
     tellOwner: async (body) => reports.push(body),
     clock: Date,
   });

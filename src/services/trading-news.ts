@@ -18,7 +18,7 @@ const SETTLED_MS = 90_000;
 export interface TradingNewsOptions {
   /** Remembers what he was told. */
   file: string;
-  accounts: () => Promise<readonly Pick<UTAAccountSDK, 'id' | 'label' | 'simulated' | 'status'>[]>;
+  accounts: () => Promise<readonly Pick<UTAAccountSDK, 'id' | 'label' | 'isReal' | 'status'>[]>;
   tellOwner: (body: string) => Promise<unknown>;
   clock: Pick<Clock, 'now'>;
 }
@@ -34,13 +34,13 @@ export function createTradingNews({ file, accounts, tellOwner, clock }: TradingN
     const told = await (stored ??= readJson(file, toldSchema, {}).catch((): z.infer<typeof toldSchema> => ({})));
     const settled = new Date(clock.now() - SETTLED_MS).toISOString();
     for (const account of await accounts()) {
-      const { id, label, simulated } = account;
+      const { id, label, isReal } = account;
       const status = await account.status().catch(() => undefined);
       const reports = refusalReports(status ?? {}, plainInChat).filter(isForOwner);
       const fresh = reports.filter(({ timestamp }) => timestamp > (told[id] ?? '') && timestamp <= settled);
       const [newest] = fresh;
       if (newest === undefined) continue;
-      const about = [inOneLine(label), simulated && 'paper money'].filter(Boolean).join(' · ');
+      const about = [inOneLine(label), !isReal && 'paper money'].filter(Boolean).join(' · ');
       await tellOwner(withoutMarkdown([...fresh.toReversed().map(paragraphOf), `${about}.`].join('\n\n'))); // of the broker's words
       told[id] = newest.timestamp;
       await writeJson(file, told);

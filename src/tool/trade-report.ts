@@ -80,7 +80,7 @@ async function reportText(manager: UTAManagerSDK, { accountId, hash, orders }: S
       return outcomeWords({ ...result, error: plainInChat(reasonWords(error)) }, plainFormats, contract);
     })
     .join('; ');
-  const about = [inOneLine(account.label), account.simulated && 'paper money', outcome].filter(Boolean).join(' · ');
+  const about = [inOneLine(account.label), !account.isReal && 'paper money', outcome].filter(Boolean).join(' · ');
   const text = `Sent without asking you: ${orders.map(inOneLine).join('; ')}\n\n${about}.\n\nThe agent’s reason: ${quoted(commit.message)}`;
   return withoutMarkdown(text);
 }

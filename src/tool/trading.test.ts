@@ -423,7 +423,11 @@ test('an allowed push sends what was read, and nothing that took its place', asy
 });
 
 test.for([
-  ['filled', {}, /^Sent without asking you: Buy .*\n\na · paper money · filled: .*\n\nThe agent’s reason: “Entry”$/],
+  [
+    'filled',
+    { brokerEngine: 'alpaca' },
+    /^Sent without asking you: Buy .*\n\na · paper money · filled: .*\n\nThe agent’s reason: “Entry”$/,
+  ],
   ['refused', { placeOrder: async () => ({ success: false, error: 'Closed' }) }, undefined],
   ['without an answer', { placeOrder: () => Promise.reject(new Error('socket hang up')) }, /outcome unknown/],
 ] as const)('the owner is told of an order that an agent sends alone: %s', async ([, broker, told]) => {
