@@ -3,6 +3,9 @@ import { truncate } from '@corvask/base/truncate.ts';
 /** What waits for so long may be out of date when it is read, such as an order to buy now. */
 const LATE_MS = 10 * 60_000;
 
+/** Of each text. One that has failed reaches its agent only so, and its last sentence may be the one that counts. */
+const MAX_QUOTED = 5000;
+
 const isLate = (time: number, now: number): boolean => now - time > LATE_MS;
 
 /** With its time zone: a schedule may have been written for another one. */
@@ -35,9 +38,13 @@ export const wordsBefore = (words: string, later: readonly string[]): string =>
   later.length === 0
     ? words
     : [
-        `${words}\n\nThe owner has written more since. Do nothing for it now, only leave out here what it takes back.`,
-        ...later.slice(-10).map((text) => truncate(text, 1000).replace(/^/gm, '> ')),
+        `${words}\n\nThe owner has written more since. Do nothing for it now, only leave out, here and in later work, what it takes back.`,
+        ...later.slice(-10).map((text) => truncate(text, MAX_QUOTED).replace(/^/gm, '> ')),
       ].join('\n\n');
+
+/** The same for a task, of which its owner hears only what its agent tells him. */
+export const taskBefore = (task: string, later: readonly string[]): string =>
+  wordsBefore(task, later) + (later.length === 0 ? '' : '\n\nWhat you leave out for that, tell the owner by `nerith inbox push`.');
 
 /** A task as an agent gets it. The date comes last: a task can begin with a command of the agent's program, which is none anywhere else. */
 export const datedTask = (task: string, dueAt: number, startsAt: number): string =>

@@ -9,7 +9,7 @@ import { issueTimeoutMs, type IssueRecord } from '../issues/issue-document.ts';
 import { threadPath } from '../issues/issue-thread.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueRunFailure } from '../issues/issue-runs.ts';
-import { wordsBefore } from '../late-words.ts';
+import { taskBefore } from '../late-words.ts';
 import { selectionOf, type SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { HeadlessRun } from '../service/headless-runs.ts';
@@ -82,9 +82,7 @@ export function issueRunRequest({
   const common = {
     workspace,
     adapter,
-    prompt:
-      wordsBefore(promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt) + failedRunNote(failedRun, fire), said) +
-      (said.length === 0 ? '' : '\n\nWhat you leave out for that, tell the owner by `nerith inbox push`.'),
+    prompt: taskBefore(promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt) + failedRunNote(failedRun, fire), said),
     timeoutMs: issueTimeoutMs(issue),
     resumeId,
     selection: selectionOf(issue),

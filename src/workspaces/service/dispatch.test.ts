@@ -396,7 +396,9 @@ test.for([
   }
   await free();
   const [first = '', second] = await Promise.all(said.map(async (turn) => readPrompt((await turn).taskId)));
-  expect(first).toMatch(/^(?:A comment: )?Sell half\n\nThe owner has written more since\. .* takes back\.\n\n> No,\n> keep it$/);
+  expect(first).toMatch(
+    /^(?:A comment: )?Sell half\n\nThe owner has written more since\. .* takes back\.\n\n> No,\n> keep it(?:\n\nWhat you leave out .*)?$/,
+  );
   expect(second).toMatch(/No,\nkeep it$/);
 });
 
@@ -406,7 +408,7 @@ test('words whose wait the owner has ended himself, by keeping his terminal, sti
   const { resumeId, readPrompt, waiting } = await sayToTerminal(service, 'Do not buy this time', new Date().toISOString());
   await Promise.all([expect(waiting).rejects.toThrow(), takeovers.decide(takeovers.list().at(-1)!.id, 'reject')]);
   await service.executions.stop(resumeId, 'user-pause');
-  for (const expected of [/^Buy 9\n\n.*written more since.*\n\n> Do not buy this time$/, /^Buy 9$/]) {
+  for (const expected of [/^Buy 9\n\n.*written more since.*\n\n> Do not buy this time\n\nWhat you leave out .*$/, /^Buy 9$/]) {
     const { taskId } = await service.dispatch('Buy 9', { resumeId });
     expect(await readPrompt(taskId)).toMatch(expected);
   }
@@ -445,11 +447,14 @@ test.for(Object.keys(unheard))('“Do not buy” has not reached the agent, but 
   const purchases = [];
   for (const _ of [1, 2]) purchases.push(await readPrompt((await service.dispatch('Buy 9', { resumeId })).taskId));
   const outweighed = how.includes('afterwards') ? '.*since then, that counts more\\.\\n>\\s*\\n> ' : '';
-  expect(purchases).toEqual([expect.stringMatching(`^Buy 9\n\n.*written more since.*\n\n> ${outweighed}Do not buy$`), 'Buy 9']);
+  expect(purchases).toEqual([
+    expect.stringMatching(`^Buy 9\n\n.*written more since.*\n\n> ${outweighed}Do not buy\n\nWhat you leave out .*$`),
+    'Buy 9',
+  ]);
 });
 
 test.for([
-  ['since the owner is just adding to them', undefined, /> Do not buy$/],
+  ['since the owner is just adding to them', undefined, /> Do not buy\n/],
   ['since their writer does not own the chat any more', new CalledOffError('its chat got another owner'), /^Buy 9$/],
 ] as const)('words are withdrawn %s, and the purchase that is due begins', async ([, reason, expected]) => {
   await using service = await openService();
@@ -513,7 +518,7 @@ test('after a restart, what he had told its agent counts more than what his phon
     [Symbol.asyncDispose]: async () => undefined,
   });
   const readPrompt = promptReader(service);
-  expect(await readPrompt((await service.dispatch('Buy 9', { resumeId })).taskId)).toMatch(/takes back\.\n\n> Do not buy$/);
+  expect(await readPrompt((await service.dispatch('Buy 9', { resumeId })).taskId)).toMatch(/takes back\.\n\n> Do not buy\n/);
   const subject = await commentOnGold(service, 'Sell half', at);
   expect(await readPrompt((await service.dispatch('Sell half', asked('Sell half', { resumeId, subject }))).taskId)).toMatch(outweighed);
 });

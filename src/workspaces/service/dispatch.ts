@@ -16,7 +16,7 @@ import { CalledOffError } from '../issues/called-off.ts';
 import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
-import { datedTask, datedWords, wordsBefore } from '../late-words.ts';
+import { datedTask, datedWords, taskBefore, wordsBefore } from '../late-words.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -389,7 +389,7 @@ function asDelivered(
   const now = Date.now();
   if (conversation === undefined) {
     const dueAt = when === undefined ? writtenAt : (namedTime(when, now) ?? now);
-    return { ...request, prompt: wordsBefore(datedTask(request.prompt, dueAt, now), said) };
+    return { ...request, prompt: taskBefore(datedTask(request.prompt, dueAt, now), said) };
   }
   const words = conversation.source.kind === 'human' ? request.prompt : `From another agent, not the owner:\n\n${request.prompt}`;
   const prompt = wordsBefore(datedWords(words, writtenAt, now, hasTalked), said);
