@@ -240,6 +240,8 @@ for (let hour = 0; hour < weeks * 168; hour += 1) {
   }
   const isKilled = hour === 9 * 24 + 13;
   if (isKilled) await writeFile(home.path('slow'), '');
+  moveTo(at - 60_000); // after a sleep, his words from the phone come before what is due
+  await delay(100);
   moveTo(at + 1000);
   if (isKilled) {
     await until('an agent is at work', async () => (await system.get('/api/headless?limit=1')).body.capacity.running > 0);

@@ -91,12 +91,12 @@ export function issueRunFailure(task: HeadlessTaskRecord): IssueRunFailure | und
 export const isStoppedByOwner = ({ interruptionReason }: HeadlessTaskRecord): boolean => interruptionReason?.startsWith('user-') === true;
 
 /**
- * The newest run of an Issue that has failed and was not run again since; `runs` has the newest first. What the schedule has started later is no
+ * The runs of an Issue that have failed and were not run again since, the newest first, as in `runs`. What the schedule has started later is no
  * second try: Tuesday's purchase doesn't make up for Monday's.
  */
-export function missingRun(runs: readonly HeadlessTaskRecord[]): HeadlessTaskRecord | undefined {
+export function missingRuns(runs: readonly HeadlessTaskRecord[]): HeadlessTaskRecord[] {
   const lastRequest = runs.findIndex((run) => !isScheduledRun(run));
-  return (lastRequest < 0 ? runs : runs.slice(0, lastRequest + 1)).find((run) => issueRunFailure(run) !== undefined);
+  return (lastRequest < 0 ? runs : runs.slice(0, lastRequest + 1)).filter((run) => issueRunFailure(run) !== undefined);
 }
 
 /** Whether the run ended from outside, such as by a shutdown or a sleep of the computer. */

@@ -80,6 +80,17 @@ test.for([
   expect(await home.look()).toEqual([]);
 });
 
+test('each purchase is told of that has failed before the first look', async () => {
+  await using home = await reporting();
+  await home.look();
+  await home.run('07T09:00', cutOff);
+  await home.run('08T09:00', failed);
+  expect(await home.look(['failed'])).toEqual([
+    expect.stringMatching(/^“Purchase 0” has failed\. .* Nor did it end well on 7 January 2030 at/),
+  ]);
+  expect(await home.look(['failed'])).toEqual([]);
+});
+
 test.for([
   ['a daily purchase each time, however late the one before', ['01:00', '09:00'], 'schedule', 24, 2],
   ['hourly work twice a day', ['09:00', '10:00', '11:00', '12:00'], 'schedule', 1, 2],

@@ -8,7 +8,7 @@ import type { OwnerKnowledge, ScheduleMarkerStore } from '../schedule/schedule-m
 import type { IssueAutomationHealth } from './automation-health.ts';
 import { heldIssueWords, type TakeoverRequest } from '../sessions/session-takeovers.ts';
 import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
-import { isCutOff, isStoppedByOwner, issueRunFailure, missingRun } from './issue-runs.ts';
+import { isCutOff, isStoppedByOwner, issueRunFailure, missingRuns } from './issue-runs.ts';
 import { troubleWords } from './owner-state.ts';
 
 export interface ScheduledWork {
@@ -69,24 +69,25 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
 
 const isSameHalfDay = (a: number, b: number): boolean => Math.floor(a / HALF_DAY_MS) === Math.floor(b / HALF_DAY_MS);
 
-/** Of the newest run that has failed unknown to the owner. `runs` are the newest ones of the Issue. */
+/** Of the runs that have failed unknown to the owner. `runs` are the newest ones of the Issue. */
 function failureText(
   { issue, automationHealth: health, nextDueAtMs }: ScheduledWork,
   runs: readonly HeadlessTaskRecord[],
   toldUntil: number,
 ): string | undefined {
-  const others = runs.filter((run) => !isStoppedByOwner(run));
-  const run = missingRun(others);
+  const missing = missingRuns(runs.filter((run) => !isStoppedByOwner(run)));
+  const [run, ...others] = missing.filter(({ startedAt }) => startedAt > toldUntil);
+  const known = missing.find(({ startedAt }) => startedAt <= toldUntil);
   const failure = run && issueRunFailure(run);
   // What the run of a desk has met, its chat was told at once.
-  const isKnown = health.state === 'inactive' || isConnectorDeskIssue(issue);
-  if (!run || !failure || isKnown || run.startedAt <= toldUntil) return undefined;
-  const before = missingRun(others.slice(others.indexOf(run) + 1))?.startedAt ?? 0;
+  if (!run || !failure || health.state === 'inactive' || isConnectorDeskIssue(issue)) return undefined;
   const isOften = isScheduledRun(run) && nextDueAtMs !== null && nextDueAtMs - run.startedAt < HALF_DAY_MS;
-  if (isOften && before <= toldUntil && isSameHalfDay(before, run.startedAt)) return undefined;
+  if (isOften && known && isSameHalfDay(known.startedAt, run.startedAt)) return undefined;
   const which = run === runs[0] ? '' : `, begun on ${longTime(run.startedAt)},`;
+  const times = others.map(({ startedAt }) => longTime(startedAt)).join(', and on ');
+  const also = times && ` Nor did it end well on ${times}.`;
   const next = nextDueAtMs === null ? '' : ` By itself, it runs next on ${longTime(nextDueAtMs)}.`;
-  return `${which} ${troubleWords[isCutOff(failure) ? 'interrupted' : 'failed']}. ${reasonOf(failure)}${next}`;
+  return `${which} ${troubleWords[isCutOff(failure) ? 'interrupted' : 'failed']}. ${reasonOf(failure)}${also}${next}`;
 }
 
 const reasonOf = ({ message }: { message: string }): string => {

@@ -18,7 +18,7 @@ import { deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/c
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
 import { issueWrittenAt } from '../issues/issue-file.ts';
-import { isStoppedByOwner, missingRun } from '../issues/issue-runs.ts';
+import { isStoppedByOwner, missingRuns } from '../issues/issue-runs.ts';
 import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { MAX_CONCURRENT_HEADLESS } from '../service/headless-places.ts';
@@ -436,7 +436,7 @@ export class ScheduleScanner {
     const runs = hooks.latestRuns(wsId, issueId);
     const weekAgo = this.#clock.now() - WEEK_MS;
     const maybeMeant = (run: HeadlessTaskRecord) => fire.kind === 'manual' && run.startedAt > weekAgo && !isStoppedByOwner(run);
-    const failedRun = missingRun(runs.filter((run, place) => place === 0 || maybeMeant(run)));
+    const [failedRun] = missingRuns(runs.filter((run, place) => place === 0 || maybeMeant(run)));
     if (fire.kind === 'retry' && failedRun?.taskId !== fire.taskId) {
       throw new ScheduledIssueRunNowError('not_retryable', 'The failed run is no longer this Issue’s latest occurrence.');
     }
