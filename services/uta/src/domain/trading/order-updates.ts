@@ -74,7 +74,8 @@ export class OrderUpdateFinder {
       const { orderId, contract } = open;
       const name = `size of ${orderId}`;
       const order = orders.find(orderId);
-      const wasPlacedSo = order?.commit && oversizedStops([open], order.commit.stateAfter.positions).length > 0;
+      const isExitFound = order?.origin?.isForeign && contract.secType === 'CRYPTO'; // some exchanges don't name the exits of a purchase
+      const wasPlacedSo = order?.commit && !isExitFound && oversizedStops([open], order.commit.stateAfter.positions).length > 0;
       const isNews = order && order.result?.action !== 'syncOrders' && !wasPlacedSo;
       if (!oversized.includes(open)) this.#absences.forget(name);
       else if (isNews && this.#absences.noteMissing(name))
