@@ -84,7 +84,8 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
   const positions = new Map<string, { pos: Decimal; avgPx: Decimal }>();
   const orders: OkxOrder[] = [];
   const algos: OkxAlgo[] = [];
-  const state = { hedged: false, nextId: 1001 };
+  /** So many looks at the balances still show what cancelled orders held. */
+  const state = { hedged: false, nextId: 1001, lateLooks: 0 };
   const newId = () => String(state.nextId++);
 
   const instrument = (instId = '') => {
@@ -135,7 +136,8 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
   /** What open orders for coins hold of a currency. Conditional ones hold nothing. */
   const frozenOf = (ccy: string): Decimal =>
     orders
-      .filter((order) => isOpen(order) && instrument(order.instId).ctVal === undefined)
+      .filter((order) => isOpen(order) || (state.lateLooks > 0 && order.state === 'canceled'))
+      .filter((order) => instrument(order.instId).ctVal === undefined)
       .reduce((sum, order) => {
         const [base, quote] = coinsOf(order.instId);
         if (order.side === 'sell') return ccy === base ? sum.add(remaining(order)) : sum;

@@ -158,6 +158,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
         const eq = ccy === 'USDT' ? amount.add(unrealized) : amount;
         return { ccy, eq: text(eq), cashBal: text(amount), availEq: '', availBal: text(amount.sub(frozen)), frozenBal: text(frozen) };
       });
+      book.state.lateLooks = Math.max(0, book.state.lateLooks - 1);
       return [{ uTime: String(now()), details: details.filter(({ eq }) => eq !== '0') }];
     },
     'GET account/positions': () =>
@@ -271,6 +272,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     setAhead: (ms: number) => void (ahead = ms),
     suspend: (instId: string) => void suspended.add(instId),
     setQuantityStep: (instId: string, lotSz: string) => void (instrument(instId).lotSz = lotSz),
+    setLateLooks: (lateLooks: number) => void (book.state.lateLooks = lateLooks),
     setHedged: (hedged: boolean) => void (book.state.hedged = hedged),
   };
 }

@@ -16,6 +16,7 @@ import {
   hasEnded,
   hasSentChange,
   readResult,
+  readUntil,
   resultWithOutcome,
   orderIdOf,
   parseOrderId,
@@ -45,6 +46,8 @@ interface PlacingOptions {
 }
 
 const maxModeWaitMs = 3000;
+/** It may take a moment until an exchange lets go of what a cancelled order was for. */
+const releaseMs = 5000;
 
 const isExpectedAmount = (amount: Decimal, expected: Decimal | undefined): boolean => expected === undefined || amount.eq(expected);
 
@@ -130,6 +133,16 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     if (problem !== undefined) throw new OrderRefused(`${name} ${problem}`);
   }
 
+  let cancelledAt = -Infinity;
+  /** How much there is of a coin, once as much of it is free as is wanted, where an order was cancelled for that. */
+  async function readCoin({ base }: MarketInterface, wanted?: Decimal) {
+    const look = async () => (await readBalances(client, await client.walletIdFor(true))).get(base);
+    const isFree = (coin: Awaited<ReturnType<typeof look>>) => !coin || coin.free.gte(Decimal.min(wanted ?? coin.total, coin.total));
+    const coin = await look();
+    if (isFree(coin) || clock.elapsed() - cancelledAt > releaseMs) return coin;
+    return (await readUntil(clock, look, isFree, { forMs: releaseMs })) ?? coin;
+  }
+
   async function place(symbol: string, order: Order, { tpsl, clientId, ...extra }: PlacingOptions = {}): Promise<PlaceOrderResult> {
     const market = await readMarket(symbol);
     const [{ form, needsPrice, last }, positions] = await Promise.all([
@@ -140,7 +153,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     await assertExitsPossible(tpsl, positions.length > 0);
     if (market.spot === true && order.action === 'SELL' && isConditionalType(order.orderType)) {
       // Most exchanges look for the coins only when the price gets there: a part was taken as a fee, and other sales keep theirs until then.
-      const coin = (await readBalances(client, await client.walletIdFor(true))).get(market.base);
+      const coin = await readCoin(market, order.totalQuantity);
       if (coin && order.totalQuantity.gt(coin.free)) {
         const held = coin.free.eq(coin.total) ? `You hold ${coin.total.toFixed()} ${market.base}` : tiedUpText(market.base, coin);
         throw new OrderRefused(`${held}. A stop for more would sell nothing`);
@@ -278,6 +291,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
           const answer = await client.sendChange((library) => library.cancelOrder(id, key, params));
           assertAccepted(answer);
           wasTaken = true;
+          cancelledAt = clock.elapsed();
           // Of one that has filled in part, it may leave out the price.
           hasToldEnd = kind === undefined && answer.status === 'canceled' && decimalOf(answer.filled)?.isZero() === true;
         },
@@ -296,7 +310,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   async function close(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
     const market = await readMarket(symbol);
     if (market.spot === true) {
-      const coin = (await readBalances(client, await client.walletIdFor(true))).get(market.base);
+      const coin = await readCoin(market, quantity);
       if (coin === undefined || coin.total.isZero()) return refusedResult(`No position in ${symbol}`);
       // The fee was taken in the coin, so what is there is seldom what was bought.
       const { quantityStep } = stepsOf(client, market);

@@ -83,6 +83,7 @@ test('a close sells all of it, or nothing', async () => {
   expect((await push()).rejected).toMatchObject([{ error: 'Of 5 SOL only 3 can be sold: the rest is tied up by other orders, or staked' }]);
   account.stageCancelOrder({ orderId: waiting });
   account.stageClosePosition({ nerithId });
+  okx.setLateLooks(3); // the exchange lets go of the coins a moment after it has cancelled their order
   expect((await push()).rejected).toEqual([]);
   expect(okx.balances.get('SOL')?.toFixed()).toBe('0');
 });
