@@ -39,7 +39,7 @@ import { brokerDispatcher } from './broker-dispatcher.ts';
 import { brokerMarket, type BrokerMarket } from './broker-market.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
 import { readCurrencyWorth, type RateSource } from './currency-worth.ts';
-import { agentDraftProblem, repeatedCommitProblem } from './agent-draft.ts';
+import { agentDraftProblem, rejectedCommitProblem, repeatedCommitProblem } from './agent-draft.ts';
 import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
@@ -384,7 +384,11 @@ export class UnifiedTradingAccount {
   }
 
   push(expectedPendingHash?: string, by?: string): Promise<PushResult> {
-    return this.#send(() => this.git.push(expectedPendingHash, by));
+    return this.#send(() => {
+      const problem = by && rejectedCommitProblem(this.git, this.#clock.now());
+      if (problem) throw new Error(problem);
+      return this.git.push(expectedPendingHash, by);
+    });
   }
 
   /** What ends a position: first what is in its way, then the close. Refuses what can be known to fail while nothing is cancelled yet. */
