@@ -158,7 +158,7 @@ function fateReport(
       const title = `${deed} ${formats.number(quantity)} ${instrumentWords(contract, formats).name} at ${price}`;
       const value = amountOf(contract, decimalIfSet(quantity), decimalIfSet(paid));
       const sum = value && `${`${formats.money(value.toFixed())} ${contract.currency}`.trim()}.`;
-      const exits = fate.legs?.length ? ' Its exits wait at the broker.' : '';
+      const exits = fate.legs?.length ? ' Its exits were placed with it.' : '';
       return { kind: 'done', title, text: `${sum ?? whole}${exits}` };
     }
     case 'submitted': {
