@@ -19,6 +19,7 @@ const titles: Record<ToldOutcome, string> = {
   turnedUp: 'An order that was turned away is at the broker after all',
   stopEnded: 'A stop has ended',
   stopReduced: 'A stop guards less than before',
+  stopPassed: 'The price has passed a stop and its limit',
   stopTooLarge: 'A stop is for more than is there for it',
   positionChanged: '', // its words are a sentence
   refused: 'Not carried out',
@@ -28,6 +29,7 @@ const titles: Record<ToldOutcome, string> = {
 const reasons: Partial<Record<ToldOutcome, string>> = {
   stopEnded: 'What it guarded is held without it',
   stopReduced: 'The rest is held without one',
+  stopPassed: 'It waits until the price is back. What it guarded can be sold at the market',
   stopTooLarge: 'Once the price gets there, it sells nothing, or what you do not have. Cancel it, and place one that fits',
 };
 const outcomesByGravity = Object.keys(titles) as ToldOutcome[];

@@ -21,7 +21,8 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
       hash,
       at: Date.parse(timestamp),
       isOpen:
-        outcome !== undefined && ['unknown', 'turnedUp', 'stopEnded', 'stopReduced', 'stopTooLarge', 'positionChanged'].includes(outcome),
+        outcome !== undefined &&
+        ['unknown', 'turnedUp', 'stopEnded', 'stopReduced', 'stopTooLarge', 'stopPassed', 'positionChanged'].includes(outcome),
       icon: outcome === 'unknown' ? 'unknown' : 'refused',
       title,
       reason,

@@ -365,3 +365,26 @@ test('a stop that was made smaller, and then sells what it is still for, leaves 
   await account.orderSync.sync();
   expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopReduced'] }]);
 });
+
+test('a stop that the price has jumped past, with its limit, is told until it has sold', async () => {
+  await using opened = await accountWithShares();
+  const { account, alpaca, clock, push, stop } = opened;
+  account.stagePlaceOrder({ ...stop, orderType: 'STP LMT', lmtPrice: '79' });
+  await push();
+  const passTenMinutes = async () => {
+    for (let minute = 0; minute < 10; minute += 1) {
+      await pause(60_000, clock);
+      await account.orderSync.sync();
+    }
+  };
+  alpaca.setPrice('AAPL', 82);
+  await passTenMinutes();
+  expect(account.git.status().refused).toBeUndefined();
+  alpaca.setPrice('AAPL', 70);
+  await account.reader.getPositions(undefined, { isFresh: true }); // as for each snapshot
+  await passTenMinutes();
+  expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopPassed'], isNews: true }]);
+  alpaca.setPrice('AAPL', 79);
+  await passTenMinutes();
+  expect(account.git.status().refused).toBeUndefined();
+});

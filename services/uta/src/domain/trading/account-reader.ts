@@ -126,9 +126,9 @@ export class AccountReader {
   }
 
   /** Looks again at what seems to have changed without an order, also while no page is open: it counts once several looks agree. */
-  async lookAgainIfDue(): Promise<void> {
+  async lookAgainIfDue(isWanted = false): Promise<void> {
     const isDue = this.#options.clock.elapsed() - this.#positionsToldAt >= lookAgainAfterMs;
-    if (isDue && (this.wallet.isUndecided || this.#changes.isUndecided)) await this.getPositions(undefined, { isFresh: true });
+    if (isDue && (isWanted || this.wallet.isUndecided || this.#changes.isUndecided)) await this.getPositions(undefined, { isFresh: true });
   }
 
   /** Whoever asks for an order by its id learns of one that has ended also where the broker tells nothing more of it. */

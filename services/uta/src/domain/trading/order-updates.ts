@@ -5,6 +5,7 @@ import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { isWorking, oversizedStops } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
+import { isPassed } from './git/lost-stops.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { forgetsFill, isUnpriced, newestOf, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
@@ -34,6 +35,8 @@ export class OrderUpdateFinder {
   readonly #options: OrderUpdatesOptions;
   /** Of orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
   readonly #absences: Absences;
+  /** Whether more looks have to tell the same of a stop before it is told. */
+  hasIdleStops = false;
   /** When orders that have ended are asked for again, and how long the pause is until then, by what the ledger has heard of each last. */
   readonly #endedLooks = new WeakMap<OperationResult, { dueAt: number; pauseMs: number }>();
 
@@ -63,24 +66,28 @@ export class OrderUpdateFinder {
   }
 
   /**
-   * Stops for more than is there for them, each told once: such as one that outlives a part of its position, or whose coins another order keeps.
-   * Who has placed one so, alone, has read of it then.
+   * Stops that do nothing for their position, each told once: for more than is there for them, or with a limit that the price has gone past. Who has
+   * placed one so, alone, has read of it then.
    */
-  oversizedStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
+  idleStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
     const { orders } = this.#options.git;
     const waiting = openOrders.filter((open) => isWorking(open) && orders.pendingEntryOrderId(open.orderId) === undefined);
     const oversized = oversizedStops(waiting, positions);
+    this.hasIdleStops = false;
     return waiting.flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;
-      const name = `size of ${orderId}`;
+      const name = `use of ${orderId}`;
       const order = orders.find(orderId);
       const isExitFound = order?.origin?.isForeign && contract.secType === 'CRYPTO'; // some exchanges don't name the exits of a purchase
       const wasPlacedSo = order?.commit && !isExitFound && oversizedStops([open], order.commit.stateAfter.positions).length > 0;
-      const isNews = order && order.result?.action !== 'syncOrders' && !wasPlacedSo;
-      if (!oversized.includes(open)) this.#absences.forget(name);
-      else if (isNews && this.#absences.noteMissing(name))
-        return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }];
-      return [];
+      const isIdle = order && ((oversized.includes(open) && !wasPlacedSo) || isPassed(order, open, positions));
+      if (!isIdle || order.result?.action === 'syncOrders') {
+        this.#absences.forget(name);
+        return [];
+      }
+      this.hasIdleStops = true;
+      if (!this.#absences.noteMissing(name)) return [];
+      return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }];
     });
   }
 
