@@ -491,21 +491,61 @@ test('of two parts that he sells from two windows at once, the second doesn’t 
   expect([gateway.book.positions.get(265598)?.size.toNumber(), waiting]).toEqual([8, [8, 8]]);
 });
 
-test.for(['by closing a part', 'with an order'])(
+test.for(['by closing a part', 'with an order', 'with one that waited'])(
   'who sells half of a position %s, and then all of it, sells no more than he has, though the broker lists what is left 2 s late',
   async (how) => {
     await using opened = await openGateway({ cash: '100000' });
     const { account, clock, gateway, push } = opened;
-    const order = { nerithId: 'ibkr|265598', orderType: 'MKT', totalQuantity: '10' };
-    account.stagePlaceOrder({ ...order, action: 'BUY' });
-    await push();
+    const order = { nerithId: 'ibkr|265598', action: 'SELL', orderType: 'MKT', totalQuantity: '5' };
+    account.stagePlaceOrder({ ...order, action: 'BUY', totalQuantity: '10' });
+    if (how === 'with one that waited') account.stagePlaceOrder({ ...order, orderType: 'LMT', lmtPrice: '120' });
+    const [, { orderId = '' } = {}] = (await push()).submitted;
     const { positions } = gateway.book;
     const [before, entries, soldAt] = [new Map(positions), positions.entries.bind(positions), clock.elapsed()];
     positions[Symbol.iterator] = () => (clock.elapsed() < soldAt + 2000 ? before.entries() : entries());
     const close = (qty?: string) => closeAtOnce(account, 'Out', { nerithId: order.nerithId, ...(qty && { qty }) }, Infinity);
-    if (how === 'with an order') account.stagePlaceOrder({ ...order, action: 'SELL', totalQuantity: '5' });
-    await Promise.all([how === 'with an order' ? push() : close('5'), close()]);
+    if (how === 'with an order') account.stagePlaceOrder(order);
+    if (how === 'with one that waited') account.stageModifyOrder({ orderId, lmtPrice: '99' });
+    await Promise.all([how === 'by closing a part' ? close('5') : push(), close()]);
     expect(positions.size).toBe(0);
+  },
+);
+
+test.for([
+  [
+    'Alpaca',
+    async () => {
+      const opened = await openAlpaca({ cash: '100000' });
+      const { alpaca } = opened;
+      return {
+        ...opened,
+        nerithId: 'alpaca|AAPL',
+        held: alpaca.positions,
+        fall: () => alpaca.setPrice('AAPL', 79),
+      };
+    },
+  ],
+  [
+    'Interactive Brokers',
+    async () => {
+      const opened = await openGateway({ cash: '100000' });
+      const { gateway } = opened;
+      const held = gateway.book.positions as Map<unknown, object>;
+      return { ...opened, nerithId: 'ibkr|265598', held, fall: () => gateway.setPrice(265598, 79) };
+    },
+  ],
+] as const)(
+  'what its stop sells as the owner presses “Sell” is not sold twice, though %s lists it for another second',
+  async ([, open]) => {
+    await using opened = await open();
+    const { account, clock, held, fall } = opened;
+    const { close } = await buyWithStop(opened);
+    await account.reader.getPositions(undefined, { isFresh: true });
+    const [before, entries, soldAt] = [new Map(held), held.entries.bind(held), clock.elapsed()];
+    held[Symbol.iterator] = () => (clock.elapsed() < soldAt + 1000 ? before.entries() : entries());
+    fall();
+    await close();
+    expect(held.size).toBe(0);
   },
 );
 

@@ -43,7 +43,7 @@ import {
 import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
 import { isAccepted } from './operation-result.ts';
-import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
+import { isSafeToRepeat, maxLagMs, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import {
   foreignOrdersMessage,
   isDecision,
@@ -98,7 +98,6 @@ const commitSummary = ({ hash, message, timestamp }: GitCommit<WireOrder>) => ({
 /** How long a broker that tells nothing of the account holds up a decision, and the answer to one that was carried out. */
 const maxStateBeforeMs = 3000;
 const maxStateAfterMs = 10_000;
-const maxLagMs = 5000;
 /**
  * No step of a push takes so long, unless the computer sleeps: then prices have moved, and the market may have closed. A clock that was set
  * forward looks the same.
@@ -432,13 +431,13 @@ export class TradingGit extends LedgerReader {
         );
       },
     });
+    const traded = gone.map((one) => this.#subjectOf(one));
     /** Whether the broker still tells what was held before a trade. */
     const isBehind = ({ positions }: GitState) =>
-      gone.some((one, index) => {
-        const held = 'contract' in one && Number(results[index]?.filledQty) > 0 && positionOf(positionsBefore, one.contract);
-        return held && signedSize(held).eq(signedSize(positionOf(positions, held.contract)));
+      positionsBefore.some((held) => {
+        const hasTraded = results.some(({ filledQty }, index) => Number(filledQty) > 0 && traded[index] === holdingKey(held.contract));
+        return hasTraded && signedSize(held).eq(signedSize(positionOf(positions, held.contract)));
       });
-    const traded = gone.flatMap((one) => ('contract' in one ? holdingKey(one.contract) : []));
     const state = await this.#stateAfter(maxStateAfterMs, isBehind, traded);
     const commit = {
       hash,
