@@ -109,6 +109,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     claimFreshSession: async () => undefined,
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
     latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 }),
+    toldToAgentsOf: () => [],
     observeIssues: async () => undefined,
     tellOwner: () => undefined,
   });

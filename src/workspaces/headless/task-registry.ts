@@ -76,6 +76,8 @@ type InquiryTopic = { kind: 'inbox'; entryId: string } | { kind: 'issue'; worksp
 
 export interface HeadlessTaskFilter {
   wsId?: string | undefined;
+  /** Of the Session. */
+  resumeId?: string | undefined;
   /** The runs that this Issue triggered; replies to its comments are not among them. */
   issue?: { workspaceId: string; issueId: string } | undefined;
   inquiry?: InquiryTopic | undefined;
@@ -300,9 +302,10 @@ function listsOf({ resumeId, wsId, status, trigger, inquiry, communication, term
 }
 
 /** The lists that a record has to stand in, the shortest first; none means all records. */
-function listsOfFilter({ wsId, issue, inquiry, isQuestion, status, isIssueWork }: HeadlessTaskFilter): string[] {
+function listsOfFilter({ wsId, resumeId, issue, inquiry, isQuestion, status, isIssueWork }: HeadlessTaskFilter): string[] {
   const place = status === undefined ? wsId && listNames.workspace(wsId) : (!isIssueWork || wsId) && listNames.status(status, wsId);
   const wantedLists = [
+    resumeId && listNames.session(resumeId),
     inquiry && (isQuestion ? listNames.question(inquiry) : listNames.inquiry(inquiry)),
     issue && listNames.issue(issue),
     place,

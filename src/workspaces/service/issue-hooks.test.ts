@@ -79,6 +79,36 @@ test('the first run finds the Issue its Session, once it can go on; a run that f
   ]);
 });
 
+test('what the owner answers to a report reaches the next run also where that has a new agent', async () => {
+  await using it = await scheduled({ a: issue('echo session: n-1; echo Bought; exit', `${settings}\nassignee: "@new-each-run"`) });
+  const { service, scanner } = it;
+  await scanner.scan();
+  await service.dispatches.waitUntilSettled();
+  const { resumeId } = service.headlessTasks.list({ limit: 1 })[0]!;
+  const [subject, question] = [{ kind: 'inbox', entryId: 'bought' } as const, 'Not tomorrow, please.'];
+  const conversation = {
+    source: { kind: 'human' },
+    requestedTarget: { kind: 'resume', resumeId },
+    originalPrompt: question,
+    deliveredPrompt: question,
+    promptMode: 'plain',
+    resolution: { mode: 'exact', origin: { kind: 'session', workspaceId: 'desk', resumeId, agent: 'pi' } },
+  } as const;
+  const adapter = service.adapters.resolve('pi');
+  await service.dispatch('echo All right', {
+    adapter,
+    resumeId,
+    conversation,
+    inquiry: { subject, question, resolution: { mode: 'exact' } },
+  });
+  await service.dispatches.waitUntilSettled();
+  for (const expected of [/written more since.*> .*: Not tomorrow, please\.\n.*> Answer of an agent: All right\n/s, /exit$/]) {
+    await it.runNow('desk', 'a');
+    await service.dispatches.waitUntilSettled();
+    expect(service.headlessTasks.list({ limit: 1 })[0]?.prompt).toMatch(expected);
+  }
+});
+
 test('an owner who assigns the Issue himself is not overruled', async () => {
   await using it = await scheduled({ a: issue('until [ -e ../go ]; do sleep 0.05; done; echo session: n-1') });
   await it.scanner.scan();

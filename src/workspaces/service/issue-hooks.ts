@@ -1,5 +1,6 @@
 // What the schedule scanner needs of the workspace service, and the runs of Issues that are started by hand.
 import type { StructuredLogger } from '#src/core/logger.ts';
+import { longTime } from '#src/core/local-time.ts';
 import type { SessionOrigin } from '#src/core/provenance.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
@@ -39,6 +40,17 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
 
     latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 10 }),
+
+    toldToAgentsOf: (runs, since) =>
+      [...new Set(runs.map(({ resumeId }) => resumeId))]
+        .flatMap((resumeId) => headlessTasks.list({ resumeId, limit: 10 }))
+        .filter(({ communication, startedAt }) => communication?.origin.kind === 'human' && startedAt > since)
+        .toSorted((a, b) => a.startedAt - b.startedAt)
+        .flatMap(({ communication, inquiry, startedAt, output }) => {
+          if (inquiry === undefined || communication?.reply.kind === 'issue-comment') return []; // those are read in the thread
+          const answer = output?.assistantPreview;
+          return `${longTime(startedAt)}: ${inquiry.question}${answer === undefined ? '' : `\n\nAnswer of an agent: ${answer}`}`;
+        }),
 
     resolveResumeWorkspace(resumeId) {
       const identity = resumeRegistry.get(resumeId);
