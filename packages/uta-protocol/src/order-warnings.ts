@@ -22,6 +22,8 @@ export interface WarnedOperation extends OrderMoney {
   ordersInTheWay: readonly BrokerOrder[];
   /** Those that go on once the position is gone, and would open it anew. */
   ordersLeft: readonly BrokerOrder[];
+  /** For more coins than this order leaves free. */
+  stopsMadeIdle: readonly BrokerOrder[];
   verdict: LimitAnswer;
   resultingOrder: ResultingOrder | undefined;
   /** What the order that is to be replaced has filled since this was staged. */
@@ -46,6 +48,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     position,
     ordersInTheWay,
     ordersLeft,
+    stopsMadeIdle,
     verdict,
     resultingOrder,
     filledMeanwhile,
@@ -67,6 +70,8 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     ...obligations.map((one) => obligationWarning(one, formats)),
     ...inTheWayWarnings(ordersInTheWay, formats),
     ordersLeft.length > 0 && `What waits beside it goes on, and would open the position anew: ${ordersSentence(ordersLeft, formats)}.`,
+    stopsMadeIdle.length > 0 &&
+      `A stop would sell nothing then, since fewer coins are free than it is for: ${ordersSentence(stopsMadeIdle, formats)}.`,
     limitWarning(verdict, missingReadings),
   ].filter((text) => typeof text === 'string');
 }

@@ -88,6 +88,7 @@ const linesOf = (operations: object[], account: AccountReadings) => {
   return [...weighed.operations.map(({ words }) => sentenceOf(words)), ...moneyWords(weighed), ...warningLines(weighed)];
 };
 const coin = instrument('SOL', { secType: 'CRYPTO', currency: 'USDT' });
+const coinStop = waitingOrder('stop', 'SELL', 2, stop(80), { contract: coin, keepsNothing: true });
 const coinInEuros = instrument('SOL', { secType: 'CRYPTO', currency: 'EUR' });
 const inEuros = { rates: [['EUR', 1.25]] as [string, number][], worth: { totalCashValue: '0' } };
 const euros = (quantity: number) => ({
@@ -263,6 +264,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     ['1', '2'].map((orderId) => ({ action: 'modifyOrder', orderId, changes: { totalQuantity: orderId === '2' ? '900' : '2' } })),
     { orders: [waitingOrder('1', 'BUY', 1, limit(90)), waitingOrder('2', 'BUY', 1, limit(95))], percent: 25 },
     /^Change Buy 1 AAPL at 95 USD or less, quantity 900 instead of 1: This account’s limit will refuse it/,
+  ],
+  [
+    'a profit that keeps the coins of a stop',
+    [placing('SELL', 2, limit(120), coin)],
+    { held: [{ ...holding(2), contract: coin, avgCostSource: 'wallet' }], orders: [coinStop] },
+    /^A stop would sell nothing then, .*: Sell 2 SOL/,
+  ],
+  [
+    'the same where that is cancelled next',
+    [placing('SELL', 2, limit(120), coin), { action: 'cancelOrder', orderId: 'stop' }],
+    { held: [{ ...holding(2), contract: coin, avgCostSource: 'wallet' }], orders: [coinStop] },
+    /^A stop would sell nothing/,
+    'missing',
   ],
   ['a fraction that stays', [closing()], { held: [holding(10.25)] }, /^A rest of 0.25 stays/],
   [
