@@ -412,8 +412,7 @@ export class UnifiedTradingAccount {
     const orders = orderIds.length > 0 ? await timeLimiter(this.#clock)(this.reader.readOrders(orderIds)) : [];
     const withFills = cancellations.map((cancellation) => {
       const order = orders?.find(({ orderId }) => orderId === cancellation.orderId);
-      const filledQuantity = order ? filledOf(order) : this.git.orders.find(cancellation.orderId)?.fills?.counted.filled;
-      return { ...cancellation, ...(filledQuantity && { filledQuantity }) };
+      return { ...cancellation, ...(order && { filledQuantity: filledOf(order) }) };
     });
     return [...reductions, ...withFills, { ...trade, ...(clientOrderId && { clientOrderId }) }];
   }
