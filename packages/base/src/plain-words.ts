@@ -144,7 +144,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^insufficient qty available for order \(requested: [\d.]+, available: ([\d.]+)\)$/,
     'Only $1 can be sold now. Other orders may hold the rest.',
   ],
-  [/^Of [\d.]+ \S+ only ([\d.]+) can be sold: .*$/, 'Only $1 can be sold now. Other orders hold the rest, or it is staked.'],
+  [
+    /^(A stop for so much would sell nothing\. )?Of [\d.]+ \S+ only ([\d.]+) can be sold: .*$/s,
+    '$1Only $2 can be sold now. Other orders hold the rest, or it is staked.',
+  ],
   [/^No position in (\S+)$/, 'You hold no $1 any more.'],
   [
     /^(.*)Of (\S+) ([\d.]+) are held after the fee, and a stop is for ([\d.]+): .*$/s,

@@ -80,7 +80,9 @@ test('a close sells all of it, or nothing', async () => {
   account.stagePlaceOrder({ nerithId, action: 'SELL', orderType: 'LMT', totalQuantity: '2', lmtPrice: '200' });
   const waiting = (await push()).submitted[1]?.orderId ?? '';
   account.stageClosePosition({ nerithId });
-  expect((await push()).rejected).toMatchObject([{ error: 'Of 5 SOL only 3 can be sold: the rest is tied up by other orders, or staked' }]);
+  const [refused] = (await push()).rejected;
+  expect(refused?.error).toMatch(/^Of 5 SOL only 3 can be sold: .*\. Cancel that first: Sell 2 SOL/);
+  expect(refused?.error).toContain(waiting);
   account.stageCancelOrder({ orderId: waiting });
   account.stageClosePosition({ nerithId });
   okx.setLateLooks(3); // the exchange lets go of the coins a moment after it has cancelled their order
