@@ -46,6 +46,8 @@ export async function assertEndsAsCommitted(account: UnifiedTradingAccount): Pro
     signedSize(other).abs().cmp(signedSize(one).abs()),
   );
   await assertEndsAsRead(account, placements, endedPositionsTextOf(placements, readingWith(positions)), { isUnasked: true });
+  const closed = git.draftsOf().flatMap((one) => (one.action === 'closePosition' ? [one.contract] : []));
+  if (closed.length > 0) await reader.getSettledPositions(closed).catch(() => undefined); // a close takes what is listed
 }
 
 /** The account that the path names. */

@@ -14,7 +14,7 @@ function open() {
   let quotes = 0;
   const reader = new OperationReader({
     git: { byNewestId: (operation) => operation },
-    reader: { getAccount: async () => ({}), getWaitingOrders: async () => [], getPositions: () => broker.positions() } as never,
+    reader: { getAccount: async () => ({}), getWaitingOrders: async () => [], getSettledPositions: () => broker.positions() } as never,
     market: { getQuote: () => ((quotes += 1), broker.price()), getContractDetails: async () => null } as never,
     guard: { cooldownSecondsBySymbol: () => [] },
     fx: undefined,

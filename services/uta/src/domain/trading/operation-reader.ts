@@ -29,7 +29,10 @@ import type { TradingGuard } from './guards/limit-guard.ts';
 
 export interface OperationReaderOptions {
   git: Pick<TradingGit, 'byNewestId'>;
-  reader: Pick<AccountReader, 'getAccount' | 'getAllWaitingOrders' | 'getOrders' | 'getPositions' | 'getWaitingOrders'>;
+  reader: Pick<
+    AccountReader,
+    'getAccount' | 'getAllWaitingOrders' | 'getOrders' | 'getPositions' | 'getSettledPositions' | 'getWaitingOrders'
+  >;
   market: Pick<BrokerMarket, 'getContractDetails' | 'getQuote'>;
   guard: Pick<TradingGuard, 'cooldownSecondsBySymbol'>;
   fx: RateSource | undefined;
@@ -224,7 +227,7 @@ export class OperationReader {
     const operations = asked.map((operation) => git.byNewestId(operation));
     const changedIds = operations.flatMap((one) => (one.action === 'modifyOrder' ? [one.orderId] : []));
     const reading = Promise.all([
-      reader.getPositions(undefined, { isFresh: true }),
+      reader.getSettledPositions(operations.flatMap((one) => ('contract' in one ? [one.contract] : []))),
       changedIds.length > 0 ? reader.getOrders(changedIds) : [],
     ]);
     const mayHurry = !isUnasked && operations.some(({ action }) => action === 'closePosition');

@@ -45,6 +45,7 @@ function openPipeline(
       return { baseCurrency, netLiquidation, totalCashValue: '0', unrealizedPnL: '0' };
     },
     getPositions: async () => positions,
+    getSettledPositions: async () => positions,
     getOrders: async (orderIds: string[]) =>
       orderIds.map((orderId): OpenOrder => open.find((one) => one.orderId === orderId) ?? { ...waitingOrder, orderId }),
     getWaitingOrders: async () => open,
