@@ -388,3 +388,16 @@ test('a stop that the price has jumped past, with its limit, is told until it ha
   await passTenMinutes();
   expect(account.git.status().refused).toBeUndefined();
 });
+
+test('a stop that is to open a short position is no news', async () => {
+  await using opened = await openGateway();
+  const { account, clock, push } = opened;
+  account.stagePlaceOrder({ nerithId: 'ibkr|265598', action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '5', tif: 'GTC' });
+  await push();
+  await account.reader.getPositions(undefined, { isFresh: true });
+  for (let minute = 0; minute < 10; minute += 1) {
+    await pause(60_000, clock);
+    await account.orderSync.sync();
+  }
+  expect(account.git.status().refused).toBeUndefined();
+});

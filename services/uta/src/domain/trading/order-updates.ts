@@ -2,7 +2,7 @@
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import { isWorking, oversizedStops } from '@corvask/uta-protocol/holding.ts';
+import { isWorking, oversizedStops, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
 import { isPassed } from './git/lost-stops.ts';
@@ -65,22 +65,17 @@ export class OrderUpdateFinder {
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
   }
 
-  /**
-   * Stops that do nothing for their position, each told once: for more than is there for them, or with a limit that the price has gone past. Who has
-   * placed one so, alone, has read of it then.
-   */
+  /** Stops that do nothing for their position, each told once: for more than is there for them, or with a limit that the price has gone past. */
   idleStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
     const { orders } = this.#options.git;
     const waiting = openOrders.filter((open) => isWorking(open) && orders.pendingEntryOrderId(open.orderId) === undefined);
-    const oversized = oversizedStops(waiting, positions);
+    const oversized = new Set(oversizedStops(waiting, positions));
     this.hasIdleStops = false;
     return waiting.flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;
       const name = `use of ${orderId}`;
       const order = orders.find(orderId);
-      const isExitFound = order?.origin?.isForeign && contract.secType === 'CRYPTO'; // some exchanges don't name the exits of a purchase
-      const wasPlacedSo = order?.commit && !isExitFound && oversizedStops([open], order.commit.stateAfter.positions).length > 0;
-      const isIdle = order && ((oversized.includes(open) && !wasPlacedSo) || isPassed(order, open, positions));
+      const isIdle = order && ((oversized.has(open) && !isEntry(order, positions)) || isPassed(order, open, positions));
       if (!isIdle || order.result?.action === 'syncOrders') {
         this.#absences.forget(name);
         return [];
@@ -163,3 +158,9 @@ export class OrderUpdateFinder {
     };
   }
 }
+
+/** Whether a stop is to open a position: nothing is held, and nothing was when it was placed. Its owner has read of that. */
+const isEntry = ({ commit, terms }: OrderRecord, positions: readonly Position[]): boolean =>
+  commit !== undefined &&
+  terms !== undefined &&
+  [positions, commit.stateAfter.positions].every((held) => positionOf(held, terms.contract) === undefined);
