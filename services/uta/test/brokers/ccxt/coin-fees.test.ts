@@ -118,7 +118,9 @@ test('a stop for more coins than the fee has left, which would sell nothing, is 
   account.stagePlaceOrder(stop);
   expect((await push()).rejected).toMatchObject([{ error: expect.stringContaining('You hold 9.99 SOL') }]);
   account.stagePlaceOrder({ ...stop, totalQuantity: '9.99' });
-  expect(await push()).toMatchObject({ rejected: [] });
+  const [placed] = (await push()).submitted;
+  account.stageModifyOrder({ orderId: placed?.orderId ?? '', totalQuantity: '10' });
+  expect((await push()).rejected).toMatchObject([{ error: expect.stringContaining('You hold 9.99 SOL') }]);
 });
 
 test('an exit that its exchange names only once the purchase has filled is told, too, where it is for more coins than the fee has left', async () => {
