@@ -26,6 +26,24 @@ interface Venue extends AsyncDisposable {
   setOpen?: (isOpen: boolean) => void;
 }
 
+const atOkx = (instId: string, nerithId: string) => async (): Promise<Venue> => {
+  const opened = await openAtOkx({ cash: '1000000' });
+  const { okx } = opened;
+  return {
+    ...opened,
+    nerithId,
+    size: () => Number((instId.endsWith('SWAP') ? okx.positions.get(instId)?.pos : okx.balances.get('SOL')) ?? 0),
+    setPrice: (price) => okx.setPrice(instId, price),
+    fill(index) {
+      const waiting = okx.orders.filter(
+        (one) => ['live', 'partially_filled'].includes(one.state) && one.px !== '' && one.sz.sub(one.accFillSz).gt(1),
+      );
+      if (waiting[index]) okx.fill(waiting[index].ordId, 1);
+    },
+    [Symbol.asyncDispose]: () => opened[Symbol.asyncDispose](),
+  };
+};
+
 const venues: Record<string, () => Promise<Venue>> = {
   async Alpaca() {
     const opened = await openAtAlpaca({ cash: '1000000' });
@@ -67,24 +85,8 @@ const venues: Record<string, () => Promise<Venue>> = {
       },
     };
   },
-  async 'perpetuals at OKX'() {
-    const opened = await openAtOkx({ cash: '1000000' });
-    const { okx } = opened;
-    const instId = 'SOL-USDT-SWAP';
-    return {
-      ...opened,
-      nerithId: 'okx|SOL/USDT:USDT',
-      size: () => Number(okx.positions.get(instId)?.pos ?? 0),
-      setPrice: (price) => okx.setPrice(instId, price),
-      fill(index) {
-        const waiting = okx.orders.filter(
-          (one) => ['live', 'partially_filled'].includes(one.state) && one.px !== '' && one.sz.sub(one.accFillSz).gt(1),
-        );
-        if (waiting[index]) okx.fill(waiting[index].ordId, 1);
-      },
-      [Symbol.asyncDispose]: () => opened[Symbol.asyncDispose](),
-    };
-  },
+  'perpetuals at OKX': atOkx('SOL-USDT-SWAP', 'okx|SOL/USDT:USDT'),
+  'coins at OKX': atOkx('SOL-USDT', 'okx|SOL/USDT'),
 };
 
 const order = fc.record({
