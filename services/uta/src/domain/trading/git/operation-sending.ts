@@ -376,9 +376,11 @@ class CommitSending {
     if (close.action !== 'closePosition') return undefined;
     let hasFilled = false;
     for (const [place, result] of this.#results.entries()) {
-      const operation = this.#operations[place];
-      const isGone = result?.status === 'cancelled' && !(Number(result.filledQty) > 0);
-      if (operation?.action !== 'cancelOrder' || !result || isGone || !this.#mayShareInstrument(place, index)) continue;
+      const operation = this.#operations[place]!;
+      if (!result || !this.#mayShareInstrument(place, index)) continue;
+      const isFilled = Number(result.filledQty) > 0;
+      if ('contract' in operation) hasFilled ||= isFilled;
+      if (operation.action !== 'cancelOrder' || (result.status === 'cancelled' && !isFilled)) continue;
       const order = await this.#config.readOrder(operation.orderId);
       hasFilled ||= order !== undefined && hasJustFilled(order);
       if (!this.#wasTurnedAway(place, result)) continue;
@@ -390,7 +392,10 @@ class CommitSending {
     return undefined;
   }
 
-  /** A stop that was to be cancelled has sold: the broker may list a moment later what is left, and a close would sell the same once more. */
+  /**
+   * An order before it, or a stop that was to be cancelled, has sold: the broker may list a moment later what is left, and a close would sell the same
+   * once more.
+   */
   async #waitForChangeOf(contract: Position['contract']): Promise<void> {
     const { clock, positionsBefore } = this.#approved;
     const sizeIn = (positions: readonly Position[]) => signedSize(positionOf(positions, contract));
