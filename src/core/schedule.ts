@@ -112,6 +112,9 @@ function parseCron(expression: string, timezone: string): Cron {
   });
 }
 
+/** Whether the next run after a moment comes within three hours. Such work may leave out a time, and no purchase comes so often. */
+export const isFrequent = (when: IssueWhen, time: number): boolean => (computeNextRun(when, time) ?? Infinity) - time < 3 * 3_600_000;
+
 /** The moment that the schedule names for a run that begins at `startsAt`. What runs every so often has none. */
 export function namedTime(when: IssueWhen, startsAt: number): number | undefined {
   if (when.kind === 'every') return undefined;

@@ -92,15 +92,16 @@ test('each purchase is told of that has failed before the first look', async () 
 });
 
 test.for([
-  ['a daily purchase each time, however late the one before', ['01:00', '09:00'], 'schedule', 24, 2],
-  ['hourly work twice a day', ['09:00', '10:00', '11:00', '12:00'], 'schedule', 1, 2],
-  ['hourly work that somebody has let run again', ['09:00', '09:20'], 'retry', 1, 2],
-] as const)('what fails again is told of again: %s', async ([, times, lastFire, hoursBetween, reports]) => {
+  ['a daily purchase each time, however late the one before', ['01:00', '09:00'], 'schedule', '0 9 * * *', 2],
+  ['a purchase every six hours', ['12:00', '18:00'], 'schedule', '0 */6 * * *', 2],
+  ['hourly work twice a day', ['09:00', '10:00', '11:00', '12:00'], 'schedule', '0 * * * *', 2],
+  ['hourly work that somebody has let run again', ['09:00', '09:20'], 'retry', '0 * * * *', 2],
+] as const)('what fails again is told of again: %s', async ([, times, lastFire, cron, reports]) => {
   await using home = await reporting();
   const told: string[] = [];
   for (const time of times) {
     await home.run(`07T${time}`, failed, time === times.at(-1) ? lastFire : 'schedule');
-    told.push(...(await home.look(['failed', '', {}, Date.parse(`2030-01-07T${time}Z`) + hoursBetween * 3_600_000])));
+    told.push(...(await home.look(['failed', '', { when: { kind: 'cron', cron, timezone: 'UTC' } }])));
   }
   expect(told).toHaveLength(reports);
 });

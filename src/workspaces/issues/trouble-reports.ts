@@ -3,6 +3,7 @@ import { plainWords, remediesInChat } from '@corvask/base/plain-words.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { longTime } from '#src/core/local-time.ts';
+import { isFrequent } from '#src/core/schedule.ts';
 import { isScheduledRun, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { OwnerKnowledge, ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
@@ -31,7 +32,7 @@ export interface TroubleReportOptions {
 /** After so long, the owner is not where he has an Issue's conversation open. */
 const AWAY_MS = 3_600_000;
 
-/** What fails each hour is told of twice a day. A daily purchase is missing each time. */
+/** What fails each hour is told of twice a day. A purchase is missing each time. */
 const HALF_DAY_MS = 12 * 3_600_000;
 
 /** More than an Issue has between two looks. */
@@ -81,7 +82,7 @@ function failureText(
   const failure = run && issueRunFailure(run);
   // What the run of a desk has met, its chat was told at once.
   if (!run || !failure || health.state === 'inactive' || isConnectorDeskIssue(issue)) return undefined;
-  const isOften = isScheduledRun(run) && nextDueAtMs !== null && nextDueAtMs - run.startedAt < HALF_DAY_MS;
+  const isOften = isScheduledRun(run) && issue.when !== undefined && isFrequent(issue.when, run.startedAt);
   if (isOften && known && isSameHalfDay(known.startedAt, run.startedAt)) return undefined;
   const which = run === runs[0] ? '' : `, begun on ${longTime(run.startedAt)},`;
   const times = others.map(({ startedAt }) => longTime(startedAt)).join(', and on ');

@@ -1,6 +1,6 @@
 // Makes the request to the workspace service that starts a run of an Issue.
 import { longTime } from '../../core/local-time.ts';
-import { computeNextRun, namedTime, type IssueWhen } from '../../core/schedule.ts';
+import { isFrequent, namedTime, type IssueWhen } from '../../core/schedule.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ConversationDispatch } from '../conversation.ts';
 import type { ConversationSource, InquiryRecord, IssueRunTrigger } from '../dispatch-communication.ts';
@@ -125,13 +125,10 @@ function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire, o
   return `Issue ${id}: ${title}\n${what}\n\nHistory: ${[threadPath(id), ...older].join(', ')}${isForgetful ? memory : ''}\n\n${fire.prompt}`;
 }
 
-/** What comes more often than that leaves out a time whenever a run takes long, and no purchase comes so often. */
-const OFTEN_MS = 3 * 3_600_000;
-
 /** Of a daily purchase, one is made once the computer is on again, and its owner must not take the others for made. */
 function missedTimesNote(fire: IssueFire, dueAt: number | null): string {
   if (fire.kind !== 'schedule' || dueAt === null || dueAt >= (namedTime(fire.when, fire.scannedAt) ?? 0)) return '';
-  if ((computeNextRun(fire.when, dueAt) ?? Infinity) - dueAt < OFTEN_MS) return '';
+  if (isFrequent(fire.when, dueAt)) return '';
   return `\n\nThis was due before, since ${longTime(dueAt)}, and was not done then. Do it once. Where the owner would miss what was left out, such as a purchase, tell him by \`nerith inbox push\`.`;
 }
 
