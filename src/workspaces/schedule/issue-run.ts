@@ -79,10 +79,12 @@ export function issueRunRequest({
 }): IssueRunRequest {
   const { id: issueId, connectorDesk: connectorId } = issue;
   const resumeId = issueAssigneeResumeId(issue.assignee);
+  const task = promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt) + failedRunNote(failedRun, fire);
+  const hearsOwner = fire.kind === 'comment' || said.length > 0;
   const common = {
     workspace,
     adapter,
-    prompt: taskBefore(promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt) + failedRunNote(failedRun, fire), said),
+    prompt: taskBefore(task, said) + (hearsOwner ? memoryNote(issue) : ''),
     timeoutMs: issueTimeoutMs(issue),
     resumeId,
     selection: selectionOf(issue),
@@ -119,11 +121,14 @@ function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire, o
   if (fire.kind !== 'comment') return what;
   if (issueAssigneeResumeId(assignee) !== undefined) return fire.prompt;
   const older = Array.from({ length: olderParts }, (_, index) => threadPath(id, olderParts - index));
-  // "Not on Friday" would be forgotten by Friday.
-  const isForgetful = assignee === NEW_EACH_RUN_ASSIGNEE;
-  const memory = `\n\nEach run of this Issue has a new agent. What is to count for more than the next one, write into its task: \`nerith issue update --id ${id} --what "..."\`.`;
-  return `Issue ${id}: ${title}\n${what}\n\nHistory: ${[threadPath(id), ...older].join(', ')}${isForgetful ? memory : ''}\n\n${fire.prompt}`;
+  return `Issue ${id}: ${title}\n${what}\n\nHistory: ${[threadPath(id), ...older].join(', ')}\n\n${fire.prompt}`;
 }
+
+/** For each agent that hears the owner: "Not on Friday" would be forgotten by Friday. */
+const memoryNote = ({ id, assignee }: IssueRecord): string =>
+  assignee === NEW_EACH_RUN_ASSIGNEE
+    ? `\n\nEach run of this Issue has a new agent. What the owner wants of later ones, add to its task: \`nerith issue update --id ${id} --what "..."\` replaces the whole text.`
+    : '';
 
 /** Of a daily purchase, one is made once the computer is on again, and its owner must not take the others for made. */
 function missedTimesNote(fire: IssueFire, dueAt: number | null): string {
@@ -133,11 +138,11 @@ function missedTimesNote(fire: IssueFire, dueAt: number | null): string {
 }
 
 /** An agent that failed may have bought before. The next one has the same task, and knows nothing of that. */
-function failedRunNote(run: HeadlessTaskRecord | undefined, { kind }: IssueFire): string {
-  if (kind === 'comment' || run === undefined || issueRunFailure(run)?.kind === 'launch_error') return '';
-  const left = 'what it has left, such as orders in `nerith-uta order history`';
-  const advice = kind === 'schedule' ? `Look at ${left}, before you repeat any of it.` : `Look first at ${left}, and do only the rest.`;
-  return `\n\nThe run of this that began at ${new Date(run.startedAt).toISOString()} did not end well, and may have done a part of it. ${advice}`;
+function failedRunNote(run: HeadlessTaskRecord | undefined, fire: IssueFire): string {
+  if (fire.kind === 'comment' || run === undefined || issueRunFailure(run)?.kind === 'launch_error') return '';
+  // Yesterday's purchase is not today's.
+  const advice = fire.kind === 'schedule' && fire.when.kind !== 'at' ? 'What is due now is due all the same.' : 'Do only the rest.';
+  return `\n\nThe run of this that began at ${new Date(run.startedAt).toISOString()} did not end well, and may have done a part of it. Look first at what it has left, such as orders in \`nerith-uta order history\`. ${advice}`;
 }
 
 const birthOf = ({ id: issueId, assignee }: IssueRecord, workspaceId: string, { kind: fire }: IssueFire): IssueSessionBirth => ({

@@ -610,7 +610,7 @@ test('a request says who runs what, where and why', async () => {
   await home.scanner.runIssueNow('a', 'fresh', { retryOfTaskId: 'run-failed' });
   expect(home.requests[0]).toMatchObject({
     prompt: expect.stringMatching(
-      /^Look\.\n\nThe run of this that .* may have done a part of it\. .*`nerith-uta order history`, and do only the rest\.$/,
+      /^Look\.\n\nThe run of this that .* may have done a part of it\. .*`nerith-uta order history`\. Do only the rest\.$/,
     ),
     trigger: { retryOfTaskId: 'run-failed' },
     createdBy: { fire: 'retry' },
@@ -619,7 +619,7 @@ test('a request says who runs what, where and why', async () => {
   });
   home.latestRuns.push({ status: 'done', startedAt: start + HOUR, trigger: { fire: 'schedule' } } as HeadlessTaskRecord);
   await home.scanner.runIssueNow('a', 'fresh'); // for the one that has failed before
-  expect(home.requests.at(-1)?.prompt).toContain('and do only the rest.');
+  expect(home.requests.at(-1)?.prompt).toContain('Do only the rest.');
   home.latestRuns.length = 0;
   let trigger: HeadlessTaskRecord['trigger'] = { kind: 'issue', workspaceId: 'a', issueId: 'fresh', fire: 'manual' };
   for (const taskId of ['run-by-hand', 'its-second-try']) {
@@ -629,6 +629,12 @@ test('a request says who runs what, where and why', async () => {
     trigger = home.requests.at(-1)?.trigger;
   }
   expect(home.markers.marks('a', 'fresh').fired).toBe(start);
+
+  home.failedRuns.set('a/fresh', { startedAt: start, status: 'failed', exitCode: 1 } as HeadlessTaskRecord);
+  await home.clock.advance(4 * HOUR);
+  await home.scanner.scan();
+  const next = home.requests.findLast(({ origin }) => origin.issueId === 'fresh');
+  expect(next?.prompt).toMatch(/ may have done a part of it\. .* What is due now is due all the same\.$/); // yesterday's purchase is not today's
 });
 
 test('what its owner writes right before an Issue is due is read first, and a new agent is told of it', async () => {
@@ -646,7 +652,7 @@ test('what its owner writes right before an Issue is due is read first, and a ne
   await home.clock.advance(MINUTE);
   await home.scanner.scan();
   expect(home.requests[0]?.prompt).toMatch(
-    /^Look\.\n\nThe owner has written more since\. .*\n\n> 1 January 2030 at .*: Not today, please\.\n\nWhat you leave out for that, tell the owner by .*\.$/,
+    /^Look\.\n\nThe owner has written more since\. .*\n\n> 1 January 2030 at .*: Not today, please\.\n\nWhat you leave out for that, tell the owner by .*\.\n\n.* a new agent\. .* add to its task: .*$/,
   );
   expect(home.ran()).toEqual(['a/plan']);
 
@@ -689,7 +695,7 @@ test('a comment is put to the Session that knows the Issue, or to a new one with
   await home.write('a/each', `${every4h}\nassignee: "@new-each-run"`);
   await ask('each');
   expect(home.requests.pop()?.prompt).toMatch(
-    / a new agent\. .* write into its task: `nerith issue update --id each --what "\.\.\."`\.\n\nWhy\?$/,
+    /\n\nWhy\?\n\n.* a new agent\. .* add to its task: `nerith issue update --id each --what "\.\.\."` replaces the whole text\.$/,
   );
   await expect(ask('nobody')).rejects.toThrow('Issue ownership changed; no Agent owner is selected.');
   const subject = { kind: 'issue', workspaceId: 'a', issueId: 'owned', relation: 'owner', commentId: 'c' };

@@ -85,7 +85,7 @@ test('what the owner answers to a report reaches the next run also where that ha
   await scanner.scan();
   await service.dispatches.waitUntilSettled();
   const { resumeId } = service.headlessTasks.list({ limit: 1 })[0]!;
-  const [subject, question] = [{ kind: 'inbox', entryId: 'bought' } as const, 'Not tomorrow, please.'];
+  const [subject, question] = [{ kind: 'inbox', entryId: 'bought' } as const, 'Not on Friday, please.'];
   const conversation = {
     source: { kind: 'human' },
     requestedTarget: { kind: 'resume', resumeId },
@@ -102,7 +102,8 @@ test('what the owner answers to a report reaches the next run also where that ha
     inquiry: { subject, question, resolution: { mode: 'exact' } },
   });
   await service.dispatches.waitUntilSettled();
-  for (const expected of [/written more since.*> .*: Not tomorrow, please\.\n.*> Answer of an agent: All right\n/s, /exit$/]) {
+  const toldOnce = /written more since.*> .*: Not on Friday, please\.\n.*> Answer of an agent: All right\n.* add to its task/s;
+  for (const expected of [toldOnce, /exit$/]) {
     await it.runNow('desk', 'a');
     await service.dispatches.waitUntilSettled();
     expect(service.headlessTasks.list({ limit: 1 })[0]?.prompt).toMatch(expected);
