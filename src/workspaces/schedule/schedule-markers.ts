@@ -185,7 +185,9 @@ export class ScheduleMarkerStore {
         const isSame = old.schedule === JSON.stringify(issue.when) && (old.title === title || old.whatHash === whatHash);
         return isSame && !this.#markers.has(this.key(workspaceId, issue.id));
       });
-      if (renamed !== undefined) await this.#change(workspaceId, renamed.id, old);
+      if (renamed === undefined) continue;
+      this.#remove(this.key(workspaceId, oldId)); // should that name come back, it is another rename
+      await this.#change(workspaceId, renamed.id, old);
     }
   }
 
@@ -255,11 +257,13 @@ export class ScheduleMarkerStore {
     }
     this.#unsureUntil = 0;
     const staleKeys = [...this.#markers.keys()].filter((key) => !isKept(key));
-    for (const key of staleKeys) {
-      this.#markers.delete(key);
-      this.#comparedWithRuns.delete(key);
-    }
+    for (const key of staleKeys) this.#remove(key);
     if (staleKeys.length > 0 || wasUnsure) await this.flush();
+  }
+
+  #remove(key: string): void {
+    this.#markers.delete(key);
+    this.#comparedWithRuns.delete(key);
   }
 
   async flush(): Promise<void> {

@@ -273,15 +273,37 @@ test('an Issue that cannot be read for a moment has not forgotten its last run',
   await Promise.all(['a/one', 'a/two', 'b/three'].map((name) => home.write(name, every4h)));
   expect(await home.at(2 * MINUTE)).toEqual([]); // Git had replaced the second one
   await rm(home.file('a/two'));
-  await home.at(3 * MINUTE);
-  await home.at(4 * MINUTE);
+  for (let minute = 3; minute < 64; minute += 1) await home.at(minute * MINUTE);
   await home.write('a/two', every4h);
-  expect(await home.at(5 * MINUTE)).toEqual(['a/two']); // that one was gone
+  expect(await home.at(65 * MINUTE)).toEqual(['a/two']); // that one was gone
 
   await rename(home.path('a'), home.path('elsewhere')); // as a disk that is not connected
-  for (const minute of [6, 7]) await home.at(minute * MINUTE);
+  for (const minute of [66, 67]) await home.at(minute * MINUTE);
   await rename(home.path('elsewhere'), home.path('a'));
-  expect(await home.at(8 * MINUTE)).toEqual([]);
+  expect(await home.at(68 * MINUTE)).toEqual([]);
+});
+
+test('what the owner has called off stays so when an agent has put the files away for a while', async () => {
+  await using files = await scheduler({});
+  const markers = await files.openMarkers(() => ({ startedAt: start - 23 * HOUR }));
+  await using home = await scheduler({ 'a/plan': `${daily()}\nstatus: canceled` }, { markers });
+  await home.at(HOUR);
+  await home.write('a/plan', daily());
+  await home.at(HOUR + MINUTE);
+  await rm(home.file('a/plan'));
+  for (const minute of [2, 3, 30]) await home.at(HOUR + minute * MINUTE);
+  await home.write('a/plan', daily());
+  expect(await home.at(HOUR + 31 * MINUTE)).toEqual([]);
+  expect(await home.at(25 * HOUR)).toEqual(['a/plan']);
+});
+
+test('an Issue whose file has got its earlier name back does nothing twice', async () => {
+  await using home = await scheduler({ 'a/plan': daily() });
+  await home.at(0);
+  await rename(home.file('a/plan'), home.file('a/other'));
+  expect(await home.at(HOUR)).toEqual(['a/other']);
+  await rename(home.file('a/other'), home.file('a/plan'));
+  expect(await home.at(HOUR + MINUTE)).toEqual([]);
 });
 
 test('an agent is told of the times that its task has missed, so that the owner hears of the purchases', async () => {
