@@ -150,6 +150,18 @@ test.for([
   expect(hasTalkedSince(answered)).toBe(expected);
 });
 
+test.for<[end: string, act: (service: Rested) => Promise<unknown>, told: string[]]>([
+  ['the system ends, and maybe its agent has not read it', ({ executions }) => executions.stopAll('shutdown'), ['No, keep it']],
+  ['its agent is through with it', ({ abort, record }) => abort(record.id), []],
+])('of what the owner has typed in a chat, the next purchase is told: %s', async ([, act, told]) => {
+  await using service = await rested();
+  const { record, ownerWords } = service;
+  await service.open();
+  await service.prompt(record.id, 'No, keep it');
+  await act(service);
+  expect((await ownerWords.beginTurn(record.resumeId, undefined)).map(({ text }) => text)).toEqual(told);
+});
+
 type Rested = Awaited<ReturnType<typeof rested>>;
 
 test.for<[what: string, begin: (service: Rested) => Promise<unknown>, act: (service: Rested) => Promise<unknown>]>([

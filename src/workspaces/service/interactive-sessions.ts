@@ -19,7 +19,7 @@ import type { SessionRecord } from '../session-record.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
-import type { OwnerWords } from '../sessions/owner-words.ts';
+import type { OwnerWords, UnheardWords } from '../sessions/owner-words.ts';
 import { executionConfiguration, executionOriginSchema, mayGoOn, type ExecutionOrigin } from '../sessions/execution.ts';
 import type { ConversationIds } from '../conversations/conversation-ids.ts';
 import { mintAssignedSessionId, resolveWebLaunchResume } from '../conversations/launch-resume.ts';
@@ -131,7 +131,7 @@ interface InteractiveNeeds extends LaunchNeeds {
   replaceSessionRuntime: ReplaceSessionRuntime;
   claims: ResumeClaims;
   operationGuard: Pick<WorkspaceOperationGuard, 'acquireForStart' | 'current'>;
-  ownerWords: Pick<OwnerWords, 'noteTalk'>;
+  ownerWords: Pick<OwnerWords, 'noteTalk' | 'keepTyped' | 'noteHeard'>;
 }
 
 /** How long opening a terminal's Session as a chat waits until its conversation is known. */
@@ -147,6 +147,8 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   const { executions, pool, webHost, resumeRegistry, replaceSessionRuntime, claims, operationGuard } = needs;
   const { conversations, recentMessages, programFit, ownerWords } = needs;
   const { admission, takeovers } = executions;
+  /** What the agent of each open chat is just dealing with, by the Session's row. */
+  const typed = new Map<string, UnheardWords>();
 
   /** The caller has to hold the claim on the Session. */
   async function openTerminal(wsId: string, context: TerminalSpawnContext, by: ExecutionOrigin): Promise<PersistentSession> {
@@ -312,11 +314,14 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       withVersionAdvice(programFit, adapter, 'webpi', {
         async start({ signal, launched, report }) {
           let lastPhase = 'starting';
+          typed.delete(recordId); // the agent before this one has not come to it
           const onActivity = (phase: string) => {
-            if (phase !== lastPhase) void saveMessages(record);
+            const isNew = phase !== lastPhase;
+            if (isNew) void saveMessages(record);
             lastPhase = phase;
             // Its record keeps what the agent was doing when it was ended: one that is told to end may call its turn over.
             if (signal.aborted || phase === 'failed') return;
+            if (isNew && phase === 'idle') void ownerWords.noteHeard([typed.get(recordId)]);
             report(phase).catch((err: unknown) => log.error('session_execution.activity_failed', { recordId, err }));
           };
           const { model, reasoningEffort } = binding;
@@ -347,28 +352,31 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     await recentMessages.save(record, streamingMessage === null ? messages : [...messages, streamingMessage]);
   }
 
-  /**
-   * Background turns that wait for the Session wait longer. Throws while one of them has it. Where he only allows what its agent wants to do, he
-   * has told it nothing.
-   */
-  function noteOwnerActivity(recordId: string, hasTalked = true): void {
-    const { resumeId } = webHost.get(recordId) ?? {};
-    if (resumeId === undefined) return;
+  /** Background turns that wait for the Session wait longer. Throws while one of them has it. */
+  function noteOwnerActivity({ resumeId }: WebSessionSnapshot): void {
     if (takeovers.isHandingOff(resumeId)) throw handoffError();
     takeovers.noteOwnerActivity(resumeId);
-    if (hasTalked) ownerWords.noteTalk(resumeId);
   }
 
   return {
     openTerminal,
     openWebSession,
     prompt: async (recordId: string, message: string): Promise<WebSessionSnapshot> => {
-      noteOwnerActivity(recordId);
+      const live = webHost.get(recordId);
+      if (live !== null) {
+        noteOwnerActivity(live);
+        typed.set(recordId, await ownerWords.keepTyped({ workspaceId: live.wsId, resumeId: live.resumeId }, message));
+      }
       return webHost.prompt(recordId, message);
     },
     respond: async (recordId: string, requestId: string, optionId: string, text?: string): Promise<WebSessionSnapshot> => {
-      const request = webHost.get(recordId)?.requests.find(({ id }) => id === requestId);
-      noteOwnerActivity(recordId, request?.options.find(({ id }) => id === optionId)?.tone !== 'allow');
+      const live = webHost.get(recordId);
+      if (live !== null) {
+        noteOwnerActivity(live);
+        const request = live.requests.find(({ id }) => id === requestId);
+        // Where he only allows what its agent wants to do, he has told it nothing.
+        if (request?.options.find(({ id }) => id === optionId)?.tone !== 'allow') ownerWords.noteTalk(live.resumeId);
+      }
       return webHost.respond(recordId, requestId, optionId, text);
     },
     /** Its owner may want to say something else now, before a background turn gets the Session. */

@@ -93,7 +93,7 @@ export class OwnerWords {
    */
   async keepDuring<T>(words: UnheardWords | undefined, wait: () => Promise<T>): Promise<T> {
     if (words === undefined) return wait();
-    this.#unheard = [...this.#unheard.filter((one) => nameOf(one) !== nameOf(words)), words].slice(-MAX_KEPT);
+    this.#keep(words);
     try {
       await this.#file.save();
       return await wait();
@@ -105,6 +105,19 @@ export class OwnerWords {
       await this.#save();
       throw error;
     }
+  }
+
+  /**
+   * Keeps what he types in an open chat, in case its agent ends before it has dealt with that. With a full disk he can talk to it all the same.
+   * `noteHeard` is to be called once it rests again.
+   */
+  async keepTyped({ workspaceId, resumeId }: Pick<UnheardWords, 'workspaceId' | 'resumeId'>, text: string): Promise<UnheardWords> {
+    const question = { prompt: text, target: { kind: 'resume', resumeId }, reconstruct: false } as const;
+    const words = { workspaceId, resumeId, writtenAt: Date.now(), text, question, hasWaited: true };
+    this.#keep(words);
+    this.noteTalk(resumeId, words.writtenAt);
+    await this.#save();
+    return words;
   }
 
   /**
@@ -138,6 +151,10 @@ export class OwnerWords {
   /** Whether the agent of the Session has heard something that he said after that time. Of earlier runtimes it doesn't know all that he typed. */
   hasTalkedSince(resumeId: string, time: number): boolean {
     return (this.#talkedAt.get(resumeId) ?? -Infinity) > time;
+  }
+
+  #keep(words: UnheardWords): void {
+    this.#unheard = [...this.#unheard.filter((one) => nameOf(one) !== nameOf(words)), words].slice(-MAX_KEPT);
   }
 
   /** Gives whether there was something to forget. */
