@@ -110,6 +110,35 @@ test('what the owner answers to a report reaches the next run also where that ha
   }
 });
 
+test('what the owner answers to a report reaches the next run also while the agent that has written it is not free', async () => {
+  await using it = await scheduled({ a: issue('echo session: n-1; echo Bought; exit', `${settings}\nassignee: "@new-each-run"`) });
+  const { service, scanner } = it;
+  await scanner.scan();
+  await service.dispatches.waitUntilSettled();
+  const { resumeId } = service.headlessTasks.list({ limit: 1 })[0]!;
+  const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
+  const user = { kind: 'user', entry: 'session-resume' } as const;
+  const free = await service.executions.takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, user, 60);
+  const question = 'Not today, please.';
+  const asking = service.dispatch('echo All right', {
+    adapter: service.adapters.resolve('pi'),
+    resumeId,
+    conversation: {
+      source: { kind: 'human' },
+      requestedTarget: { kind: 'resume', resumeId },
+      originalPrompt: question,
+      deliveredPrompt: question,
+      promptMode: 'plain',
+      resolution: { mode: 'exact', origin: { kind: 'session', workspaceId: 'desk', resumeId, agent: 'pi' } },
+    },
+  });
+  await it.until(() => expect(service.executions.takeovers.list().at(-1)).toMatchObject({ blocker: 'queued' }));
+  await it.runNow('desk', 'a');
+  expect(service.headlessTasks.list({ limit: 1 })[0]?.prompt).toMatch(/written more since.*> .*: Not today, please\.\n/s);
+  await free();
+  await asking;
+});
+
 test('an owner who assigns the Issue himself is not overruled', async () => {
   await using it = await scheduled({ a: issue('until [ -e ../go ]; do sleep 0.05; done; echo session: n-1') });
   await it.scanner.scan();

@@ -9,6 +9,7 @@ import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../issues/issue-changes.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerDeps } from '../schedule/schedule-scanner.ts';
+import type { OwnerWords } from '../sessions/owner-words.ts';
 import { isAvailable, resumeObstacle, type ResumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { AgentDetection } from './agent-availability.ts';
 import type { HeadlessDispatch } from './dispatch.ts';
@@ -26,6 +27,7 @@ export interface IssueHookOptions {
   dispatches: Pick<HeadlessDispatch, 'dispatch' | 'hasConversation'>;
   issueObserver: Pick<IssueObserver, 'observeIssueRecords'>;
   tracker: Pick<IssueChangeTracker, 'change'>;
+  ownerWords: Pick<OwnerWords, 'waiting'>;
   log: StructuredLogger;
 }
 
@@ -33,6 +35,7 @@ type IssueHooks = Omit<ScheduleScannerDeps, 'registry' | 'markers' | 'tellOwner'
 
 export function createIssueHooks(options: IssueHookOptions): IssueHooks {
   const { registry, adapters, resumeRegistry, headlessTasks, launch, detection, dispatches, issueObserver, tracker, log } = options;
+  const { ownerWords } = options;
   return {
     dispatch: (request) => dispatches.dispatch(request),
     observeIssues: (workspace, read) => issueObserver.observeIssueRecords(workspace, read),
@@ -41,8 +44,9 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
 
     latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 10 }),
 
-    toldToAgentsOf: (runs, since) =>
-      [...new Set(runs.map(({ resumeId }) => resumeId))]
+    toldToAgentsOf(runs, since) {
+      const resumeIds = [...new Set(runs.map(({ resumeId }) => resumeId))];
+      const asked = resumeIds
         .flatMap((resumeId) => headlessTasks.list({ resumeId, limit: 10 }))
         .filter(({ communication, startedAt }) => communication?.origin.kind === 'human' && startedAt > since)
         .toSorted((a, b) => a.startedAt - b.startedAt)
@@ -50,7 +54,15 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
           if (inquiry === undefined || communication?.reply.kind === 'issue-comment') return []; // those are read in the thread
           const answer = output?.assistantPreview;
           return `${longTime(startedAt)}: ${inquiry.question}${answer === undefined ? '' : `\n\nAnswer of an agent: ${answer}`}`;
-        }),
+        });
+      // What waits for one of them, such as while he has it open, has no run yet.
+      const waiting = ownerWords
+        .waiting()
+        .filter(({ resumeId, writtenAt }) => resumeIds.includes(resumeId) && writtenAt > since)
+        .filter(({ question: { subject } }) => subject?.kind !== 'issue' || !subject.commentId)
+        .map(({ writtenAt, text }) => `${longTime(writtenAt)}: ${text}`);
+      return [...asked, ...waiting];
+    },
 
     resolveResumeWorkspace(resumeId) {
       const identity = resumeRegistry.get(resumeId);
