@@ -509,6 +509,13 @@ test('what the owner starts by hand while it is due does not run again at once',
   await home.scanner.runIssueNow('b', 'daily'); // does what yesterday's has left
   expect(home.ran()).toEqual(['b/daily']);
   expect(await home.at(50 * HOUR + MINUTE)).toContain('b/daily');
+
+  home.failedRuns.set('b/daily', { startedAt: start + 25 * HOUR, status: 'failed', exitCode: 1 } as HeadlessTaskRecord);
+  home.latestRuns.push({ startedAt: start + 50 * HOUR, status: 'done', trigger: { fire: 'schedule' } } as HeadlessTaskRecord);
+  await home.clock.advance(24 * HOUR);
+  await home.scanner.runIssueNow('b', 'daily'); // is today's, though one before yesterday's has failed
+  expect(home.requests.splice(0).map(({ prompt }) => prompt)).toEqual(['Look.']);
+  expect(await home.at(74 * HOUR + 2 * MINUTE)).not.toContain('b/daily');
 });
 
 test.for([

@@ -442,15 +442,16 @@ export class ScheduleScanner {
   async #startRun(issueWorkspace: WorkspaceMeta, issueId: string, fire: IssueFire): Promise<StartedRun & { claim: Promise<void> }> {
     const { log, markers, ...hooks } = this.#options;
     const wsId = issueWorkspace.id;
+    const issue = await readIssue(issueWorkspace.dir, issueId); // another run may just have assigned it to its Session
+    if (issue === undefined) throw new Error('Issue not found.');
     const runs = hooks.latestRuns(wsId, issueId);
-    const weekAgo = this.#clock.now() - WEEK_MS;
-    const maybeMeant = (run: HeadlessTaskRecord) => fire.kind === 'manual' && run.startedAt > weekAgo && !isStoppedByOwner(run);
+    const now = this.#clock.now();
+    const isForEarlier = fire.kind === 'manual' && !this.#isDue(wsId, issue, now); // else he means the one that is due
+    const maybeMeant = (run: HeadlessTaskRecord) => isForEarlier && run.startedAt > now - WEEK_MS && !isStoppedByOwner(run);
     const [failedRun] = missingRuns(runs.filter((run, place) => place === 0 || maybeMeant(run)));
     if (fire.kind === 'retry' && failedRun?.taskId !== fire.taskId) {
       throw new ScheduledIssueRunNowError('not_retryable', 'The failed run is no longer this Issue’s latest occurrence.');
     }
-    const issue = await readIssue(issueWorkspace.dir, issueId); // another run may just have assigned it to its Session
-    if (issue === undefined) throw new Error('Issue not found.');
     if (fire.kind === 'schedule' && !(isFireable(issue) && isDeepStrictEqual(issue.when, fire.when))) {
       throw new ScheduledIssueRunNowError('not_fireable', 'The Issue was closed or scheduled anew just before its run.');
     }
