@@ -5,6 +5,8 @@ const LATE_MS = 10 * 60_000;
 
 /** Of each text. One that has failed reaches its agent only so, and its last sentence may be the one that counts. */
 const MAX_QUOTED = 5000;
+/** Of the texts, the newest. A month of talk, with the agents' answers, has to fit: "Not in October" may be the first of it. */
+const MAX_TEXTS = 50;
 
 const isLate = (time: number, now: number): boolean => now - time > LATE_MS;
 
@@ -39,7 +41,7 @@ export const wordsBefore = (words: string, later: readonly string[]): string =>
     ? words
     : [
         `${words}\n\nThe owner has written more since. Do nothing for it now, only leave out, here and in later work, what it takes back.`,
-        ...later.slice(-10).map((text) => truncate(text, MAX_QUOTED).replace(/^/gm, '> ')),
+        ...later.slice(-MAX_TEXTS).map((text) => truncate(text, MAX_QUOTED).replace(/^/gm, '> ')),
       ].join('\n\n');
 
 /** The same for a task, of which its owner hears only what its agent tells him. */
