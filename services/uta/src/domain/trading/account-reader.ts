@@ -11,7 +11,8 @@ import { Decimal } from 'decimal.js';
 import type { BrokerConnection } from './broker-connection.ts';
 import { finalFill } from './broker-order.ts';
 import type { ContractIdentity } from './contract-identity.ts';
-import { maxLagMs } from './git/operation-sending.ts';
+import { signed } from './git/fills.ts';
+import { maxLagMs } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { listLagMs } from './order-updates.ts';
 import { PositionChanges, type PositionChangesOptions } from './position-changes.ts';
@@ -112,8 +113,12 @@ export class AccountReader {
       read(),
       ids.length > 0 ? resultIfWithin(this.readOrders(ids), maxOrdersMs, clock) : undefined,
     ]);
-    const filled = orders.filter((open) => git.orders.uncountedFill(open).quantity.gt(0));
-    const isSettled = (now = positions) => !filled.some(({ contract }) => git.positionBook.driftOf(contract, now)?.isZero());
+    const fillsOf = (nerithId: string) =>
+      orders.flatMap((open) =>
+        open.contract.nerithId === nerithId ? signed(open.order.action, git.orders.uncountedFill(open).quantity) : [],
+      );
+    const isSettled = (now = positions) =>
+      ![...nerithIds].some((nerithId = '') => git.isListBehind({ nerithId }, now, Decimal.sum(0, ...fillsOf(nerithId))));
     if (isSettled()) return positions;
     return (await readUntil(clock, read, isSettled, { forMs: maxLagMs, everyMs: 300, growth: 2 })) ?? positions;
   }

@@ -259,7 +259,7 @@ export class LedgerFills {
   }
 }
 
-const signed = (side: Side | undefined, quantity: Amount): Decimal =>
+export const signed = (side: string | undefined, quantity: Amount): Decimal =>
   side === 'SELL' ? new Decimal(quantity).neg() : new Decimal(quantity);
 
 /** What has arrived in all once an order has filled so much. */

@@ -14,14 +14,16 @@ import type {
 } from '@corvask/uta-protocol/ledger.ts';
 import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
+import { Decimal } from 'decimal.js';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis, CostStep } from './cost-basis.ts';
+import { signed } from './fills.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
 import { isDecision } from './observation-commits.ts';
 import { isUnpriced } from './order-record.ts';
-import type { PositionBook } from './position-book.ts';
+import { isCounted, maxLagMs, type PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
 import { projectTradeHistory } from './trade-rows.ts';
 
@@ -81,6 +83,25 @@ export class LedgerReader {
 
   get positionBook(): PositionBook {
     return this.history.ledgerOrders.fills.positionBook;
+  }
+
+  /**
+   * Whether a list of positions shows what was held before a trade of the last moments: a sale would sell the same once more. `uncounted` is what has
+   * been traded and the ledger hasn't heard of yet, below 0 for sales. Undefined where it counts no positions.
+   */
+  isListBehind(contract: Partial<Contract>, positions: readonly Position[], uncounted: Decimal): boolean | undefined {
+    const { nerithId = '' } = contract;
+    const { list } = this.history.ledgerOrders.fills;
+    const drift = isCounted({ contract }) ? this.positionBook.driftOf(contract, positions) : undefined;
+    if (!drift) return undefined;
+    const since = new Date(this.clock.now() - maxLagMs).toISOString();
+    const recent = list.slice(list.findLastIndex(({ timestamp }) => timestamp < since) + 1).toReversed();
+    const trades = recent.filter((fill) => fill.order && fill.contract.nerithId === nerithId);
+    const counted = this.positionBook.sizeOf(nerithId);
+    let size = counted;
+    const sizes = [counted.add(uncounted), counted, ...trades.map((fill) => (size = size.sub(signed(fill.side, fill.quantity))))];
+    const listed = counted.add(drift);
+    return !listed.eq(sizes[0]!) && listed.gte(Decimal.min(...sizes)) && listed.lte(Decimal.max(...sizes));
   }
 
   /** A position as the ledger has told of it last. */

@@ -7,6 +7,9 @@ import { Decimal } from 'decimal.js';
 export const isCounted = ({ contract }: { contract: Partial<Contract> }): boolean =>
   contract.secType !== 'CRYPTO' && Boolean(contract.nerithId);
 
+/** So long may the broker's list of positions lag behind a fill. */
+export const maxLagMs = 5000;
+
 const zero = new Decimal(0);
 
 /** By `nerithId`. Some exchanges tell long and short apart, or what stands on a margin of its own. */

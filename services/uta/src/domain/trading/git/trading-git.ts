@@ -43,7 +43,7 @@ import {
 import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
 import { isAccepted } from './operation-result.ts';
-import { isSafeToRepeat, maxLagMs, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
+import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import {
   foreignOrdersMessage,
   isDecision,
@@ -54,6 +54,7 @@ import {
 } from './observation-commits.ts';
 import { wasCutOff, type UnsentCommit } from './push-journal.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
+import { maxLagMs } from './position-book.ts';
 import { WriteTurns } from './write-turns.ts';
 
 export interface TradingGitConfig extends SendingConfig {
@@ -412,6 +413,7 @@ export class TradingGit extends LedgerReader {
       replacements,
       positionsBefore,
       termsOf,
+      ledger: this,
       clock: this.clock,
       lateProblem: async () => {
         if (this.#closed) return 'the account was closed before its turn';
