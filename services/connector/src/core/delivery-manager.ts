@@ -46,6 +46,7 @@ export function createDeliveryManager(options: DeliveryManagerOptions) {
     async stop(): Promise<void> {
       ownerChat.stop();
       await host.stop();
+      await queue.idle(); // the platforms give nothing again that has arrived, such as "No, keep it"
       await missed.stop();
     },
   };

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
+import { openChatService } from '../../test/chat-service.ts';
 import { createConnectorWorkQueue } from './work-queue.ts';
 
 const file = 'data/state/connector-work-queue.json';
@@ -110,4 +111,13 @@ test('a write that fails leaves the queue as it was', async () => {
   const { rm } = await import('node:fs/promises');
   await rm(home.path('data'));
   expect((await work.claim('uta', 1)).items).toEqual([]);
+});
+
+test('what the owner writes in the moment in which the chat service stops is there for the next one', async () => {
+  await using opened = await queue();
+  const { home, work } = opened;
+  const service = await openChatService({ home });
+  void service.requests.acceptInbound({ connectorId: 'telegram', eventId: '1', text: 'No, keep it', userId: '1', chatId: 'chat-1' });
+  await service.stop();
+  expect((await work.claim('inbound', 9)).items).toMatchObject([{ payload: { text: 'No, keep it' } }]);
 });

@@ -93,6 +93,9 @@ export function createConnectorWorkQueue({ home, clock = systemClock }: { home: 
       return { claimId, items };
     },
 
+    /** Settles once all changes that were asked for so far are written. */
+    idle: (): Promise<void> => writes.idle(),
+
     /** Removes the items that are done. */
     ack: (claimId: string, itemIds: readonly string[]): Promise<void> => settle(claimId, itemIds, () => []),
     /** Gives items back undone, to be claimed again at once. */
