@@ -109,7 +109,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     claimFreshSession: async () => undefined,
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
     latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 }),
-    toldToAgentsOf: () => [],
+    toldToOthers: () => [],
     observeIssues: async () => undefined,
     tellOwner: () => undefined,
   });

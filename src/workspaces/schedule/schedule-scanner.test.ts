@@ -71,7 +71,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     claimFreshSession: async (claim) => void claims.push(claim),
     runningTasks: () => [...running].map(taskOf),
     latestRuns: (workspaceId, issueId) => [...latestRuns, failedRuns.get(`${workspaceId}/${issueId}`) ?? []].flat(),
-    toldToAgentsOf: () => [],
+    toldToOthers: () => [],
     observeIssues: async () => undefined,
     tellOwner: (_, message) => logger.info('owner.told', { message }),
     ...options,

@@ -61,8 +61,8 @@ export interface ScheduleScannerDeps {
   runningTasks: () => HeadlessTaskRecord[];
   /** Of an Issue, the newest first. */
   latestRuns: (workspaceId: string, issueId: string) => HeadlessTaskRecord[];
-  /** What the owner has said since to the agents of these runs, such as under their reports, and what they have answered. */
-  toldToAgentsOf: (runs: readonly HeadlessTaskRecord[], since: number) => string[];
+  /** What the owner has said of an Issue since to other agents than this Session's, such as under their reports, and what they have answered. */
+  toldToOthers: (issue: { workspaceId: string; issueId: string }, since: number, ownResumeId: string | undefined) => string[];
   /** Takes in the Issues as they were just read. */
   observeIssues: (workspace: WorkspaceMeta, read: ReadIssues) => Promise<void>;
   /** Leaves a report for the owner in the name of a workspace. */
@@ -472,8 +472,8 @@ export class ScheduleScanner {
     const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;
     const doneAt = runs.find((run) => run.status === 'done' && [run.resumeId, undefined].includes(resumeId))?.startedAt ?? 0;
     const written = fire.kind === 'comment' ? [] : await ownerWordsSince(issueWorkspace.dir, issueId, doneAt, resumeId);
-    const ofOthers = fire.kind === 'comment' ? [] : runs.filter((run) => run.resumeId !== resumeId);
-    const said = [...written, ...hooks.toldToAgentsOf(ofOthers, doneAt)];
+    const told = fire.kind === 'comment' ? [] : hooks.toldToOthers({ workspaceId: wsId, issueId }, doneAt, resumeId);
+    const said = [...written, ...told];
     const dueAt = fire.kind === 'schedule' ? nextIssueRun(fire.when, markers.momentOf(wsId, issue, fire.scannedAt)) : null;
     const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter };
     const request = issueRunRequest({ ...common, olderParts, failedRun, said, dueAt });

@@ -79,13 +79,28 @@ test('the first run finds the Issue its Session, once it can go on; a run that f
   ]);
 });
 
-test('what the owner answers to a report reaches the next run also where that has a new agent', async () => {
+test.for([
+  ['under the last report', 0],
+  ['under a report of last night, though the Issue has run each half hour since', 16],
+  ['on the page of the Issue, which asks the agent that made it', undefined],
+] as const)('what the owner writes %s reaches the next run also where that has a new agent', async ([, runsSince]) => {
   await using it = await scheduled({ a: issue('echo session: n-1; echo Bought; exit', `${settings}\nassignee: "@new-each-run"`) });
   const { service, scanner } = it;
-  await scanner.scan();
+  const adapter = service.adapters.resolve('pi');
+  if (runsSince === undefined) await service.dispatch('echo session: n-1', { adapter });
+  else await scanner.scan();
   await service.dispatches.waitUntilSettled();
   const { resumeId } = service.headlessTasks.list({ limit: 1 })[0]!;
-  const [subject, question] = [{ kind: 'inbox', entryId: 'bought' } as const, 'Not on Friday, please.'];
+  const run = async () => {
+    await it.runNow('desk', 'a');
+    await service.dispatches.waitUntilSettled();
+  };
+  for (let count = 0; count < (runsSince ?? 0); count += 1) await run();
+  const subject =
+    runsSince === undefined
+      ? ({ kind: 'issue', workspaceId: 'desk', issueId: 'a', relation: 'creator' } as const)
+      : ({ kind: 'inbox', entryId: 'bought' } as const);
+  const question = 'Not on Friday, please.';
   const conversation = {
     source: { kind: 'human' },
     requestedTarget: { kind: 'resume', resumeId },
@@ -94,18 +109,12 @@ test('what the owner answers to a report reaches the next run also where that ha
     promptMode: 'plain',
     resolution: { mode: 'exact', origin: { kind: 'session', workspaceId: 'desk', resumeId, agent: 'pi' } },
   } as const;
-  const adapter = service.adapters.resolve('pi');
-  await service.dispatch('echo All right', {
-    adapter,
-    resumeId,
-    conversation,
-    inquiry: { subject, question, resolution: { mode: 'exact' } },
-  });
+  const inquiry = { subject, question, resolution: { mode: 'exact' } } as const;
+  await service.dispatch('echo All right', { adapter, resumeId, conversation, inquiry });
   await service.dispatches.waitUntilSettled();
   const toldOnce = /written more since.*> .*: Not on Friday, please\.\n.*> Answer of an agent: All right\n.* add to its task/s;
   for (const expected of [toldOnce, /exit$/]) {
-    await it.runNow('desk', 'a');
-    await service.dispatches.waitUntilSettled();
+    await run();
     expect(service.headlessTasks.list({ limit: 1 })[0]?.prompt).toMatch(expected);
   }
 });

@@ -1,8 +1,10 @@
 // What the schedule scanner needs of the workspace service, and the runs of Issues that are started by hand.
+import { isDeepStrictEqual } from 'node:util';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { longTime } from '#src/core/local-time.ts';
 import type { SessionOrigin } from '#src/core/provenance.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
+import type { InquirySubject } from '../dispatch-communication.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { issueAssigneeClaimsFirstSession, sessionSignature } from '../issues/issue-assignee.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
@@ -31,6 +33,9 @@ export interface IssueHookOptions {
   log: StructuredLogger;
 }
 
+/** Of an Issue that runs each quarter of an hour, the owner may answer to a report of the day before. */
+const MAX_REPORTS = 100;
+
 type IssueHooks = Omit<ScheduleScannerDeps, 'registry' | 'markers' | 'tellOwner' | 'log' | 'intervalMs' | 'clock'>;
 
 export function createIssueHooks(options: IssueHookOptions): IssueHooks {
@@ -44,11 +49,19 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
 
     latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 10 }),
 
-    toldToAgentsOf(runs, since) {
-      const resumeIds = [...new Set(runs.map(({ resumeId }) => resumeId))];
-      const asked = resumeIds
-        .flatMap((resumeId) => headlessTasks.list({ resumeId, limit: 10 }))
+    toldToOthers(issue, since, ownResumeId) {
+      const topic = { kind: 'issue', ...issue } as const;
+      const isAboutIt = (subject?: InquirySubject) => isDeepStrictEqual({ ...subject, ...topic }, subject);
+      const workers = new Set(headlessTasks.list({ issue, limit: MAX_REPORTS }).map(({ resumeId }) => resumeId));
+      const questions = [
+        ...headlessTasks.list({ inquiry: topic, isQuestion: true, limit: MAX_REPORTS }),
+        ...[...workers]
+          .flatMap((resumeId) => headlessTasks.list({ resumeId, limit: 10 }))
+          .filter(({ inquiry }) => !isAboutIt(inquiry?.subject)),
+      ];
+      const asked = questions
         .filter(({ communication, startedAt }) => communication?.origin.kind === 'human' && startedAt > since)
+        .filter(({ resumeId }) => resumeId !== ownResumeId)
         .toSorted((a, b) => a.startedAt - b.startedAt)
         .flatMap(({ communication, inquiry, startedAt, output }) => {
           if (inquiry === undefined || communication?.reply.kind === 'issue-comment') return []; // those are read in the thread
@@ -58,7 +71,8 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
       // What waits for one of them, such as while he has it open, has no run yet.
       const waiting = ownerWords
         .waiting()
-        .filter(({ resumeId, writtenAt }) => resumeIds.includes(resumeId) && writtenAt > since)
+        .filter(({ resumeId, writtenAt }) => resumeId !== ownResumeId && writtenAt > since)
+        .filter(({ resumeId, question: { subject } }) => workers.has(resumeId) || isAboutIt(subject))
         .filter(({ question: { subject } }) => subject?.kind !== 'issue' || !subject.commentId)
         .map(({ writtenAt, text }) => `${longTime(writtenAt)}: ${text}`);
       return [...asked, ...waiting];
