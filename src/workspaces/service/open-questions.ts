@@ -14,7 +14,7 @@ import { readStructuredOutput } from '../headless/turn-reply.ts';
 import { headlessLogPaths, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { readIssueComments, updateIssueCommentDelivery } from '../issues/issue-comments.ts';
-import { NOT_STARTED, type IssueDiscussion } from '../issues/issue-discussion.ts';
+import type { IssueDiscussion } from '../issues/issue-discussion.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { ISSUES_DIR_REL, readIssue } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -152,8 +152,8 @@ async function settleComment(
     await recordIssueCommentReply({ issueWorkspace: workspace, issueId, commentId, task, assistantText }, options.provenanceStore);
   } else if (delivery !== undefined) {
     const error = 'Brivora stopped before the Agent could be asked.';
-    const targetResumeId = delivery.targetResumeId === NOT_STARTED ? undefined : delivery.targetResumeId;
-    await updateIssueCommentDelivery(workspace.dir, issueId, commentId, { state: 'failed', targetResumeId, error });
+    // Without a Session: none has read it, and the next run of the Issue is told of it.
+    await updateIssueCommentDelivery(workspace.dir, issueId, commentId, { state: 'failed', error });
   }
 }
 
