@@ -99,6 +99,16 @@ export function missingRuns(runs: readonly HeadlessTaskRecord[]): HeadlessTaskRe
   return (lastRequest < 0 ? runs : runs.slice(0, lastRequest + 1)).filter((run) => issueRunFailure(run) !== undefined);
 }
 
+/**
+ * The first of the tries that a failed run belongs to, all of which have failed: any agent since then may have bought. One that could not start
+ * counts only where there is no other. `runs` are those of the Issue, the newest first.
+ */
+export function firstTry(runs: readonly HeadlessTaskRecord[], failedRun: HeadlessTaskRecord): HeadlessTaskRecord {
+  const tries = runs.slice(runs.indexOf(failedRun));
+  const last = tries.findIndex((run, place) => isScheduledRun(run) || !tries[place + 1] || !issueRunFailure(tries[place + 1]!));
+  return tries.slice(0, last + 1).findLast((run) => issueRunFailure(run)?.kind !== 'launch_error') ?? failedRun;
+}
+
 /** Whether the run ended from outside, such as by a shutdown or a sleep of the computer. */
 export const isCutOff = ({ kind }: Pick<IssueRunFailure, 'kind'>): boolean =>
   ['interrupted', 'launcher_restarted', 'system_paused'].includes(kind);

@@ -70,7 +70,7 @@ export function issueRunRequest({
   adapter: CliAdapter;
   /** Of the Issue's comments. */
   olderParts?: number;
-  /** The run before this one, if it did not end well. */
+  /** The first try of what the runs before this one have left undone. */
   failedRun?: HeadlessTaskRecord | undefined;
   /** What the owner has said of the Issue that its agent hasn't heard. */
   said?: readonly string[];

@@ -518,6 +518,21 @@ test('what the owner starts by hand while it is due does not run again at once',
   expect(await home.at(74 * HOUR + 2 * MINUTE)).not.toContain('b/daily');
 });
 
+test.for<[how: string, end: Partial<HeadlessTaskRecord>]>([
+  ['could not start', { processStarted: false, error: 'Not logged in' }],
+  ['has failed, too', { exitCode: 1 }],
+])('who runs a purchase again after a second try that %s looks at what the first may have bought', async ([, end]) => {
+  const failed = { status: 'failed', resumeId: 'resume-b' } as const;
+  const latestRuns = [
+    { ...failed, ...end, taskId: 'second', startedAt: start + 3 * HOUR, trigger: { fire: 'retry', retryOfTaskId: 'first' } },
+    { ...failed, exitCode: 1, taskId: 'first', startedAt: start, trigger: { fire: 'schedule' } },
+    { ...failed, exitCode: 1, taskId: 'yesterday', startedAt: start - 24 * HOUR, trigger: { fire: 'schedule' } },
+  ] as HeadlessTaskRecord[];
+  await using home = await scheduler({ 'a/buy': daily() }, { latestRuns: () => latestRuns });
+  await home.scanner.runIssueNow('a', 'buy', { retryOfTaskId: 'second' });
+  expect(home.requests[0]?.prompt).toMatch(/that began at 2030-01-01T08:00:00.000Z did not end well.* Do only the rest\.$/);
+});
+
 test.for([
   ['closed', `${every4h}\nstatus: done`],
   ['put off', 'when: { kind: at, at: 2030-02-01 }'],

@@ -18,7 +18,7 @@ import { deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/c
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
 import { issueWrittenAt } from '../issues/issue-file.ts';
-import { isStoppedByOwner, missingRuns } from '../issues/issue-runs.ts';
+import { firstTry, isStoppedByOwner, missingRuns } from '../issues/issue-runs.ts';
 import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { MAX_CONCURRENT_HEADLESS } from '../service/headless-places.ts';
@@ -476,7 +476,7 @@ export class ScheduleScanner {
     const said = [...written, ...told];
     const dueAt = fire.kind === 'schedule' ? nextIssueRun(fire.when, markers.momentOf(wsId, issue, fire.scannedAt)) : null;
     const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter };
-    const request = issueRunRequest({ ...common, olderParts, failedRun, said, dueAt });
+    const request = issueRunRequest({ ...common, olderParts, failedRun: failedRun && firstTry(runs, failedRun), said, dueAt });
     const assertWanted = fire.kind === 'comment' ? assertSameAgent : assertSameIssue;
     const run = await hooks.dispatch({ ...request, confirm: () => assertWanted(issueWorkspace.dir, issue) });
     const time = fire.kind === 'schedule' ? this.#markerTime(fire.scannedAt) : this.#clock.now();
