@@ -583,6 +583,26 @@ test.for([
   },
 );
 
+test('who sells with an order what he has just bought reads of its stop, though the gateway lists purchase and sale a second late', async () => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { account, clock, gateway, push } = opened;
+  await account.reader.getPositions(); // from then on the ledger accounts for them
+  const held = gateway.book.positions;
+  const entries = held.entries.bind(held);
+  const listLate = () => {
+    const [before, tradedAt] = [new Map(held.entries()), clock.elapsed()];
+    held[Symbol.iterator] = () => (clock.elapsed() < tradedAt + 1000 ? before.entries() : entries());
+  };
+  const buy = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'MKT', totalQuantity: '10' };
+  listLate();
+  account.stagePlaceOrder({ ...buy, stopLoss: { price: '80' } });
+  const [stop] = (await push()).submitted[0]?.legs ?? [];
+  await pause(60_000, clock);
+  listLate();
+  account.stagePlaceOrder({ ...buy, action: 'SELL' });
+  expect((await push()).submitted[0]?.orderState?.warningText).toContain(`or they open a new position: ${stop?.orderId}`);
+});
+
 test('who sells all once his stop has sold a part waits for no news of that, which the broker has told', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, alpaca, clock } = opened;

@@ -8,6 +8,7 @@ import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import { outcomeUnknownText, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { readUntil, refusedResult, MIN_ABSENCES } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
+import type { LedgerReader } from './git/ledger-reader.ts';
 import type { CommitContext } from './git/operation-sending.ts';
 import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
@@ -27,6 +28,7 @@ export interface BrokerDispatcherOptions {
   lastPositions: () => readonly Position[] | undefined;
   /** Whether the ledger knows an order as one that came with another, to end its position. */
   isExit: (orderId: string) => boolean;
+  isListBehind: LedgerReader['isListBehind'];
   /** Whether the ledger knows orders for the instrument that waited when the push began. */
   mayHaveOrders: (contract: Contract) => boolean;
   /** Hears of orders that are cancelled for sure. */

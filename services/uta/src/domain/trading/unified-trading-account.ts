@@ -155,6 +155,7 @@ export class UnifiedTradingAccount {
       readPositions,
       lastPositions: () => this.reader.lastPositions,
       isExit: (orderId) => this.git.orders.find(orderId)?.entry !== undefined,
+      isListBehind: (...list) => this.git.isListBehind(...list),
       mayHaveOrders: ({ nerithId }) =>
         [...this.git.getPendingOrderIds(), ...this.reader.ordersElsewhere.map(({ contract }) => contract)].some(
           (order) => order.nerithId === nerithId,

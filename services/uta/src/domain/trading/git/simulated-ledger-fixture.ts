@@ -45,6 +45,7 @@ export function simulatedLedger(
       lastPositions: () => undefined,
       assertMaySend: () => undefined,
       isExit: () => false,
+      isListBehind: (...list) => git.isListBehind(...list),
       mayHaveOrders: () => false,
     }),
     getGitState: () =>
