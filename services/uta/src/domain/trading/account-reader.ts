@@ -12,7 +12,7 @@ import type { BrokerConnection } from './broker-connection.ts';
 import { finalFill } from './broker-order.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import { signed } from './git/fills.ts';
-import { maxLagMs } from './git/position-book.ts';
+import { maxLagMs, sizesOf } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { listLagMs } from './order-updates.ts';
 import { PositionChanges, type PositionChangesOptions } from './position-changes.ts';
@@ -118,7 +118,12 @@ export class AccountReader {
         open.contract.nerithId === nerithId ? signed(open.order.action, git.orders.uncountedFill(open).quantity) : [],
       );
     const isSettled = (now = positions) =>
-      ![...nerithIds].some((nerithId = '') => git.isListBehind({ nerithId }, now, Decimal.sum(0, ...fillsOf(nerithId))));
+      [...nerithIds].every((nerithId = '') => {
+        const uncounted = Decimal.sum(0, ...fillsOf(nerithId));
+        const [size, sizeBefore = 0] = [now, positions].map((list) => sizesOf(list).get(nerithId));
+        // A new account counts no positions in its first minutes once it was started again.
+        return !(git.isListBehind({ nerithId }, now, uncounted) ?? (!uncounted.isZero() && size?.eq(sizeBefore)));
+      });
     if (isSettled()) return positions;
     return (await readUntil(clock, read, isSettled, { forMs: maxLagMs, everyMs: 300, growth: 2 })) ?? positions;
   }
