@@ -65,7 +65,8 @@ test.for([
     expect(existsSync(home.path(file))).toBe(false);
 
     await using left = await tempHome();
-    await cp(home.root, left.root, { recursive: true }); // as a kill would leave it
+    // As a kill would leave it. What is just being written may be gone before it is copied.
+    await cp(home.root, left.root, { recursive: true, filter: (path) => !path.endsWith('.tmp') });
     const next = await headlessService(left.root);
     expect(next.headlessTasks.get(taskId)?.status).toBe('interrupted');
     const restored = JSON.parse(await readFile(left.path(file), 'utf8'));
