@@ -2,8 +2,7 @@
 // node dispatch-owner.ts <root> <step, such as "headlessTasks.create">
 import { writeFile } from 'node:fs/promises';
 import { updateIssueCommentDelivery } from '#src/workspaces/issues/issue-comments.ts';
-import type { ConversationDispatch } from '#src/workspaces/conversation.ts';
-import { headlessService } from './headless-service.ts';
+import { asked, headlessService } from './headless-service.ts';
 
 const [root = '', step = ''] = process.argv.slice(2);
 const service = await headlessService(root);
@@ -18,18 +17,7 @@ part[method] = async (...given) => {
 
 const subject = { kind: 'issue', workspaceId: 'desk', issueId: 'a', relation: 'owner', commentId: 'asked' } as const;
 const prompt = 'echo $$ >> ../agents; until [ -e ../go ]; do sleep 0.05; done; echo session: n-1; echo Yes';
-const conversation: ConversationDispatch = {
-  source: { kind: 'human' },
-  requestedTarget: { kind: 'workspace', workspaceId: 'desk' },
-  originalPrompt: prompt,
-  deliveredPrompt: prompt,
-  promptMode: 'plain',
-  resolution: { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' },
-};
-const { taskId, resumeId: targetResumeId } = await service.dispatch(prompt, {
-  conversation,
-  inquiry: { subject, question: prompt, resolution: { mode: 'reconstructed' } },
-});
+const { taskId, resumeId: targetResumeId } = await service.dispatch(prompt, asked(prompt, { subject }));
 await updateIssueCommentDelivery(`${root}/desk`, 'a', 'asked', { state: 'pending', targetResumeId, taskId });
 await writeFile(`${root}/go`, '');
 await service.dispatches.waitUntilSettled();

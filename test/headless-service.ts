@@ -12,6 +12,7 @@ import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.
 import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
 import { openWorkspaceLists } from '#src/workspaces/lifecycle/workspace-lists.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
+import type { ConversationDispatch } from '#src/workspaces/conversation.ts';
 import { createDispatchCompletion } from '#src/workspaces/service/dispatch-completion.ts';
 import { createFirstPrompts } from '#src/workspaces/conversations/first-prompt.ts';
 import { createHeadlessDispatch, type HeadlessDispatchRequest } from '#src/workspaces/service/dispatch.ts';
@@ -55,6 +56,22 @@ export const scriptedAdapter = (id: string): CliAdapter => ({
     return line.startsWith('session:') ? [] : [{ type: 'text', text: line }];
   },
 });
+
+/** Words that an agent is told, by the owner where no other source is given. */
+export const asked = (words: string, { resumeId, ...of }: Partial<ConversationDispatch> & { resumeId?: string | undefined } = {}) =>
+  ({
+    resumeId,
+    ...(of.subject && { inquiry: { subject: of.subject, question: words, resolution: { mode: 'reconstructed' } } }),
+    conversation: {
+      source: { kind: 'human' },
+      requestedTarget: { kind: 'workspace', workspaceId: 'desk' },
+      originalPrompt: words,
+      deliveredPrompt: words,
+      promptMode: 'plain',
+      resolution: { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' },
+      ...of,
+    },
+  }) satisfies Partial<HeadlessDispatchRequest>;
 
 const noTerminal = () => {
   throw new Error('no terminal in this test');

@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
-import { headlessService } from '#test/headless-service.ts';
+import { asked, headlessService } from '#test/headless-service.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { appendIssueComment, readIssueComments } from '../issues/issue-comments.ts';
@@ -59,22 +59,6 @@ test('a turn is recorded, runs as itself in its workspace and ends once', async 
   ]);
   expect(events[1]).toMatchObject({ causedBy: events[0]?.seq, payload: { cause: { kind: 'http' }, taskId, surface: 'headless' } });
 });
-
-/** Words that an agent is told, by the owner where no other source is given. */
-const asked = (words: string, { resumeId, ...of }: Partial<ConversationDispatch> & { resumeId?: string | undefined } = {}) =>
-  ({
-    resumeId,
-    ...(of.subject && { inquiry: { subject: of.subject, question: words, resolution: { mode: 'reconstructed' } } }),
-    conversation: {
-      source: { kind: 'human' },
-      requestedTarget: { kind: 'workspace', workspaceId: 'desk' },
-      originalPrompt: words,
-      deliveredPrompt: words,
-      promptMode: 'plain',
-      resolution: { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' },
-      ...of,
-    },
-  }) satisfies Partial<HeadlessDispatchRequest>;
 
 /** Comments on the Issue "gold", and gives it as the subject of a question. */
 async function commentOnGold({ home, desk }: Awaited<ReturnType<typeof openService>>, words: string, at?: string) {
