@@ -231,9 +231,9 @@ export class ScheduleMarkerStore {
    */
   follow(workspaceId: string, issue: IssueRecord, look: ScheduleLook): boolean {
     const { id, when } = issue;
-    const { title, whatHash } = issueAuditSnapshot(issue);
     const key = this.key(workspaceId, id);
     if (when === undefined && !this.#markers.has(key)) return false;
+    const { title, whatHash } = issueAuditSnapshot(issue);
     const before = this.marks(workspaceId, id);
     const marker = { ...markerAt(before, when, look), title, whatHash };
     this.#markers.set(key, marker);
