@@ -34,6 +34,9 @@ export function agentDraftProblem(operation: Operation, earlier: readonly Operat
   return `Nothing was staged: your commit would also hold what you have staged before: ${drafts}. ${wayOn} If they belong together, stage this one without a message first.`;
 }
 
+/** The first of two equal changes may have made a new order. */
+const requestNow = (git: Pick<TradingGit, 'byNewestId'>, operation: Operation<WireOrder>) => requestOf(git.byNewestId(operation));
+
 /**
  * Why an agent may not commit these drafts, if the same has gone out with the same message a short while ago. It may have given up the command that did
  * so, and run it again as it stands. Who means it a second time says so, but for a way out: repeated, that ends only what is there again.
@@ -47,12 +50,10 @@ export function repeatedCommitProblem(
 ): string | undefined {
   if (isSafeToRepeat(drafts)) return undefined;
   const since = new Date(now - repeatedWithinMs).toISOString();
-  /** The first of two equal changes may have made a new order. */
-  const requestNow = (operation: Operation<WireOrder>) => requestOf(git.byNewestId(operation));
-  const requests = drafts.map((draft) => requestNow(projectOperation(draft)));
+  const requests = drafts.map((draft) => requestNow(git, projectOperation(draft)));
   /** What else went out with them, such as a cancellation, may be impossible by now, and so missing among the drafts. */
   const hasSent = ({ operations, results }: GitCommit<WireOrder>) => {
-    const places = requests.map((request) => operations.findIndex((one) => requestNow(one) === request));
+    const places = requests.map((request) => operations.findIndex((one) => requestNow(git, one) === request));
     return !places.includes(-1) && places.some((place) => results[place] && mayHaveArrived(results[place]));
   };
   const { hash } =
@@ -71,9 +72,8 @@ export function repeatedCommitProblem(
 /** Why an agent may not send its commit by itself: the owner has rejected the same a short while ago, and it may only repeat its command. */
 export function rejectedCommitProblem(git: Pick<TradingGit, 'byNewestId' | 'draftsOf' | 'exportState'>, now: number): string | undefined {
   const since = new Date(now - repeatedWithinMs).toISOString();
-  const requestNow = (operation: Operation<WireOrder>) => requestOf(git.byNewestId(operation));
-  const requests = new Set(git.draftsOf().map((draft) => requestNow(projectOperation(draft))));
-  const isRepeated = (operation: Operation<WireOrder>) => requests.has(requestNow(operation));
+  const requests = new Set(git.draftsOf().map((draft) => requestNow(git, projectOperation(draft))));
+  const isRepeated = (operation: Operation<WireOrder>) => requests.has(requestNow(git, operation));
   const { timestamp, operations = [] } =
     git
       .exportState()
