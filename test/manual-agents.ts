@@ -18,6 +18,7 @@ import type { WorkspaceLifecycle } from '#src/workspaces/lifecycle/workspace-cat
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
 import { ScheduleMarkerStore } from '#src/workspaces/schedule/schedule-markers.ts';
 import { ScheduleScanner } from '#src/workspaces/schedule/schedule-scanner.ts';
+import { createIssueTalk } from '#src/workspaces/issues/issue-talk.ts';
 import { ownerWordsOf } from '#src/workspaces/service/dispatch.ts';
 import { OwnerWords } from '#src/workspaces/sessions/owner-words.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
@@ -109,7 +110,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     claimFreshSession: async () => undefined,
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
     latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 }),
-    toldToOthers: () => [],
+    saidOf: createIssueTalk({ registry, ...stores }),
     observeIssues: async () => undefined,
     tellOwner: () => undefined,
   });

@@ -6,7 +6,8 @@ import type { HeadlessCompletion } from '../headless/task-registry.ts';
 import { askAgain, settleOpenQuestions } from '../service/open-questions.ts';
 import { AgentConversationLog } from '../sessions/conversation-log.ts';
 import { recordIssueCommentReply } from './comment-reply.ts';
-import { ownerWordsSince, readIssueComments } from './issue-comments.ts';
+import { readIssueComments } from './issue-comments.ts';
+import { createIssueTalk } from './issue-talk.ts';
 import type { IssueComment } from './issue-thread.ts';
 import { NOT_STARTED } from './issue-discussion.ts';
 
@@ -186,7 +187,8 @@ test('a start settles every comment and conversation that the last runtime left 
   ]);
   expect(thread.slice(4).map(({ markdown }) => markdown)).toEqual(['First.', 'Second.']);
   // What no agent was asked, the next run has to know.
-  expect(await ownerWordsSince(at.workspace.dir, 'gold', 0, 'resume-ada')).toEqual([expect.stringContaining('And silver?')]);
+  const said = await createIssueTalk(at)({ workspaceId: 'desk', issueId: 'gold' }, 0);
+  expect(said.filter((one) => one.resumeId !== 'resume-ada')).toMatchObject([{ text: expect.stringContaining('And silver?') }]);
   const { entries } = conversationLog.query();
   expect(entries.map(({ status, assistantText }) => `${status}: ${assistantText}`).toSorted()).toEqual([
     'done: First.',

@@ -5,7 +5,6 @@ import { followInside, resolveInside } from '@corvask/base/inside-directory.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import { foreignWork } from '#src/core/foreign-work.ts';
-import { longTime } from '#src/core/local-time.ts';
 import type { ListPage } from '#src/core/record-log.ts';
 import { progressChanged, type HeadlessTurnProgress } from '../headless/run-progress.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
@@ -28,27 +27,6 @@ const MAX_DIRECT_READ_BYTES = 1 << 18;
 
 /** The newest comments, and all that wait for an answer, oldest first. Never throws. */
 export const readIssueComments = (workspace: string, issueId: string): Promise<IssueThread> => readThreadFile({ workspace, issueId });
-
-/** Whether an agent still reads what the owner has written after that time, or is to read it. */
-export async function isBeingAnswered(workspace: string, issueId: string, since: number): Promise<boolean> {
-  const thread = await readIssueComments(workspace, issueId);
-  const isOpen = ({ author, at, delivery }: IssueComment) => author === 'human' && delivery?.state === 'pending' && Date.parse(at) > since;
-  return thread.ok && thread.comments.some(isOpen);
-}
-
-/**
- * What the owner has written after that time and what he was answered, for an agent that knows nothing of it. Of a Session that does the Issue by
- * now, what it was asked itself is left out.
- */
-export async function ownerWordsSince(workspace: string, issueId: string, time: number, resumeId?: string): Promise<string[]> {
-  const thread = await readIssueComments(workspace, issueId);
-  const isKnown = ({ author, delivery }: IssueComment) =>
-    author === 'human' ? !delivery || delivery.state === 'pending' || delivery.targetResumeId === resumeId : author === `@${resumeId}`;
-  return (thread.ok ? thread.comments : [])
-    .filter(({ author, replyTo, at }) => (author === 'human' || replyTo !== undefined) && Date.parse(at) > time)
-    .filter((comment) => resumeId === undefined || !isKnown(comment))
-    .map(({ replyTo, at, markdown }) => `${longTime(Date.parse(at))}${replyTo ? ', answer of an agent' : ''}: ${markdown}`);
-}
 
 /** How many older parts the thread has. */
 export async function olderThreadParts(workspace: string, issueId: string): Promise<number> {

@@ -7,6 +7,7 @@ import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { appendIssueComment, updateIssueCommentDelivery } from '../issues/issue-comments.ts';
+import { createIssueTalk } from '../issues/issue-talk.ts';
 import type { IssueRecord } from '../issues/issue-document.ts';
 import type { IssueCommentDelivery } from '../issues/issue-thread.ts';
 import { reportIssueTroubles } from '../issues/trouble-reports.ts';
@@ -71,7 +72,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     claimFreshSession: async (claim) => void claims.push(claim),
     runningTasks: () => [...running].map(taskOf),
     latestRuns: (workspaceId, issueId) => [...latestRuns, failedRuns.get(`${workspaceId}/${issueId}`) ?? []].flat(),
-    toldToOthers: () => [],
+    saidOf: createIssueTalk({ registry, headlessTasks: { list: () => [] }, ownerWords: { waiting: () => [] } }),
     observeIssues: async () => undefined,
     tellOwner: (_, message) => logger.info('owner.told', { message }),
     ...options,

@@ -11,13 +11,14 @@ import { refreshLocalTimezone, resolveScheduleTimezone, scheduleCatchesUp } from
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
-import { isBeingAnswered, olderThreadParts, ownerWordsSince } from '../issues/issue-comments.ts';
+import { olderThreadParts } from '../issues/issue-comments.ts';
 import { notInstalledText } from '../issues/automation-health.ts';
 import { assertSameAgent, assertSameIssue } from '../issues/called-off.ts';
 import { deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
 import { issueWrittenAt } from '../issues/issue-file.ts';
+import type { IssueTalk } from '../issues/issue-talk.ts';
 import { firstTry, isStoppedByOwner, missingRuns } from '../issues/issue-runs.ts';
 import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -61,8 +62,7 @@ export interface ScheduleScannerDeps {
   runningTasks: () => HeadlessTaskRecord[];
   /** Of an Issue, the newest first. */
   latestRuns: (workspaceId: string, issueId: string) => HeadlessTaskRecord[];
-  /** What the owner has said of an Issue since to other agents than this Session's, such as under their reports, and what they have answered. */
-  toldToOthers: (issue: { workspaceId: string; issueId: string }, since: number, ownResumeId: string | undefined) => string[];
+  saidOf: IssueTalk;
   /** Takes in the Issues as they were just read. */
   observeIssues: (workspace: WorkspaceMeta, read: ReadIssues) => Promise<void>;
   /** Leaves a report for the owner in the name of a workspace. */
@@ -288,7 +288,9 @@ export class ScheduleScanner {
       const since = isFireable(issue) ? nextIssueRun(issue.when, moment(issue)) : null;
       if (since === null || since > at || markers.skipIfUnsure(wsId, issue, since)) continue;
       this.#tellOfLongRuns(wsId, issue);
-      if (!this.#mayFire(markers.key(wsId, issue.id)) || (await isBeingAnswered(workspace.dir, issue.id, at - REPLY_MS))) continue;
+      if (!this.#mayFire(markers.key(wsId, issue.id))) continue;
+      const said = await this.#options.saidOf({ workspaceId: wsId, issueId: issue.id }, at - REPLY_MS);
+      if (said.some(({ isOpen }) => isOpen)) continue;
       due.push({ workspace, issue, since });
     }
     const tasks = () => scheduled.map((issue) => snapshotScheduledIssue(issue, moment(issue)));
@@ -471,9 +473,8 @@ export class ScheduleScanner {
     }
     const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;
     const doneAt = runs.find((run) => run.status === 'done' && [run.resumeId, undefined].includes(resumeId))?.startedAt ?? 0;
-    const written = fire.kind === 'comment' ? [] : await ownerWordsSince(issueWorkspace.dir, issueId, doneAt, resumeId);
-    const told = fire.kind === 'comment' ? [] : hooks.toldToOthers({ workspaceId: wsId, issueId }, doneAt, resumeId);
-    const said = [...written, ...told];
+    const talk = fire.kind === 'comment' ? [] : await hooks.saidOf({ workspaceId: wsId, issueId }, doneAt);
+    const said = talk.filter((one) => resumeId === undefined || one.resumeId !== resumeId).map(({ text }) => text);
     const dueAt = fire.kind === 'schedule' ? nextIssueRun(fire.when, markers.momentOf(wsId, issue, fire.scannedAt)) : null;
     const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter };
     const request = issueRunRequest({ ...common, olderParts, failedRun: failedRun && firstTry(runs, failedRun), said, dueAt });

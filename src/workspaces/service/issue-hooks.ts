@@ -1,17 +1,13 @@
 // What the schedule scanner needs of the workspace service, and the runs of Issues that are started by hand.
-import { isDeepStrictEqual } from 'node:util';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { longTime } from '#src/core/local-time.ts';
 import type { SessionOrigin } from '#src/core/provenance.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
-import type { InquirySubject } from '../dispatch-communication.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { issueAssigneeClaimsFirstSession, sessionSignature } from '../issues/issue-assignee.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../issues/issue-changes.ts';
-import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import { createIssueTalk, type IssueTalkOptions } from '../issues/issue-talk.ts';
 import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerDeps } from '../schedule/schedule-scanner.ts';
-import type { OwnerWords } from '../sessions/owner-words.ts';
 import { isAvailable, resumeObstacle, type ResumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { AgentDetection } from './agent-availability.ts';
 import type { HeadlessDispatch } from './dispatch.ts';
@@ -19,8 +15,7 @@ import type { IssueObserver } from './issue-observer.ts';
 import type { AgentLaunch } from './launch.ts';
 import { HeadlessResumeError } from '../sessions/resume-claims.ts';
 
-export interface IssueHookOptions {
-  registry: Pick<WorkspaceRegistry, 'get'>;
+export interface IssueHookOptions extends IssueTalkOptions {
   adapters: Pick<AdapterRegistry, 'resolve'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'each'>;
@@ -29,18 +24,13 @@ export interface IssueHookOptions {
   dispatches: Pick<HeadlessDispatch, 'dispatch' | 'hasConversation'>;
   issueObserver: Pick<IssueObserver, 'observeIssueRecords'>;
   tracker: Pick<IssueChangeTracker, 'change'>;
-  ownerWords: Pick<OwnerWords, 'waiting'>;
   log: StructuredLogger;
 }
-
-/** Of an Issue that runs each quarter of an hour, the owner may answer to a report of the day before. */
-const MAX_REPORTS = 100;
 
 type IssueHooks = Omit<ScheduleScannerDeps, 'registry' | 'markers' | 'tellOwner' | 'log' | 'intervalMs' | 'clock'>;
 
 export function createIssueHooks(options: IssueHookOptions): IssueHooks {
   const { registry, adapters, resumeRegistry, headlessTasks, launch, detection, dispatches, issueObserver, tracker, log } = options;
-  const { ownerWords } = options;
   return {
     dispatch: (request) => dispatches.dispatch(request),
     observeIssues: (workspace, read) => issueObserver.observeIssueRecords(workspace, read),
@@ -49,34 +39,7 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
 
     latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 10 }),
 
-    toldToOthers(issue, since, ownResumeId) {
-      const topic = { kind: 'issue', ...issue } as const;
-      const isAboutIt = (subject?: InquirySubject) => isDeepStrictEqual({ ...subject, ...topic }, subject);
-      const workers = new Set(headlessTasks.list({ issue, limit: MAX_REPORTS }).map(({ resumeId }) => resumeId));
-      const questions = [
-        ...headlessTasks.list({ inquiry: topic, isQuestion: true, limit: MAX_REPORTS }),
-        ...[...workers]
-          .flatMap((resumeId) => headlessTasks.list({ resumeId, limit: 10 }))
-          .filter(({ inquiry }) => !isAboutIt(inquiry?.subject)),
-      ];
-      const asked = questions
-        .filter(({ communication, startedAt }) => communication?.origin.kind === 'human' && startedAt > since)
-        .filter(({ resumeId }) => resumeId !== ownResumeId)
-        .toSorted((a, b) => a.startedAt - b.startedAt)
-        .flatMap(({ communication, inquiry, startedAt, output }) => {
-          if (inquiry === undefined || communication?.reply.kind === 'issue-comment') return []; // those are read in the thread
-          const answer = output?.assistantPreview;
-          return `${longTime(startedAt)}: ${inquiry.question}${answer === undefined ? '' : `\n\nAnswer of an agent: ${answer}`}`;
-        });
-      // What waits for one of them, such as while he has it open, has no run yet.
-      const waiting = ownerWords
-        .waiting()
-        .filter(({ resumeId, writtenAt }) => resumeId !== ownResumeId && writtenAt > since)
-        .filter(({ resumeId, question: { subject } }) => workers.has(resumeId) || isAboutIt(subject))
-        .filter(({ question: { subject } }) => subject?.kind !== 'issue' || !subject.commentId)
-        .map(({ writtenAt, text }) => `${longTime(writtenAt)}: ${text}`);
-      return [...asked, ...waiting];
-    },
+    saidOf: createIssueTalk(options),
 
     resolveResumeWorkspace(resumeId) {
       const identity = resumeRegistry.get(resumeId);

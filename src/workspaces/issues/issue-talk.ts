@@ -1,0 +1,75 @@
+// What the owner has said of an Issue, and what he was answered, wherever that was: in its comments, on its page, or under a report.
+import { longTime } from '#src/core/local-time.ts';
+import type { InquirySubject } from '../dispatch-communication.ts';
+import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
+import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import type { OwnerWords } from '../sessions/owner-words.ts';
+import { resumeIdFromSignature } from './issue-assignee.ts';
+import { readIssueComments } from './issue-comments.ts';
+import { issueKey, type IssueName } from './issue-key.ts';
+
+export interface SaidOfIssue {
+  at: number;
+  /** With its time, for an agent that has heard nothing of it. */
+  text: string;
+  /** The Session that was asked, or has answered. */
+  resumeId: string | undefined;
+  /** Its agent still reads it, or is to read it. */
+  isOpen: boolean;
+}
+
+export interface IssueTalkOptions {
+  registry: Pick<WorkspaceRegistry, 'get'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
+  ownerWords: Pick<OwnerWords, 'waiting'>;
+}
+
+/** Of an Issue that runs each quarter of an hour, the owner may answer to a report of the day before. */
+const MAX_REPORTS = 100;
+
+const ofOwner = (at: number, words: string) => ({ at, text: `${longTime(at)}: ${words}` });
+const ofAgent = (at: number, words: string) => ({ at, text: `${longTime(at)}, answer of an agent: ${words}`, isOpen: false });
+
+export type IssueTalk = ReturnType<typeof createIssueTalk>;
+
+/** Gives what was said after a time, the oldest first. */
+export function createIssueTalk({ registry, headlessTasks, ownerWords }: IssueTalkOptions) {
+  async function inComments({ workspaceId, issueId }: IssueName): Promise<SaidOfIssue[]> {
+    const dir = registry.get(workspaceId)?.dir;
+    const thread = dir === undefined ? undefined : await readIssueComments(dir, issueId);
+    return (thread?.ok ? thread.comments : []).flatMap(({ author, at, markdown, replyTo, delivery }) => {
+      const time = Date.parse(at);
+      if (author === 'human') {
+        return { ...ofOwner(time, markdown), resumeId: delivery?.targetResumeId, isOpen: delivery?.state === 'pending' };
+      }
+      return replyTo === undefined ? [] : { ...ofAgent(time, markdown), resumeId: resumeIdFromSignature(author) };
+    });
+  }
+
+  /** Comments are turns of agents, too. Those are left out. */
+  function inQuestions(issue: IssueName): SaidOfIssue[] {
+    const isAboutIt = (subject?: InquirySubject) => subject?.kind === 'issue' && issueKey(subject) === issueKey(issue);
+    const workers = new Set(headlessTasks.list({ issue, limit: MAX_REPORTS }).map(({ resumeId }) => resumeId));
+    const asked = [
+      ...headlessTasks.list({ inquiry: { kind: 'issue', ...issue }, isQuestion: true, limit: MAX_REPORTS }),
+      ...[...workers]
+        .flatMap((resumeId) => headlessTasks.list({ resumeId, limit: 10 }))
+        .filter(({ inquiry }) => !isAboutIt(inquiry?.subject)),
+    ].flatMap(({ resumeId, status, communication, inquiry, startedAt, finishedAt = startedAt, output }) => {
+      if (inquiry === undefined || communication?.origin.kind !== 'human' || communication.reply.kind === 'issue-comment') return [];
+      const question = { ...ofOwner(startedAt, inquiry.question), resumeId, isOpen: status === 'running' };
+      const answer = output?.assistantPreview;
+      return answer === undefined ? question : [question, { ...ofAgent(finishedAt, answer), resumeId }];
+    });
+    // What waits for one of them, such as while he has it open, has no run yet.
+    const waiting = ownerWords
+      .waiting()
+      .filter(({ resumeId, question: { subject } }) => workers.has(resumeId) || isAboutIt(subject))
+      .filter(({ question: { subject } }) => subject?.kind !== 'issue' || !subject.commentId)
+      .map(({ resumeId, writtenAt, text }) => ({ ...ofOwner(writtenAt, text), resumeId, isOpen: true }));
+    return [...asked, ...waiting];
+  }
+
+  return async (issue: IssueName, since: number): Promise<SaidOfIssue[]> =>
+    [...(await inComments(issue)), ...inQuestions(issue)].filter(({ at }) => at > since).toSorted((a, b) => a.at - b.at);
+}
