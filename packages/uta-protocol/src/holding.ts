@@ -201,13 +201,17 @@ export const filledPartEndedByExits = (orders: readonly AnyOpenOrder[], one: Any
 
 type SizedPosition = ClosedPosition & Pick<HeldPosition, 'contract' | 'avgCostSource'>;
 
-/** The orders that sell more than is held: filled, they would open a short position. */
-export const ordersSellingTooMuch = <O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): O[] =>
+/** The orders that end more than is held: filled, they would open a position. Of purchases, those that are to end a short one. */
+export const ordersEndingTooMuch = <O extends AnyOpenOrder>(
+  orders: readonly O[],
+  positions: readonly SizedPosition[],
+  action: 'BUY' | 'SELL' = 'SELL',
+): O[] =>
   [...Map.groupBy(orders, ({ contract }) => holdingKey(contract)).values()].flatMap((ofHolding) => {
     const { contract } = ofHolding[0]!;
     const position = positionOf(positions, contract);
-    const sales = ofHolding.filter(({ order }) => mayBe('SELL', order));
-    return ordersOutliving(sales, { contract, action: 'SELL', rest: position?.side === 'long' ? position.quantity : '0' });
+    const ending = ofHolding.filter(({ order }) => mayBe(action, order));
+    return ordersOutliving(ending, { contract, action, rest: position && endingSide(position) === action ? position.quantity : '0' });
   });
 
 /**
@@ -228,7 +232,7 @@ export function oversizedStops<O extends AnyOpenOrder>(orders: readonly O[], pos
       return [];
     });
   });
-  return [...ordersSellingTooMuch(others, positions).filter(({ order }) => waitsForTrigger(order.orderType ?? '')), ...ofCoins];
+  return [...ordersEndingTooMuch(others, positions).filter(({ order }) => waitsForTrigger(order.orderType ?? '')), ...ofCoins];
 }
 
 /** The orders that end a position already, if the new one would end more of it than there is. Many brokers refuse that one. */

@@ -2,10 +2,10 @@
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import { isWorking, oversizedStops, positionOf } from '@corvask/uta-protocol/holding.ts';
+import { isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
-import { isPassed } from './git/lost-stops.ts';
+import { isPassed, stopsTooLarge } from './git/lost-stops.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { forgetsFill, isUnpriced, newestOf, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
@@ -69,13 +69,13 @@ export class OrderUpdateFinder {
   idleStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
     const { orders } = this.#options.git;
     const waiting = openOrders.filter((open) => isWorking(open) && orders.pendingEntryOrderId(open.orderId) === undefined);
-    const oversized = new Set(oversizedStops(waiting, positions));
+    const tooLarge = new Set(stopsTooLarge(waiting, positions, (orderId) => orders.find(orderId)));
     this.hasIdleStops = false;
     return waiting.flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;
       const name = `use of ${orderId}`;
       const order = orders.find(orderId);
-      const isIdle = order && ((oversized.has(open) && !isEntry(order, positions)) || isPassed(order, open, positions));
+      const isIdle = order && ((tooLarge.has(open) && !isEntry(order, positions)) || isPassed(order, open, positions));
       if (!isIdle || order.result?.action === 'syncOrders') {
         this.#absences.forget(name);
         return [];

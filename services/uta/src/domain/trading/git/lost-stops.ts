@@ -6,9 +6,11 @@ import {
   endingSide,
   holdingKey,
   mayBe,
+  ordersEndingTooMuch,
   oversizedStops,
   positionOf,
   unfilledQuantity,
+  waitsForTrigger,
 } from '@corvask/uta-protocol/holding.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import type { GitCommit, RefusedOutcome, WireOrder } from '@corvask/uta-protocol/ledger.ts';
@@ -29,6 +31,25 @@ export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder,
   const [limit, price] = [order.lmtPrice, position?.marketPrice].map(decimalIfSet);
   if (!/^(?:STP LMT|exit)$/.test(orderType) || !position || position.priceStatus || !limit || !price?.gt(0)) return false;
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
+}
+
+/**
+ * Stops for more than is there for them. Of one that buys, its own terms don't tell whether it is to end a short position or to open a long one: that
+ * says what was held when it was placed. So `recordOf` gives what the ledger knows of an order.
+ */
+export function stopsTooLarge(
+  orders: readonly OpenOrder[],
+  positions: readonly Position[],
+  recordOf: (orderId: string) => OrderRecord | undefined,
+): OpenOrder[] {
+  const wasForShort = ({ contract, orderId }: OpenOrder) => {
+    let first = recordOf(orderId);
+    while (first?.changedFrom) first = first.changedFrom;
+    if (first?.entry) return first.entry.origin?.side === 'SELL';
+    return positionOf(first?.commit?.stateAfter.positions ?? [], contract)?.side === 'short';
+  };
+  const ofShorts = orders.filter((one) => one.order.action === 'BUY' && waitsForTrigger(one.order.orderType) && wasForShort(one));
+  return [...oversizedStops(orders, positions), ...ordersEndingTooMuch(ofShorts, positions, 'BUY')];
 }
 
 const hasFilled = (order: OrderRecord): boolean => statusOf(order) === 'filled' || Number(order.told?.filledQty) > 0;
@@ -123,7 +144,7 @@ export class LostStops {
   #idlenessOf(stop: OrderRecord): 'stopTooLarge' | 'stopPassed' | undefined {
     const { pendingOrders = [], positions = [] } = this.#last?.stateAfter ?? {};
     const isSame = ({ orderId }: OpenOrder) => orderId === stop.ref.orderId;
-    if (oversizedStops(pendingOrders, positions).some(isSame)) return 'stopTooLarge';
+    if (stopsTooLarge(pendingOrders, positions, (orderId) => this.#orders.find(orderId)).some(isSame)) return 'stopTooLarge';
     return pendingOrders.some((open) => isSame(open) && isPassed(stop, open, positions)) ? 'stopPassed' : undefined;
   }
 
