@@ -30,7 +30,8 @@ const reasons: Partial<Record<ToldOutcome, string>> = {
   stopEnded: 'What it guarded is held without it',
   stopReduced: 'The rest is held without one',
   stopPassed: 'It waits until the price is back. What it guarded can be sold at the market',
-  stopTooLarge: 'Once the price gets there, it does nothing, or opens a new position. Cancel it, and place one that fits',
+  stopTooLarge:
+    'Once the price gets there, it does nothing, opens a new position, or ends your next one. Cancel it, and place one that fits',
 };
 const outcomesByGravity = Object.keys(titles) as ToldOutcome[];
 

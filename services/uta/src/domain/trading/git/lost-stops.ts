@@ -49,7 +49,13 @@ export function stopsTooLarge(
     return positionOf(first?.commit?.stateAfter.positions ?? [], contract)?.side === 'short';
   };
   const ofShorts = orders.filter((one) => one.order.action === 'BUY' && waitsForTrigger(one.order.orderType) && wasForShort(one));
-  return [...oversizedStops(orders, positions), ...ordersEndingTooMuch(ofShorts, positions, 'BUY')];
+  // One that can't open a position does nothing without one, but ends the next: many exchanges keep it.
+  const endsNext = ({ contract, order, endsWithPosition, attachedTo }: OpenOrder) => {
+    const position = positionOf(positions, contract);
+    const isKept = contract.secType === 'CRYPTO_PERP' && endsWithPosition === true && attachedTo === undefined;
+    return isKept && waitsForTrigger(order.orderType) && !(position && mayBe(endingSide(position), order));
+  };
+  return [...oversizedStops(orders, positions), ...ordersEndingTooMuch(ofShorts, positions, 'BUY'), ...orders.filter(endsNext)];
 }
 
 const hasFilled = (order: OrderRecord): boolean => statusOf(order) === 'filled' || Number(order.told?.filledQty) > 0;

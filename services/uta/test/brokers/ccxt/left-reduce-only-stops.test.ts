@@ -1,0 +1,54 @@
+// A stop that can only make a position smaller opens none. But where the exchange keeps it once its position is closed, it ends the next one: OKX does
+// so unless the stop was tied to the position ("cxlOnClosePos"), and tells of its "reduceOnly", as Bybit and Hyperliquid tell it of those from here.
+import { pause } from '@corvask/base/clock.ts';
+import { Decimal } from 'decimal.js';
+import { expect, test } from 'vitest';
+import { closeAtOnce } from '../../../src/domain/trading/one-shot-order.ts';
+import { readOrdersInTheWay } from '../page-reading-fixture.ts';
+import { openAtOkx } from './okx-account-fixture.ts';
+
+test.for([
+  ['long', 'BUY', 'SELL', '80'],
+  ['short', 'SELL', 'BUY', '120'],
+] as const)('the owner is told of the stop that waits on once he has closed his %s position', async ([, action, ending, price]) => {
+  await using opened = await openAtOkx();
+  const { account, push, okx, clock } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', action, orderType: 'MKT', totalQuantity: '2' } as const;
+  const passTime = async () => {
+    for (let minute = 0; minute < 15; minute += 1) {
+      await pause(60_000, clock);
+      if (minute === 1) await account.reader.getPositions(undefined, { isFresh: true }); // as for each snapshot
+      await account.orderSync.observeExternalOrders();
+      await account.orderSync.sync();
+    }
+  };
+  account.stagePlaceOrder(order);
+  await push();
+  okx.algos.push({
+    algoId: '9001',
+    algoClOrdId: '',
+    instId: 'SOL-USDT-SWAP',
+    side: ending === 'SELL' ? 'sell' : 'buy',
+    ordType: 'conditional',
+    sz: '4',
+    state: 'live',
+    ordId: '',
+    priceWhenPlaced: new Decimal(100),
+    fields: { slTriggerPx: price, slOrdPx: '-1', reduceOnly: 'true' },
+  });
+  await passTime();
+  expect(account.git.status().refused).toBeUndefined();
+
+  const [position] = await account.reader.getPositions();
+  const cancelFirst = await readOrdersInTheWay(account, position!.contract);
+  const out = await closeAtOnce(account, 'Out', { nerithId: order.nerithId, cancelFirst }, Infinity);
+  expect(out).toMatchObject({ ok: true, result: { rejected: [] } });
+  await passTime();
+  const told = account.git.status().refused?.flatMap(({ outcomes }) => outcomes);
+
+  account.stagePlaceOrder(order);
+  await push();
+  okx.setPrice('SOL-USDT-SWAP', price);
+  const isNextPositionGone = okx.positions.size === 0;
+  expect([isNextPositionGone, told]).toEqual([true, ['stopTooLarge']]);
+});
