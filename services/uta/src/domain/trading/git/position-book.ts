@@ -3,9 +3,9 @@ import type { Position } from '@corvask/uta-protocol/broker.ts';
 import { signedSize } from '@corvask/uta-protocol/holding.ts';
 import { Decimal } from 'decimal.js';
 
-/** Coins have fees and interest: `CostBook` and `WalletPositions` see to them. */
-export const isCounted = ({ contract }: { contract: Partial<Contract> }): boolean =>
-  contract.secType !== 'CRYPTO' && Boolean(contract.nerithId);
+/** Coins have fees and interest: `CostBook` and `WalletPositions` see to them. Money that was changed is no position: it lies among the cash. */
+export const isCounted = ({ contract: { secType, nerithId } }: { contract: Partial<Contract> }): boolean =>
+  secType !== 'CRYPTO' && secType !== 'CASH' && Boolean(nerithId);
 
 /** So long may the broker's list of positions lag behind a fill. */
 export const maxLagMs = 5000;
