@@ -45,6 +45,8 @@ export interface AnyOpenOrder {
     parentId?: number;
   };
   orderId?: string;
+  avgFillPrice?: string;
+  coinFee?: string;
   endsWithPosition?: true;
   attachedTo?: string;
   cancelledWith?: readonly string[];

@@ -492,23 +492,24 @@ test('of two parts that he sells from two windows at once, the second doesn’t 
   expect([gateway.book.positions.get(265598)?.size.toNumber(), waiting]).toEqual([8, [8, 8]]);
 });
 
-test.for(['by closing a part', 'with an order', 'with one that waited', 'in the same commit'])(
+test.for(['by closing a part', 'with an order', 'with one that waited', 'in the same commit', 'with one that waited, in the same commit'])(
   'who sells half of a position %s, and then all of it, sells no more than he has, though the broker lists what is left 2 s late',
   async (how) => {
     await using opened = await openGateway({ cash: '100000' });
     const { account, clock, gateway, push } = opened;
     const order = { nerithId: 'ibkr|265598', action: 'SELL', orderType: 'MKT', totalQuantity: '5' };
     account.stagePlaceOrder({ ...order, action: 'BUY', totalQuantity: '10' });
-    if (how === 'with one that waited') account.stagePlaceOrder({ ...order, orderType: 'LMT', lmtPrice: '120' });
+    const [hasWaited, isSameCommit] = [how.includes('waited'), how.includes('same')];
+    if (hasWaited) account.stagePlaceOrder({ ...order, orderType: 'LMT', lmtPrice: '120' });
     const [, { orderId = '' } = {}] = (await push()).submitted;
     const { positions } = gateway.book;
     const [before, entries, soldAt] = [new Map(positions), positions.entries.bind(positions), clock.elapsed()];
     positions[Symbol.iterator] = () => (clock.elapsed() < soldAt + 2000 ? before.entries() : entries());
     const close = (qty?: string) => closeAtOnce(account, 'Out', { nerithId: order.nerithId, ...(qty && { qty }) }, Infinity);
-    if (how === 'with an order' || how === 'in the same commit') account.stagePlaceOrder(order);
-    if (how === 'in the same commit') account.stageClosePosition({ nerithId: order.nerithId });
-    if (how === 'with one that waited') account.stageModifyOrder({ orderId, lmtPrice: '99' });
-    await Promise.all([how === 'by closing a part' ? close('5') : push(), how !== 'in the same commit' && close()]);
+    if (hasWaited) account.stageModifyOrder({ orderId, lmtPrice: '99' });
+    else if (how !== 'by closing a part') account.stagePlaceOrder(order);
+    if (isSameCommit) account.stageClosePosition({ nerithId: order.nerithId });
+    await Promise.all([how === 'by closing a part' ? close('5') : push(), !isSameCommit && close()]);
     expect(positions.size).toBe(0);
   },
 );

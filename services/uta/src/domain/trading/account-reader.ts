@@ -11,8 +11,7 @@ import { Decimal } from 'decimal.js';
 import type { BrokerConnection } from './broker-connection.ts';
 import { finalFill } from './broker-order.ts';
 import type { ContractIdentity } from './contract-identity.ts';
-import { signed } from './git/fills.ts';
-import { maxLagMs, sizesOf } from './git/position-book.ts';
+import { maxLagMs } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { listLagMs } from './order-updates.ts';
 import { PositionChanges, type PositionChangesOptions } from './position-changes.ts';
@@ -107,23 +106,13 @@ export class AccountReader {
   async getSettledPositions(traded: readonly Partial<Contract>[]): Promise<Position[]> {
     const { git, clock } = this.#options;
     const read = () => this.getPositions(undefined, { isFresh: true });
-    const nerithIds = new Set(traded.flatMap(({ nerithId, secType }) => (secType === 'CRYPTO' ? [] : [nerithId]))); // coins are never short
-    const ids = git.getPendingOrderIds().flatMap(({ nerithId, orderId }) => (nerithIds.has(nerithId) ? [orderId] : []));
+    const instruments = traded.filter(({ secType }) => secType !== 'CRYPTO'); // coins are never short
+    const pending = git.getPendingOrderIds().filter((order) => instruments.some(({ nerithId }) => nerithId === order.nerithId));
     const [positions, orders = []] = await Promise.all([
       read(),
-      ids.length > 0 ? resultIfWithin(this.readOrders(ids), maxOrdersMs, clock) : undefined,
+      pending.length > 0 ? resultIfWithin(this.readOrders(pending.map(({ orderId }) => orderId)), maxOrdersMs, clock) : undefined,
     ]);
-    const fillsOf = (nerithId: string) =>
-      orders.flatMap((open) =>
-        open.contract.nerithId === nerithId ? signed(open.order.action, git.orders.uncountedFill(open).quantity) : [],
-      );
-    const isSettled = (now = positions) =>
-      [...nerithIds].every((nerithId = '') => {
-        const uncounted = Decimal.sum(0, ...fillsOf(nerithId));
-        const [size, sizeBefore = 0] = [now, positions].map((list) => sizesOf(list).get(nerithId));
-        // A new account counts no positions in its first minutes once it was started again.
-        return !(git.isListBehind({ nerithId }, now, uncounted) ?? (!uncounted.isZero() && size?.eq(sizeBefore)));
-      });
+    const isSettled = (now = positions) => !instruments.some((one) => git.isListBehind(one, now, { orders, before: positions }));
     if (isSettled()) return positions;
     return (await readUntil(clock, read, isSettled, { forMs: maxLagMs, everyMs: 300, growth: 2 })) ?? positions;
   }

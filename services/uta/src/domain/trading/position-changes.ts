@@ -9,6 +9,7 @@ import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
 import { Decimal } from 'decimal.js';
 import { partialState } from './git/commit-record.ts';
+import { signed } from './git/fills.ts';
 import { openingCommit, positionChangesCommit } from './git/observation-commits.ts';
 import { clientOrderIdOf, statusOf, type OrderRecord } from './git/order-record.ts';
 import { isCounted, sizesOf } from './git/position-book.ts';
@@ -153,10 +154,7 @@ export class PositionChanges {
     const unheardSymbols = new Set([...unheardInstruments(), ...foreign.map(({ contract }) => contract)].map(({ symbol }) => symbol));
     const uncounted = Map.groupBy(own, ({ contract }) => contract.nerithId);
     return [...new Set([...git.positionBook.nerithIds, ...sizes.keys()])].flatMap((nerithId) => {
-      const filled = (uncounted.get(nerithId) ?? []).map((open) => {
-        const { quantity } = git.orders.uncountedFill(open);
-        return open.order.action === 'SELL' ? quantity.neg() : quantity;
-      });
+      const filled = (uncounted.get(nerithId) ?? []).map((open) => signed(open.order.action, git.orders.uncountedFill(open).quantity));
       const counted = Decimal.sum(git.positionBook.sizeOf(nerithId), ...filled);
       const after = sizes.get(nerithId) ?? zero;
       if (counted.eq(after)) return [];

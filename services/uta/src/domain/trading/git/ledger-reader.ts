@@ -12,6 +12,7 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
+import { holdingKey, type AnyOpenOrder } from '@corvask/uta-protocol/holding.ts';
 import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { Decimal } from 'decimal.js';
@@ -23,7 +24,7 @@ import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
 import { isDecision } from './observation-commits.ts';
 import { isUnpriced } from './order-record.ts';
-import { isCounted, maxLagMs, type PositionBook } from './position-book.ts';
+import { isCounted, maxLagMs, sizeIn, type PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
 import { projectTradeHistory } from './trade-rows.ts';
 
@@ -86,21 +87,26 @@ export class LedgerReader {
   }
 
   /**
-   * Whether a list of positions shows what was held before a trade of the last moments: a sale would sell the same once more. `uncounted` is what has
-   * been traded and the ledger hasn't heard of yet, below 0 for sales. Undefined where it counts no positions.
+   * Whether a list of positions shows what was held before a trade of the last moments: a sale would sell the same once more. The ledger may not have
+   * heard yet of what `orders` have filled. Where it counts no positions, as in the first minutes of an account, the size that was held `before` tells.
    */
-  isListBehind(contract: Partial<Contract>, positions: readonly Position[], uncounted: Decimal): boolean | undefined {
-    const { nerithId = '' } = contract;
+  isListBehind(
+    contract: Partial<Contract>,
+    positions: readonly Position[],
+    { orders, before = [] }: { orders: readonly AnyOpenOrder[]; before?: readonly Position[] | undefined },
+  ): boolean {
+    const holding = holdingKey(contract);
+    const isSame = (one: { contract: Partial<Contract> }) => holdingKey(one.contract) === holding;
+    const uncounted = orders.filter(isSame).map((one) => signed(one.order.action, this.orders.uncountedFill(one).quantity));
+    const change = Decimal.sum(0, ...uncounted);
+    const listed = sizeIn(positions, holding);
+    if (!this.positionBook.isOpen || !isCounted({ contract })) return !change.isZero() && listed.eq(sizeIn(before, holding));
     const { list } = this.history.ledgerOrders.fills;
-    const drift = isCounted({ contract }) ? this.positionBook.driftOf(contract, positions) : undefined;
-    if (!drift) return undefined;
     const since = new Date(this.clock.now() - maxLagMs).toISOString();
-    const recent = list.slice(list.findLastIndex(({ timestamp }) => timestamp < since) + 1).toReversed();
-    const trades = recent.filter((fill) => fill.order && fill.contract.nerithId === nerithId);
-    const counted = this.positionBook.sizeOf(nerithId);
-    let size = counted;
-    const sizes = [counted.add(uncounted), counted, ...trades.map((fill) => (size = size.sub(signed(fill.side, fill.quantity))))];
-    const listed = counted.add(drift);
+    const recent = list.slice(list.findLastIndex(({ timestamp }) => timestamp < since) + 1).filter((fill) => fill.order && isSame(fill));
+    const changes = [...recent.map((fill) => signed(fill.side, fill.quantity)), ...uncounted].toReversed();
+    let size = this.positionBook.sizeOf(holding).add(change);
+    const sizes = [size, ...changes.map((one) => (size = size.sub(one)))];
     return !listed.eq(sizes[0]!) && listed.gte(Decimal.min(...sizes)) && listed.lte(Decimal.max(...sizes));
   }
 
