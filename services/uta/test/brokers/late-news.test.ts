@@ -204,3 +204,75 @@ test('a clock that is set back by a day hides no waiting order and no trade', as
   await passMinutes(opened, 20);
   expect(trades(account)).toEqual(['SELL 2 at 88']);
 });
+
+const buy = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '10' };
+const sell = { ...buy, action: 'SELL' };
+
+interface TradeCase {
+  what: string;
+  /** Orders of a minute ago; the last one waits. */
+  earlier?: (typeof buy)[];
+  trade: (opened: Awaited<ReturnType<typeof openAlpacaAccount>>, waitingId: string) => unknown;
+  /** So long does the broker list what was held before. */
+  lateMs?: number;
+  held: string[];
+  maxMs?: number;
+}
+
+const tradeCases: TradeCase[] = [
+  { what: 'a first purchase', trade: ({ account }) => account.stagePlaceOrder(buy), lateMs: 2000, held: ['long 10'] },
+  { what: 'a short sale', trade: ({ account }) => account.stagePlaceOrder(sell), lateMs: 2000, held: ['short 10'] },
+  {
+    what: 'a sale that is bought back',
+    earlier: [buy],
+    trade: ({ account }) => [sell, buy].map((order) => account.stagePlaceOrder(order)),
+    held: ['long 10'],
+  },
+  {
+    what: 'the change of a limit that sells',
+    earlier: [buy, Object.assign({ lmtPrice: '120' }, sell, { orderType: 'LMT' })],
+    trade: ({ account }, orderId) => account.stageModifyOrder({ orderId, lmtPrice: '99' }),
+    lateMs: 2000,
+    held: [],
+  },
+  {
+    what: 'the sale of what a purchase had filled that is cancelled first',
+    earlier: [Object.assign({ lmtPrice: '90' }, buy, { orderType: 'LMT' })],
+    trade: ({ account, alpaca }, orderId) => {
+      alpaca.fill(orderId, 4);
+      account.stageCancelOrder({ orderId });
+      account.stageClosePosition(buy);
+    },
+    held: [],
+  },
+  {
+    what: 'a sale while others come from elsewhere',
+    earlier: [buy],
+    trade: ({ account, alpaca }) => {
+      alpaca.positions.get('AAPL')!.qty = new Decimal(13);
+      account.stagePlaceOrder({ ...sell, totalQuantity: '5' });
+    },
+    held: ['long 8'],
+    maxMs: 5000,
+  },
+];
+
+test.for(tradeCases.flatMap((one) => [true, false].map((isCounted) => ({ ...one, isCounted }))))(
+  '$what is recorded with what is held then, and waits for the list only while that is late; positions are counted: $isCounted',
+  async ({ earlier = [], trade, lateMs = 0, held, maxMs = lateMs + 500, isCounted }) => {
+    await using opened = await openAlpacaAccount({ cash: '100000' });
+    const { account, clock, push } = opened;
+    if (isCounted) await account.reader.getPositions();
+    for (const order of earlier) account.stagePlaceOrder(order);
+    const orderId = earlier.length > 0 ? (await push()).submitted.at(-1)?.orderId : undefined;
+    await pause(minute, clock);
+    const { broker } = account;
+    const [getPositions, before, startedAt] = [broker.getPositions.bind(broker), await broker.getPositions(), clock.elapsed()];
+    broker.getPositions = async () => (clock.elapsed() < startedAt + lateMs ? before : getPositions());
+    trade(opened, orderId ?? '');
+    expect((await push()).rejected).toEqual([]);
+    expect(clock.elapsed() - startedAt).toBeLessThanOrEqual(maxMs);
+    const { positions } = account.git.exportState().commits.at(-1)!.stateAfter;
+    expect(positions.map(({ side, quantity }) => `${side} ${quantity.toFixed()}`)).toEqual(held);
+  },
+);

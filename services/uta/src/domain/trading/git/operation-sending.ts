@@ -26,7 +26,7 @@ import { jsonFormOf, projectOperation } from './commit-record.ts';
 import type { LedgerReader } from './ledger-reader.ts';
 import { isAccepted, parseOperationResult, failedResult } from './operation-result.ts';
 import { mayHaveUnnamedOrder, type LedgerOrder } from './order-record.ts';
-import { maxLagMs } from './position-book.ts';
+import { isCounted, maxLagMs } from './position-book.ts';
 import type { PushJournal } from './push-journal.ts';
 import { exitsToReturn } from './returned-stops.ts';
 import { orderToCome, ReplacementRule, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
@@ -97,10 +97,7 @@ const maxWaitMs = 60_000;
  * for replaced orders keeps back. Once a position has lost a stop for an order to come, that change goes on all the same, unless the disk
  * fails. Gives all that has gone out, which may be more: a stop that was cancelled for an order that the broker refuses is placed again.
  */
-export const sendOperations = (
-  config: SendingConfig,
-  approved: ApprovedOperations,
-): Promise<{ operations: Operation[]; results: OperationResult[] }> => new CommitSending(config, approved).run();
+export const sendOperations = (config: SendingConfig, approved: ApprovedOperations) => new CommitSending(config, approved).run();
 
 class CommitSending {
   readonly #config: SendingConfig;
@@ -130,14 +127,14 @@ class CommitSending {
     this.#replacementRule = new ReplacementRule(config, approved.operations, approved.replacements);
   }
 
-  async run(): Promise<{ operations: Operation[]; results: OperationResult[] }> {
+  async run() {
     const { operations, replacements } = this.#approved;
     await this.#sendAll([...operations.keys()]);
     const exits = await exitsToReturn(this.#approved, this.#results, { ...this.#config, getGitState: () => this.#readState() });
     this.#operations.push(...exits.values());
     await this.#sendAll([...this.#operations.keys()].slice(operations.length));
     const returned = new Set([...exits.keys()].filter((_, index) => isAccepted(this.#results[operations.length + index]!)));
-    return { operations: this.#operations, results: withLostExitWarnings(this.#results, replacements, returned) };
+    return { gone: this.#operations, results: withLostExitWarnings(this.#results, replacements, returned), isBehind: this.#isBehind };
   }
 
   /** A way out for which the broker has no time goes out once more after the others, and with it what has to follow it. */
@@ -402,6 +399,14 @@ class CommitSending {
     const isTold = (now?: readonly Position[]) => now !== undefined && !ledger.isListBehind(contract, now, { orders, before });
     await readUntil(clock, () => this.#config.readPositions(), isTold, { forMs: maxLagMs, everyMs: 300, growth: 2 });
   }
+
+  /** Whether the broker still lists what was held before these operations. Dollars may be traded as a coin, and are never listed. */
+  readonly #isBehind = ({ positions }: GitState): boolean => {
+    const { ledger, positionsBefore: before } = this.#approved;
+    const orders = this.#filledOrders();
+    const traded = orders.filter((one) => !one.wasCancelled && (isCounted(one) || positionOf(before, one.contract)));
+    return traded.some(({ contract }) => ledger.isListBehind(contract, positions, { orders, before }));
+  };
 
   /** What the answers tell as filled: the ledger counts it once the whole commit is recorded. What was cancelled may have filled a part long ago. */
   #filledOrders(): (AnyOpenOrder & { wasCancelled: boolean })[] {

@@ -25,7 +25,7 @@ import {
 } from '@corvask/uta-protocol/ledger.ts';
 import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import { decimalIfSet, holdingKey, positionOf, signedSize } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, holdingKey, positionOf } from '@corvask/uta-protocol/holding.ts';
 import { newClientId, readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import {
@@ -404,7 +404,7 @@ export class TradingGit extends LedgerReader {
     await this.#beginInJournal({ hash, message, operations, timestamp: since, ...author });
     const countBefore = this.commitCount;
     const replacements = replacementsIn(sent, termsOf, positionsBefore);
-    const { operations: gone, results } = await sendOperations(this.#config, {
+    const { gone, results, isBehind } = await sendOperations(this.#config, {
       hash,
       unasked: unasked === true,
       operations: sent,
@@ -434,12 +434,6 @@ export class TradingGit extends LedgerReader {
       },
     });
     const traded = gone.map((one) => this.#subjectOf(one));
-    /** Whether the broker still tells what was held before a trade. */
-    const isBehind = ({ positions }: GitState) =>
-      positionsBefore.some((held) => {
-        const hasTraded = results.some(({ filledQty }, index) => Number(filledQty) > 0 && traded[index] === holdingKey(held.contract));
-        return hasTraded && signedSize(held).eq(signedSize(positionOf(positions, held.contract)));
-      });
     const state = await this.#stateAfter(maxStateAfterMs, isBehind, traded);
     const commit = {
       hash,
