@@ -1,6 +1,5 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { forgetOldest } from '@corvask/base/forget-oldest.ts';
-import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { AccountInfo, IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
@@ -36,8 +35,6 @@ const ordersSharedForMs = 10_000;
 /** So many times as long as it has taken. */
 const slowAnswersCountFor = 3;
 const maxAnswers = 100;
-/** So long does a question for orders hold up the positions. */
-const maxOrdersMs = 1000;
 /** As many as one commit may cancel. */
 const maxCancelled = 200;
 /** Two such pauses decide whether something is gone: see `Absences`. */
@@ -108,10 +105,10 @@ export class AccountReader {
     const read = () => this.getPositions(undefined, { isFresh: true });
     const instruments = traded.filter(({ secType }) => secType !== 'CRYPTO'); // coins are never short
     const pending = git.getPendingOrderIds().filter((order) => instruments.some(({ nerithId }) => nerithId === order.nerithId));
-    const [positions, orders = []] = await Promise.all([
-      read(),
-      pending.length > 0 ? resultIfWithin(this.readOrders(pending.map(({ orderId }) => orderId)), maxOrdersMs, clock) : undefined,
-    ]);
+    // An order of which the broker doesn't tell may have sold what is listed, so a lost question is asked again.
+    const look = () => Promise.all([read(), pending.length > 0 ? this.readOrders(pending.map(({ orderId }) => orderId)) : []]);
+    const told = await readUntil(clock, look, (answers) => answers !== undefined, { everyMs: 300, growth: 2 });
+    const [positions, orders] = told ?? (await look());
     const isSettled = (now = positions) => !instruments.some((one) => git.isListBehind(one, now, { orders, before: positions }));
     if (isSettled()) return positions;
     return (await readUntil(clock, read, isSettled, { forMs: maxLagMs, everyMs: 300, growth: 2 })) ?? positions;
