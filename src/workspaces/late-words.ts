@@ -37,16 +37,20 @@ export function datedWords(words: string, writtenAt: number, readAt: number, has
  * agent by itself, too; the rest has failed, and he was told so. So the agent does here only what they leave of the first.
  */
 export const wordsBefore = (words: string, later: readonly string[]): string =>
-  later.length === 0
-    ? words
-    : [
-        `${words}\n\nThe owner has written more since. Do nothing for it now, only leave out, here and in later work, what it takes back.`,
-        ...later.slice(-MAX_TEXTS).map((text) => truncate(text, MAX_QUOTED).replace(/^/gm, '> ')),
-      ].join('\n\n');
+  textBefore(words, 'Do nothing for it now, only leave out, here and in later work, what it takes back.', later);
 
 /** The same for a task, of which its owner hears only what its agent tells him. */
 export const taskBefore = (task: string, later: readonly string[]): string =>
-  wordsBefore(task, later) + (later.length === 0 ? '' : '\n\nWhat you leave out for that, tell the owner by `nerith inbox push`.');
+  textBefore(task, 'Do this task as that has changed it, if it has, and nothing else for it now.', later) +
+  (later.length === 0 ? '' : '\n\nWhat you leave out for that, tell the owner by `nerith inbox push`.');
+
+const textBefore = (text: string, whatToDo: string, later: readonly string[]): string =>
+  later.length === 0
+    ? text
+    : [
+        `${text}\n\nThe owner has written more since. ${whatToDo}`,
+        ...later.slice(-MAX_TEXTS).map((one) => truncate(one, MAX_QUOTED).replace(/^/gm, '> ')),
+      ].join('\n\n');
 
 /** A task as an agent gets it. The date comes last: a task can begin with a command of the agent's program, which is none anywhere else. */
 export const datedTask = (task: string, dueAt: number, startsAt: number): string =>

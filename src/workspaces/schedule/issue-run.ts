@@ -109,6 +109,7 @@ export function issueRunRequest({
       kind: 'issue',
       fire: firstCause,
       ...(fire.kind === 'retry' && { retryOfTaskId: fire.taskId }),
+      ...(issue.assignee !== NEW_EACH_RUN_ASSIGNEE && { hasOwnSession: true }),
       workspaceId,
       issueId,
       ...(connectorId && { metadata: { kind: 'connector-cron-issue', connectorId } }),

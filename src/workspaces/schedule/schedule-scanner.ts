@@ -472,7 +472,9 @@ export class ScheduleScanner {
       throw new ScheduledIssueRunNowError('not_installed', notInstalledText(adapter.displayName));
     }
     const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;
-    const doneAt = runs.find((run) => run.status === 'done' && [run.resumeId, undefined].includes(resumeId))?.startedAt ?? 0;
+    const hasHeard = (run: HeadlessTaskRecord) =>
+      resumeId === undefined ? !claims && !run.trigger?.hasOwnSession : run.resumeId === resumeId;
+    const doneAt = runs.find((run) => run.status === 'done' && hasHeard(run))?.startedAt ?? 0;
     const talk = fire.kind === 'comment' ? [] : await hooks.saidOf({ workspaceId: wsId, issueId }, doneAt);
     const said = talk.filter((one) => resumeId === undefined || one.resumeId !== resumeId).map(({ text }) => text);
     const dueAt = fire.kind === 'schedule' ? nextIssueRun(fire.when, markers.momentOf(wsId, issue, fire.scannedAt)) : null;

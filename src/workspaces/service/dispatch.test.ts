@@ -381,7 +381,7 @@ test.for([
   await free();
   const [first = '', second] = await Promise.all(said.map(async (turn) => readPrompt((await turn).taskId)));
   expect(first).toMatch(
-    /^(?:A comment: )?Sell half\n\nThe owner has written more since\. .* takes back\.\n\n> No,\n> keep it(?:\n\nWhat you leave out .*)?$/,
+    /^(?:A comment: )?Sell half\n\nThe owner has written more since\. .* (?:takes back|for it now)\.\n\n> No,\n> keep it(?:\n\nWhat you leave out .*)?$/,
   );
   expect(second).toMatch(/No,\nkeep it$/);
 });
@@ -502,7 +502,7 @@ test('after a restart, what he had told its agent counts more than what his phon
     [Symbol.asyncDispose]: async () => undefined,
   });
   const readPrompt = promptReader(service);
-  expect(await readPrompt((await service.dispatch('Buy 9', { resumeId })).taskId)).toMatch(/takes back\.\n\n> Do not buy\n/);
+  expect(await readPrompt((await service.dispatch('Buy 9', { resumeId })).taskId)).toMatch(/for it now\.\n\n> Do not buy\n/);
   const subject = await commentOnGold(service, 'Sell half', at);
   expect(await readPrompt((await service.dispatch('Sell half', asked('Sell half', { resumeId, subject }))).taskId)).toMatch(outweighed);
 });
