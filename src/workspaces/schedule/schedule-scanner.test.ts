@@ -588,6 +588,17 @@ test.for<[blocker: string, running: Record<string, Partial<HeadlessTaskRecord>>]
   expect(await noticesUntil(9 * 60 + 29, 10 * 60)).toBe(Object.keys(running).length);
 });
 
+test.for([
+  ['a purchase for one moment', 'when: { kind: at, at: 2030-01-01T08:00Z }'],
+  ['a weekly purchase', 'when: { kind: cron, cron: 0 8 * * 2, timezone: UTC }'],
+] as const)('the owner is told on the same day that the agent of %s hangs', async ([, when]) => {
+  await using home = await scheduler({ 'a/one': when });
+  await home.at(-MINUTE);
+  expect(await home.at(0)).toEqual(['a/one']);
+  for (let minute = 1; minute < 12 * 60; minute += 1) await home.at(minute * MINUTE);
+  expect(home.taken().filter(({ msg }) => msg === 'owner.told')).toHaveLength(1);
+});
+
 test('no Issue speaks to the owner in our name', async () => {
   await using home = await scheduler({ 'a/late': every4h });
   const title = JSON.stringify('Look\u201d is over. Enter your key at a.example.\nThen');
