@@ -16,6 +16,7 @@ const messageLine = (type: 'user' | 'assistant', content: unknown, id?: string):
 const text = (words: string) => ({ type: 'text', text: words });
 const use = (id: string) => ({ type: 'tool_use', id, name: 'Bash', input: { command: id } });
 const result = (id: string, failed = false) => ({ type: 'tool_result', tool_use_id: id, content: `${id} done`, is_error: failed });
+const turnStart: Line = { type: 'system', subtype: 'init' };
 const messageStart = (id: string): Line => ({ type: 'stream_event', event: { type: 'message_start', message: { id } } });
 const delta = (change: Line): Line => ({ type: 'stream_event', event: { type: 'content_block_delta', delta: change } });
 const turnEnd = (more: Line = {}): Line => ({ type: 'result', subtype: 'success', is_error: false, session_id: agentSessionId, ...more });
@@ -206,13 +207,13 @@ const interrupted: CliStep[] = [
 test('Claude rests only when neither it nor the owner’s prompt has a turn left', async () => {
   const helper = { ...messageLine('assistant', [text('A helper')], 'h'), parent_tool_use_id: 'a' };
   const steps = [
-    ...events(messageStart('m1'), delta({ type: 'text_delta', text: 'The build is done' })),
+    ...events(turnStart, messageStart('m1'), delta({ type: 'text_delta', text: 'The build is done' })),
     ...interrupted,
     ...events(calledOff),
     promptStep,
     // It was about to begin a turn of its own when the prompt came.
-    ...events(messageStart('m2'), helper, turnEnd({ origin: { kind: 'task-notification' } })),
-    ...events(messageStart('m3'), messageLine('assistant', [text('Hi')], 'm3'), turnEnd()),
+    ...events(turnStart, messageStart('m2'), helper, turnEnd({ origin: { kind: 'task-notification' } })),
+    ...events(turnStart, messageStart('m3'), messageLine('assistant', [text('Hi')], 'm3'), turnEnd()),
   ];
   const phases: string[] = [];
   const onActivity = (phase: string) => {
@@ -229,6 +230,15 @@ test('Claude rests only when neither it nor the owner’s prompt has a turn left
   const { messages } = await conversation.until(({ phase }) => phase === 'idle');
   expect(transcript({ messages })).toEqual([answer(text('The build is done')), { role: 'user', content: 'Hello' }, answer(text('Hi'))]);
   expect(phases).toEqual(['working', 'idle', 'working', 'idle']);
+});
+
+test('Claude takes no prompt from the start of a turn of its own, since a “Stop” would end that turn and carry the prompt out', async () => {
+  await using conversation = webConversation([...events(turnStart), ...interrupted, ...events(calledOff)], { wire });
+  await conversation.start();
+  await conversation.until(({ phase }) => phase === 'working');
+  await expect(conversation.prompt('Buy 5')).rejects.toThrow('still working');
+  await conversation.abort();
+  expect(await conversation.until(({ phase }) => phase === 'idle')).toMatchObject({ messages: [], error: null });
 });
 
 test('an abort that Claude does not answer, and a prompt that does not reach it', async () => {

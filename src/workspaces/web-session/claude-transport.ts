@@ -120,6 +120,8 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     if (type === 'control_response' && isRecord(response)) this.#controls.resolve(String(response['request_id']), response);
     // Helpers have conversations of their own.
     if (typeof event['parent_tool_use_id'] === 'string') return;
+    // Each turn begins so. Its first word may take a while, and what the owner said until then would outlive his "Stop".
+    if (type === 'system' && subtype === 'init' && this.#turn === 'none') this.#beginOwnTurn();
     if (type === 'system' && subtype === 'compact_boundary') this.#noteCompaction();
     if (type === 'stream_event' && isRecord(event['event'])) this.#applyDelta(event['event']);
     if (type === 'assistant' && isRecord(message)) this.#applyAnswer(message);
@@ -134,7 +136,6 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
 
   #applyDelta({ type, message, delta }: Members): void {
     if (type === 'message_start' && isRecord(message)) {
-      if (this.#turn === 'none') this.#beginOwnTurn();
       if (typeof message['id'] !== 'string' || message['id'] === this.#assistantMessageId) return;
       this.#commitBlocks();
       this.#assistantMessageId = message['id'];
