@@ -125,6 +125,8 @@ export interface CliAdapter {
   };
   /** Every agent has it. */
   models?: AgentModels;
+  /** Of background runs alone. */
+  headlessEnv?: Readonly<Record<string, string>>;
   /** Lets a trial fail soon, where a run is patient. */
   trialEnv?: Readonly<Record<string, string>>;
   readInteractiveSetupStatus?(cwd: string): Promise<InteractiveSetupStatus>;

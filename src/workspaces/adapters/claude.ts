@@ -95,6 +95,9 @@ export function createClaudeAdapter({
         return onEverySurface(access, [...settingsArgs(settings), ...args]);
       },
     },
+    // A run lasts until all has ended that it leaves running, such as a server, and until the program has looked again when it wanted to. Its
+    // answer and the owner's next words wait for that. What it is to do at certain times would end with it, without a word.
+    headlessEnv: { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' },
     // A refused key is tried ten times over, for minutes.
     trialEnv: { CLAUDE_CODE_MAX_RETRIES: '2' },
     readInteractiveSetupStatus: (cwd) => readSetupStatus(home, cwd),

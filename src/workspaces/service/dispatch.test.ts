@@ -60,6 +60,14 @@ test('a turn is recorded, runs as itself in its workspace and ends once', async 
   expect(events[1]).toMatchObject({ causedBy: events[0]?.seq, payload: { cause: { kind: 'http' }, taskId, surface: 'headless' } });
 });
 
+test('a background run has what its agent needs there to end with its answer', async () => {
+  await using service = await openService();
+  service.adapters.resolve('claude').headlessEnv = { LEAVE_NOTHING: 'yes' };
+  const { taskId } = await service.dispatch('echo session: n-1; echo "$LEAVE_NOTHING"');
+  await service.dispatches.waitUntilSettled();
+  expect(service.headlessTasks.get(taskId)?.output?.assistantPreview).toBe('yes');
+});
+
 /** Comments on the Issue "gold", and gives it as the subject of a question. */
 async function commentOnGold({ home, desk }: Awaited<ReturnType<typeof openService>>, words: string, at?: string) {
   await mkdir(home.path('desk/.nerith/issues'), { recursive: true });

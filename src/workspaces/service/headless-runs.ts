@@ -123,7 +123,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
           runHeadlessTask({
             command,
             cwd,
-            env: { ...env, ...(isTrial && adapter.trialEnv) },
+            env: { ...env, ...adapter.headlessEnv, ...(isTrial && adapter.trialEnv) },
             input: adapter.readsPrompt && prompt,
             allowShellShim: isTrial || adapter.readsPrompt, // its prompt is always the same, or not in the command
             timeoutMs,
