@@ -99,13 +99,11 @@ export class LedgerReader {
     const isSame = (one: { contract: Partial<Contract> }) => holdingKey(one.contract) === holding;
     const uncounted = orders.filter(isSame).map((one) => signed(one.order.action, this.orders.uncountedFill(one).quantity));
     const change = Decimal.sum(0, ...uncounted);
+    const listed = sizeIn(positions, holding);
+    if (!this.positionBook.isOpen || !isCounted({ contract })) return !change.isZero() && listed.eq(sizeIn(before, holding));
     const { list } = this.history.ledgerOrders.fills;
     const since = new Date(this.clock.now() - maxLagMs).toISOString();
     const recent = list.slice(list.findLastIndex(({ timestamp }) => timestamp < since) + 1).filter((fill) => fill.order && isSame(fill));
-    const listed = sizeIn(positions, holding);
-    if (!this.positionBook.isOpen || !isCounted({ contract })) {
-      return (!change.isZero() || recent.length > 0) && listed.eq(sizeIn(before, holding));
-    }
     const changes = [...recent.map((fill) => signed(fill.side, fill.quantity)), ...uncounted].toReversed();
     let size = this.positionBook.sizeOf(holding).add(change);
     const sizes = [size, ...changes.map((one) => (size = size.sub(one)))];
