@@ -538,17 +538,26 @@ test.for([
     },
   ],
 ] as const)(
-  'what its stop sells as the owner presses “Sell” is not sold twice, though %s lists it for another second',
+  'what its stop sells as the owner presses “Sell” is not sold twice, though %s lists it for another second, also where one answer about the stop is lost',
   async ([, open]) => {
-    await using opened = await open();
-    const { account, clock, held, fall } = opened;
-    const { close } = await buyWithStop(opened);
-    await account.reader.getPositions(undefined, { isFresh: true });
-    const [before, entries, soldAt] = [new Map(held), held.entries.bind(held), clock.elapsed()];
-    held[Symbol.iterator] = () => (clock.elapsed() < soldAt + 1000 ? before.entries() : entries());
-    fall();
-    await close();
-    expect(held.size).toBe(0);
+    for (const isLost of [false, true]) {
+      await using opened = await open();
+      const { account, clock, held, fall } = opened;
+      const { broker } = account;
+      const { close } = await buyWithStop(opened);
+      await account.reader.getPositions(undefined, { isFresh: true });
+      const [before, entries, soldAt] = [new Map(held), held.entries.bind(held), clock.elapsed()];
+      held[Symbol.iterator] = () => (clock.elapsed() < soldAt + 1000 ? before.entries() : entries());
+      fall();
+      const getOrder = broker.getOrder.bind(broker);
+      const failOnce = () => {
+        broker.getOrder = getOrder;
+        return Promise.reject(new Error('socket hang up'));
+      };
+      if (isLost) broker.getOrder = failOnce;
+      await close();
+      expect(held.size).toBe(0);
+    }
   },
 );
 

@@ -30,6 +30,7 @@ import type {
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CloseAtOnceParams, ModifyOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { filledOf } from '@corvask/uta-protocol/replaced-orders.ts';
+import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import { tradingProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { AccountReader } from './account-reader.ts';
@@ -476,9 +477,11 @@ export class UnifiedTradingAccount {
     return simulatePriceChange({ ...account, positions }, changes, { currency, currencyWorths: new Map(await Promise.all(worths)) });
   }
 
-  /** Undefined also when the broker fails to tell of it in time. */
+  /** Undefined also when the broker fails to tell of it in time. A lost question is asked again: what goes out next depends on it. */
   async #readOrder(orderId: string): Promise<OpenOrder | undefined> {
-    return (await timeLimiter(this.#clock, maxOrderMs)(this.broker.getOrder(orderId))) ?? undefined;
+    const look = readUntil(this.#clock, async () => [await this.broker.getOrder(orderId)], Array.isArray, { forMs: 3000 });
+    const [order] = (await timeLimiter(this.#clock, maxOrderMs)(look)) ?? [];
+    return order ?? undefined;
   }
 
   #stage(operation: Operation, subAccountId?: string): AddResult {
