@@ -1,8 +1,8 @@
 // A commit may cancel an order and place another one for the same holding and side: a better price, a closer stop, a sale in the place of a
 // stop. Which of them goes out, in this order:
 //
-// 1. The old order has filled since its cancellation was staged, or may have: neither goes out. The new one would buy twice, or sell what is
-//    no longer held. A close of a whole position goes all the same, since it takes what is left, once the broker lists that.
+// 1. The old order has filled since its cancellation was staged, or may have, or had filled whole by then: neither goes out. The new one would
+//    buy twice, or sell what is no longer held. A close of a whole position goes all the same, since it takes what is left, once the broker lists that.
 // 2. Both end or protect a position, and the new one goes first: the old one is cancelled only if the new one was taken.
 // 3. The old one is cancelled first, and it fills meanwhile, or the broker has no time to cancel it: the new one stays here.
 // 4. Both end or protect a position, the old one is cancelled, and the new one isn't taken: a stop that was cancelled for it is placed again as it

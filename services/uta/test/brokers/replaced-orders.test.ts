@@ -112,6 +112,19 @@ describe.for(venues)('at %s', ([, open]) => {
     expect((await push()).rejected).toMatchObject([{}, { error: expect.stringContaining('could not be changed first') }]);
   });
 
+  test.for([
+    ['a purchase', {}, 94, 10],
+    ['a stop', { action: 'SELL', orderType: 'STP', lmtPrice: undefined, auxPrice: '90' }, 89, 0],
+  ] as const)('%s that has filled right before an agent would replace it is followed by no other', async ([, terms, price, held]) => {
+    const outcome = replace(
+      { ...order, ...terms },
+      {},
+      () => undefined,
+      ({ setPrice }) => setPrice(price),
+    );
+    expect(await outcome).toMatchObject({ sent: 0, errors: { length: 2 }, held });
+  });
+
   test('what an order had filled before speaks against no order for the rest', async () => {
     const rest = { totalQuantity: '6', lmtPrice: '97' };
     const outcome = replace(

@@ -343,13 +343,16 @@ export class UnifiedTradingAccount {
     return { trade: { action: 'closePosition' as const, contract, ...close }, subAccountId };
   }
 
-  /** `order`, as it is now, tells later whether it has filled since. */
+  /**
+   * `order`, as it is now, tells later whether it has filled since. Whoever cancels one that has filled already doesn't know that yet: then all of
+   * it counts, and no other order takes its place.
+   */
   stageCancelOrder(params: unknown, order?: OpenOrder): AddResult {
     this.#assertFunded();
     return this.#stage({
       action: 'cancelOrder',
       ...this.git.byNewestId(readCancelOrder(params)),
-      ...(order && { filledQuantity: filledOf(order) }),
+      ...(order && order.orderState.status !== 'Filled' && { filledQuantity: filledOf(order) }),
     });
   }
 
