@@ -23,16 +23,17 @@ interface OutlivingContext {
   isListBehind: LedgerReader['isListBehind'];
   /** What the broker had told of positions before the order went out. It counts where the ledger counts none. */
   heldBefore?: readonly Position[] | undefined;
-  next?: readonly Operation[];
+  /** The others of the same commit. */
+  operations?: readonly Operation[];
 }
 
 /**
  * What to tell of the other orders that go on once this one has ended their position, or a part of it, and of those that would end the
  * position that this one opens, although their exits are for one of their own. It may still wait itself. `legs` are its own exits. What
- * is cancelled next, in the same commit, or made smaller, goes on so for moments only.
+ * the same commit cancels or makes smaller counts so already, whether it does that next or the broker still lists it as it was.
  */
 export async function outlivingWarning(
-  { broker, isExit, isListBehind, heldBefore, next = [] }: OutlivingContext,
+  { broker, isExit, isListBehind, heldBefore, operations = [] }: OutlivingContext,
   contract: Contract,
   { legs = [], ...sent }: OpenOrder & { legs?: OrderLeg[] | undefined },
 ): Promise<string | undefined> {
@@ -44,7 +45,7 @@ export async function outlivingWarning(
     return isWorking(sent) || !sent.tpsl ? undefined : oversizedStopWarning(broker, contract); // coins are never short
   }
 
-  const others = next
+  const others = operations
     .reduce(ordersLeftAfter, (await broker.getOpenOrders?.(contract)) ?? [])
     .filter(({ orderId, order }) => orderId !== sent.orderId && (ocaGroup === '' || order.ocaGroup !== ocaGroup));
   const outliving = (rest: Decimal) => ordersOutliving(others, { contract, action, rest });

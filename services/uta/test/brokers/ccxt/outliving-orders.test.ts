@@ -35,6 +35,22 @@ test('a stop that the same commit makes smaller is for no more than a sale befor
   expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
 });
 
+test.for(['okx|SOL/USDT', perpetual])(
+  '%s: a stop that was just made smaller is no reason to cancel it where the exchange lists it as it was',
+  async (nerithId) => {
+    await using opened = await openAtOkx();
+    const { account, broker, push } = opened;
+    account.stagePlaceOrder({ ...buy, nerithId });
+    account.stagePlaceOrder({ ...buy, nerithId, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+    const orderId = (await push()).submitted[1]?.orderId ?? '';
+    const listedBefore = await broker.getOpenOrders!();
+    broker.getOpenOrders = async () => listedBefore;
+    account.stageModifyOrder({ orderId, totalQuantity: '1' });
+    account.stageClosePosition({ nerithId, qty: '1' });
+    expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
+  },
+);
+
 test('a stop whose position the exchange has closed opens no other one', async () => {
   await using opened = await openAtOkx();
   const { account, push, okx } = opened;

@@ -35,8 +35,8 @@ import { orderToCome, ReplacementRule, withLostExitWarnings, type ReplacementRea
 export interface CommitContext {
   /** An agent sends it without asking the owner. */
   unasked?: boolean;
-  /** What goes out after it. */
-  laterOperations?: readonly Operation[];
+  /** What else changes orders: what has done so before it, which the broker may not list yet, and what goes out after it. */
+  otherOperations?: readonly Operation[];
   /** What came of it when it went out before, where it goes out once more. */
   earlier?: OperationResult | undefined;
   /** Asked right before it goes out: why it may not any more, if so. */
@@ -179,6 +179,12 @@ class CommitSending {
     return true;
   }
 
+  /** Whether it went out and the order is as it was, as far as is known. */
+  #isUndone(index: number): boolean {
+    const result = this.#results[index];
+    return result !== undefined && (!isAccepted(result) || (result.action === 'cancelOrder' && isUndecided(result)));
+  }
+
   /** Orders for one instrument keep their order, and a purchase may need the money of the sale before it. */
   #mustFollow(index: number, later: readonly number[]): boolean {
     return later.some((before) => !this.#isWayOut(index) || this.#mayShareInstrument(before, index));
@@ -212,7 +218,7 @@ class CommitSending {
     const result = await sendOperation(this.#config, operation, {
       earlier,
       unasked: this.#approved.unasked === true && !this.#isReturnedExit(index),
-      laterOperations: this.#operations.slice(index + 1),
+      otherOperations: this.#operations.filter((_, place) => place !== index && !this.#isUndone(place)),
       lateProblem: () => this.#lateProblem(index),
     });
     this.#busyUntil = this.#approved.clock.elapsed() + (retryAfterMsOf(result) || 0);
