@@ -47,6 +47,8 @@ export interface IssueRunRequest extends HeadlessRun {
    * wait at once; any error then keeps the run from starting.
    */
   confirm?: (() => Promise<void>) | undefined;
+  /** Called when the turn begins, which may be days later. Gives the prompt with what the owner has said by then. */
+  promptNow?: (() => Promise<string>) | undefined;
 }
 
 const entries = { schedule: 'issue-schedule', manual: 'issue-manual', retry: 'issue-retry', comment: 'issue-comment' } as const;

@@ -59,7 +59,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     log: logger,
     clock,
     dispatch: async (request) => {
-      requests.push(request);
+      requests.push({ ...request, prompt: (await request.promptNow?.()) ?? request.prompt });
       if (request.trigger?.issueId === 'one') running.set('a/one', {});
       return { taskId: `run-${requests.length}`, resumeId: request.resumeId ?? `resume-${requests.length}` };
     },

@@ -487,13 +487,19 @@ export class ScheduleScanner {
     const hasHeard = (run: HeadlessTaskRecord) =>
       resumeId === undefined ? !claims && !run.trigger?.hasOwnSession : run.resumeId === resumeId;
     const doneAt = runs.find((run) => run.status === 'done' && hasHeard(run))?.startedAt ?? 0;
-    const talk = fire.kind === 'comment' ? [] : await hooks.saidOf({ workspaceId: wsId, issueId }, doneAt);
-    const said = talk.filter((one) => resumeId === undefined || one.resumeId !== resumeId).map(({ text }) => text);
+    const saidNow = async () => {
+      const talk = fire.kind === 'comment' ? [] : await hooks.saidOf({ workspaceId: wsId, issueId }, doneAt);
+      return talk.filter((one) => resumeId === undefined || one.resumeId !== resumeId).map(({ text }) => text);
+    };
     const dueAt = fire.kind === 'schedule' ? nextIssueRun(fire.when, markers.momentOf(wsId, issue, fire.scannedAt)) : null;
-    const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter };
-    const request = issueRunRequest({ ...common, olderParts, failedRun: failedRun && firstTry(runs, failedRun), said, dueAt });
+    const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, dueAt };
+    const requestWith = (said: string[]) => issueRunRequest({ ...common, failedRun: failedRun && firstTry(runs, failedRun), said });
     const assertWanted = fire.kind === 'comment' ? assertSameAgent : assertSameIssue;
-    const run = await hooks.dispatch({ ...request, confirm: () => assertWanted(issueWorkspace.dir, issue) });
+    const run = await hooks.dispatch({
+      ...requestWith([]),
+      promptNow: async () => requestWith(await saidNow()).prompt,
+      confirm: () => assertWanted(issueWorkspace.dir, issue),
+    });
     const time = fire.kind === 'schedule' ? this.#markerTime(fire.scannedAt) : this.#clock.now();
     // Where the owner has been quicker than the next scan, his run is the one that was due: a purchase isn't made twice. After a run that has
     // failed, his does only what that has left.

@@ -217,8 +217,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   /** Creates the run's record. Whatever fails from here on, the record gets an end. */
   async function record(
     request: HeadlessDispatchRequest,
-    session: HeadlessSession,
-    comment: IssueComment | undefined,
+    { session, comment, startedAt }: { session: HeadlessSession; comment: IssueComment | undefined; startedAt: number },
   ): Promise<DispatchedTurn> {
     const { workspace, adapter, prompt, trigger, inquiry, conversation, timeoutMs } = request;
     const { resumeId, recordId, runtime, isNew } = session;
@@ -233,7 +232,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       model: runtime.binding.model,
       effort: runtime.binding.reasoningEffort,
       prompt,
-      startedAt: Date.now(),
+      startedAt,
       resumeId,
       parentTaskId: resumeRegistry.get(resumeId)?.latestTaskId ?? headlessTasks.latestForResumeId(resumeId)?.taskId,
       trigger,
@@ -313,9 +312,10 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
      * then no run is left. What comes later is told in the run's record.
      */
     dispatch: async (request: HeadlessDispatchRequest): Promise<StartedTurn> => {
-      const { workspace, adapter, resumeId, prompt } = request;
+      const { workspace, adapter, resumeId } = request;
       executionOriginSchema.parse(request.origin);
-      if (prompt.length > MAX_PROMPT) throw new Error(`the prompt is too long (${prompt.length} characters, at most ${MAX_PROMPT})`);
+      const { length } = request.prompt;
+      if (length > MAX_PROMPT) throw new Error(`the prompt is too long (${length} characters, at most ${MAX_PROMPT})`);
       assertActive(options, workspace);
       composeHeadlessCommandOf(adapter);
       if (resumeId !== undefined) headlessSessions.requireResumable(resumeId, request); // a deleted Session has no questions to the owner any more
@@ -332,8 +332,10 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       }
       const hasTalked = resumeId !== undefined && mayHaveTalked(resumeId, writtenAt);
       const said = later.map((one) => datedWords(one.text, one.writtenAt, Date.now(), mayHaveTalked(session.resumeId, one.writtenAt)));
-      const delivered = asDelivered(request, { writtenAt, hasTalked, said });
-      const turn = await record({ ...delivered, prompt }, session, comment); // pages name it by what was said
+      const startedAt = Date.now(); // what the owner writes from here on, the next run is told
+      const prompt = (await request.promptNow?.()) ?? request.prompt;
+      const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said });
+      const turn = await record({ ...delivered, prompt }, { session, comment, startedAt }); // pages name it by what was said
       const { taskId } = turn.task;
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
       const turnResources = resources.move();

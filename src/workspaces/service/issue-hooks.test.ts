@@ -162,6 +162,38 @@ test('what the owner answers to a report is read before the next run is made, an
   await asking;
 });
 
+test('what the owner writes to the earlier agent of a plan while its run waits for the present one reaches that run', async () => {
+  await using it = await scheduled({ a: issue('echo session: n-$$; echo Bought; exit') });
+  const { service, home } = it;
+  const run = async () => {
+    await it.runNow('desk', 'a');
+    await service.dispatches.waitUntilSettled();
+    return service.headlessTasks.list({ limit: 1 })[0]!;
+  };
+  const { resumeId: earlier } = await run();
+  await it.until(async () => expect((await it.read('a'))?.assignee).toBe(`@${earlier}`));
+  const file = home.path('desk/.nerith/issues/a.md');
+  await writeFile(file, (await readFile(file, 'utf8')).replace(/^assignee: .*$/m, 'assignee: "@new-then-resume"\nagent: pi'));
+  const { resumeId } = await run();
+  await it.until(async () => expect((await it.read('a'))?.assignee).toBe(`@${resumeId}`));
+
+  const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
+  const user = { kind: 'user', entry: 'session-resume' } as const;
+  const free = await service.executions.takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, user, 60);
+  const waiting = it.runNow('desk', 'a');
+  await it.until(() => expect(service.executions.takeovers.list().at(-1)).toMatchObject({ blocker: 'queued' }));
+  const subject = { kind: 'inbox', entryId: 'bought' } as const;
+  await service.dispatch('echo All right', {
+    adapter: service.adapters.resolve('pi'),
+    ...asked('From now on 50.', { resumeId: earlier, subject }),
+  });
+  await free();
+  await waiting;
+  await service.dispatches.waitUntilSettled();
+  const runs = [service.headlessTasks.list({ issue: { workspaceId: 'desk', issueId: 'a' }, limit: 1 })[0]!, await run()];
+  expect(runs.map(({ prompt }) => prompt.includes('From now on 50.'))).toEqual([true, false]);
+});
+
 test('an owner who assigns the Issue himself is not overruled', async () => {
   await using it = await scheduled({ a: issue('until [ -e ../go ]; do sleep 0.05; done; echo session: n-1') });
   await it.scanner.scan();
