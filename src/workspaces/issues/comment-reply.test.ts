@@ -204,3 +204,11 @@ test('a start settles every comment and conversation that the last runtime left 
   expect(at.requests).toHaveLength(5);
   expect((await at.comments())[3]?.delivery).toMatchObject({ state: 'pending', taskId: expect.stringMatching(/^run-/) });
 });
+
+test('a run that begins while its owner writes a comment is told of it', async () => {
+  await using at = await discussion();
+  const posting = at.post(human, 'From now on 50.');
+  const said = await createIssueTalk(at)({ workspaceId: 'desk', issueId: 'gold' }, 0);
+  expect(said).toMatchObject([{ text: expect.stringContaining('From now on 50.') }]);
+  await posting;
+});

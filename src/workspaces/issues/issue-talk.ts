@@ -5,7 +5,7 @@ import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { OwnerWords } from '../sessions/owner-words.ts';
 import { resumeIdFromSignature } from './issue-assignee.ts';
-import { readIssueComments } from './issue-comments.ts';
+import { mutateIssueComments, readIssueComments } from './issue-comments.ts';
 import { issueKey, type IssueName } from './issue-key.ts';
 
 export interface SaidOfIssue {
@@ -36,7 +36,8 @@ export type IssueTalk = ReturnType<typeof createIssueTalk>;
 export function createIssueTalk({ registry, headlessTasks, ownerWords }: IssueTalkOptions) {
   async function inComments({ workspaceId, issueId }: IssueName): Promise<SaidOfIssue[]> {
     const dir = registry.get(workspaceId)?.dir;
-    const thread = dir === undefined ? undefined : await readIssueComments(dir, issueId);
+    // What he is just writing has its time already: who looked past it would take it for heard.
+    const thread = dir === undefined ? undefined : await mutateIssueComments(dir, issueId, () => readIssueComments(dir, issueId));
     return (thread?.ok ? thread.comments : []).flatMap(({ author, at, markdown, replyTo, delivery }) => {
       const time = Date.parse(at);
       if (author === 'human') {
