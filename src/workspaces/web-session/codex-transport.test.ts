@@ -11,6 +11,7 @@ const greetingSteps: CliStep[] = [{ expect: { method: 'initialize' } }, answer({
 const openingSteps: CliStep[] = [...greetingSteps, { expect: { method: 'thread/start' } }, answer({ thread: { id: 'own' } })];
 const promptStep: CliStep = { expect: { method: 'turn/start', params: { threadId: 'own' } } };
 const turnStart = answer({ turn: { id: 't' } });
+const turnBegin = tell('turn/started', { turn: { id: 't' } });
 const turnEnd = (turn: Line = { status: 'completed' }, threadId?: string): CliStep => tell('turn/completed', { turn }, threadId);
 const reopeningSteps = (provider: string | null, method: string, thread: Line): CliStep[] => [
   ...greetingSteps,
@@ -129,7 +130,7 @@ const reconnecting = tell('error', { error: { message: 'Reconnecting... 2/5' }, 
 
 test.for<[what: string, steps: CliStep[], error: string | null]>([
   ['is answered and over at once', [turnStart, turnEnd()], null],
-  ['is over before its answer comes', [tell('turn/started', { turn: { id: 't' } }), turnEnd(), turnStart], null],
+  ['is over before its answer comes', [turnBegin, turnEnd(), turnStart], null],
   ['got over a fault', [turnStart, reconnecting, turnEnd()], null],
   ['tells a fault that stays', [turnStart, tell('error', { error: { message: 'Full' } }), turnEnd()], 'Full'],
   ['fails', [turnStart, reconnecting, turnEnd({ status: 'failed', error: { message: 'No quota' } })], 'No quota'],
@@ -148,7 +149,14 @@ test.for<[what: string, steps: CliStep[], error: string | null]>([
 
 test('only the thread itself says what it does', async () => {
   const helper = [tell('item/agentMessage/delta', { itemId: '1', delta: 'Helper' }, 'other'), turnEnd({ status: 'failed' }, 'other')];
-  const steps = [...openingSteps, promptStep, turnStart, ...helper, tell('item/agentMessage/delta', { itemId: '1', delta: 'Own' })];
+  const steps = [
+    ...openingSteps,
+    promptStep,
+    turnStart,
+    turnBegin,
+    ...helper,
+    tell('item/agentMessage/delta', { itemId: '1', delta: 'Own' }),
+  ];
   const interrupted: CliStep = { expect: { method: 'turn/interrupt', params: { threadId: 'own', turnId: 't' } } };
   await using conversation = webConversation([...steps, interrupted, answer({}), turnEnd({ status: 'interrupted' })], codex);
   await conversation.start();
@@ -163,23 +171,23 @@ test('only the thread itself says what it does', async () => {
 });
 
 test('a turn whose answer is lost goes on when Codex has begun it', async () => {
-  const steps = [
-    ...openingSteps,
-    promptStep,
-    tell('turn/started', { turn: { id: 't' } }),
-    tell('item/agentMessage/delta', { itemId: '1', delta: 'x' }),
-  ];
+  const steps = [...openingSteps, promptStep, turnBegin, tell('item/agentMessage/delta', { itemId: '1', delta: 'x' })];
   await using conversation = webConversation(steps, codex);
   await conversation.start();
   expect(await conversation.prompt('Go')).toMatchObject({ phase: 'working', error: null });
 });
 
-test('a turn that is stopped before Codex has told of it is called off as soon as it does', async () => {
-  const interrupted: CliStep = { expect: { method: 'turn/interrupt', params: { turnId: 't' } } };
-  const steps = [...openingSteps, promptStep, { wait: 50 }, turnStart, interrupted, answer({}), turnEnd({ status: 'interrupted' })];
+test('a turn that is stopped before Codex has begun it is called off as soon as it has', async () => {
+  // Codex takes a prompt before it begins the turn, and refuses until then to call that off.
+  const unbegun = [turnStart, ask(0, 'item/fileChange/requestApproval'), { expect: { id: 0 } }];
+  const interrupted: CliStep[] = [{ expect: { method: 'turn/interrupt', params: { turnId: 't' } } }, answer({})];
+  const steps = [...openingSteps, promptStep, ...unbegun, turnBegin, ...interrupted, turnEnd({ status: 'interrupted' })];
   await using conversation = webConversation(steps, codex);
   await conversation.start();
-  await Promise.all([conversation.prompt('Buy two'), conversation.abort()]);
+  const stopped = Promise.all([conversation.prompt('Buy two'), conversation.abort()]);
+  const { requests } = await conversation.until((snapshot) => snapshot.requests.length > 0);
+  await conversation.respond(requests[0]?.id ?? '', 'accept');
+  await stopped;
   await conversation.until(({ phase }) => phase === 'idle');
 });
 

@@ -28,7 +28,7 @@ export class CodexAppServerTransport implements WebSessionTransport {
   readonly #builder: TranscriptBuilder;
   readonly #requests: OwnerRequests;
   #threadId: string | null;
-  /** The turn that runs. Settles with its id, by which Codex tells that it has the prompt. */
+  /** The turn that runs. Settles with its id once Codex has begun it, which is some time after it has taken the prompt. */
   #turn: PromiseWithResolvers<string> | null = null;
   /** Items whose text came bit by bit. */
   readonly #deltaItems = new Set<string>();
@@ -71,11 +71,7 @@ export class CodexAppServerTransport implements WebSessionTransport {
     this.#builder.user(text);
     state.setPhase('working');
     const params = { threadId: this.#threadId, input: [{ type: 'text', text }] };
-    const answered = (result: unknown) => {
-      const id = isRecord(result) && isRecord(result['turn']) ? result['turn']['id'] : undefined;
-      if (typeof id === 'string') turn.resolve(id);
-      this.#publishThreadId();
-    };
+    const answered = () => this.#publishThreadId();
     try {
       // However late the answer comes, Codex may have the prompt: the owner must not read that it failed, and write "sell half" again.
       await Promise.race([this.#peer.request('turn/start', params, { limitMs: null, answered }), turn.promise]);
@@ -90,7 +86,7 @@ export class CodexAppServerTransport implements WebSessionTransport {
 
   async abort(): Promise<void> {
     const turn = this.#turn;
-    const turnId = await turn?.promise; // a slow Codex may not have told it yet, and would carry out the prompt all the same
+    const turnId = await turn?.promise; // before, Codex refuses to call it off, and carries out the prompt all the same
     if (turn === null || this.#turn !== turn) return;
     await this.#peer.request('turn/interrupt', { threadId: this.#threadId, turnId });
   }
@@ -197,6 +193,7 @@ export class CodexAppServerTransport implements WebSessionTransport {
 
   #finishTurn(turn: Members): void {
     const { state } = this.#context;
+    this.#turn?.resolve(''); // for a stop that waits for its beginning
     this.#turn = null;
     this.#requests.cancelAll();
     this.#closeTurn(turn);
