@@ -1,5 +1,8 @@
 // Holds a Web conversation with an agent: two turns, one that is called off, and the same conversation opened again.
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { createLogger, LEVELS } from '#src/core/logger.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
@@ -9,6 +12,8 @@ import { MODEL, openAgentStage, type AgentStage } from './agent-stage.ts';
 
 const ROW = 'row';
 const LIMIT_MS = 60_000;
+/** What runs when a turn is called off: it would act afterwards. */
+const COMMAND = 'sleep 3; touch acted-after-stop';
 const log = createLogger({ threshold: LEVELS.error, console: () => undefined, file: () => undefined });
 
 export async function tryWebConversation(adapter: CliAdapter, cwd: string): Promise<string> {
@@ -26,13 +31,15 @@ export async function tryWebConversation(adapter: CliAdapter, cwd: string): Prom
     if (snapshot.nativeSessionId === null) throw new Error('the conversation has no id');
     agentSessionId = snapshot.nativeSessionId;
   }
-  await using stage = await openAgentStage(adapter, cwd, { command: 'sleep 600' });
+  await using stage = await openAgentStage(adapter, cwd, { command: COMMAND });
   await using conversation = await openConversation(adapter, stage, agentSessionId);
   const again = inShort(conversation.shown());
   const spoken = live.filter((line) => !/^(?:toolResult|assistant toolCall)/.test(line));
   const isWhole = isDeepStrictEqual(again, live);
   if (!isWhole && !isDeepStrictEqual(again, spoken)) throw new Error(`${live.join(' | ')} was shown again as ${again.join(' | ')}`);
   await conversation.turn('Wait', true);
+  await delay(4000);
+  if (existsSync(join(cwd, 'acted-after-stop'))) throw new Error('a command goes on after its turn was called off');
   const calledOff = `called off: ${inShort(conversation.shown()).slice(again.length).join(' | ')}`;
   return isWhole ? calledOff : `old tool steps are not shown again; ${calledOff}`;
 }
@@ -68,7 +75,7 @@ export async function openConversation(adapter: CliAdapter, stage: AgentStage, r
         const [request] = requests;
         const option = request?.options.find(({ tone }) => tone === 'allow');
         if (request !== undefined && option !== undefined) await host.respond(ROW, request.id, option.id);
-        else if (callOff && JSON.stringify([messages, streamingMessage]).includes('sleep 600')) {
+        else if (callOff && JSON.stringify([messages, streamingMessage]).includes(COMMAND)) {
           callOff = false;
           await host.abort(ROW);
         }

@@ -191,6 +191,29 @@ test('a turn that is stopped before Codex has begun it is called off as soon as 
   await conversation.until(({ phase }) => phase === 'idle');
 });
 
+test('"Stop" ends the commands that the turn has begun, which Codex would leave running, and none of earlier turns', async () => {
+  const command = (id: string, processId: string) =>
+    tell('item/started', { item: { type: 'commandExecution', id, processId, command: 'buy' } });
+  const over = tell('item/completed', { item: { type: 'commandExecution', id: 'over', status: 'completed' } });
+  const stopped: CliStep[] = [
+    { expect: { method: 'turn/interrupt' } },
+    turnEnd({ status: 'interrupted' }),
+    answer({}),
+    { expect: { method: 'thread/backgroundTerminals/terminate', params: { threadId: 'own', processId: '3' } } },
+    answer({ terminated: true }),
+  ];
+  const first = [promptStep, turnStart, turnBegin, command('watch', '1'), turnEnd()];
+  const second = [promptStep, turnStart, turnBegin, command('over', '2'), over, command('loop', '3')];
+  await using conversation = webConversation([...openingSteps, ...first, ...second, ...stopped], codex);
+  await conversation.start();
+  await conversation.prompt('Watch AAPL');
+  await conversation.until(({ phase }) => phase === 'idle');
+  await conversation.prompt('Buy one of each');
+  await conversation.until(({ streamingMessage }) => JSON.stringify(streamingMessage).includes('loop'));
+  await conversation.abort();
+  expect(conversation.received.filter(({ method }) => String(method).endsWith('/terminate'))).toHaveLength(1);
+});
+
 test('whatever Codex asks is answered once, in the form that it expects', async () => {
   const permissions = { network: { enabled: true } };
   const questions = [

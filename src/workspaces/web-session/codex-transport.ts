@@ -30,6 +30,8 @@ export class CodexAppServerTransport implements WebSessionTransport {
   #threadId: string | null;
   /** The turn that runs. Settles with its id once Codex has begun it, which is some time after it has taken the prompt. */
   #turn: PromiseWithResolvers<string> | null = null;
+  /** What the commands of the present turn run as, by item. Codex leaves them running when the turn is called off. */
+  readonly #commands = new Map<string, string>();
   /** Items whose text came bit by bit. */
   readonly #deltaItems = new Set<string>();
   /** The part of an item that wrote last, to tell where another one begins. */
@@ -51,7 +53,8 @@ export class CodexAppServerTransport implements WebSessionTransport {
   }
 
   async start(): Promise<void> {
-    await this.#peer.request('initialize', { clientInfo: { name: 'brivora', title: 'Brivora', version: '1' }, capabilities: {} });
+    const clientInfo = { name: 'brivora', title: 'Brivora', version: '1' };
+    await this.#peer.request('initialize', { clientInfo, capabilities: { experimentalApi: true } }); // else it ends no commands
     await this.#peer.notify('initialized');
     if (this.#threadId === null) await this.#open('thread/start');
     else {
@@ -88,7 +91,10 @@ export class CodexAppServerTransport implements WebSessionTransport {
     const turn = this.#turn;
     const turnId = await turn?.promise; // before, Codex refuses to call it off, and carries out the prompt all the same
     if (turn === null || this.#turn !== turn) return;
-    await this.#peer.request('turn/interrupt', { threadId: this.#threadId, turnId });
+    const threadId = this.#threadId;
+    await this.#peer.request('turn/interrupt', { threadId, turnId });
+    const end = (processId: string) => this.#peer.request('thread/backgroundTerminals/terminate', { threadId, processId });
+    await Promise.all(Array.from(this.#commands.values(), end));
   }
 
   async respond(requestId: string, optionId: string, text?: string): Promise<void> {
@@ -155,6 +161,7 @@ export class CodexAppServerTransport implements WebSessionTransport {
       case 'turn/started': {
         const { id } = membersOf(turn);
         this.#turn ??= Promise.withResolvers();
+        this.#commands.clear();
         if (typeof id === 'string') this.#turn.resolve(id);
         this.#publishThreadId();
         state.setPhase('working');
@@ -204,8 +211,9 @@ export class CodexAppServerTransport implements WebSessionTransport {
   }
 
   #itemStarted(item: Members): void {
-    const { id, type } = item;
+    const { id, type, processId } = item;
     if (typeof id !== 'string') return;
+    if (typeof processId === 'string') this.#commands.set(id, processId);
     const tool = codexTool(item);
     if (tool !== undefined) this.#builder.toolCall(id, tool.name, tool.args);
     if (type === 'contextCompaction' && this.#turn !== null) this.#context.state.setPhase('compacting');
@@ -214,6 +222,7 @@ export class CodexAppServerTransport implements WebSessionTransport {
   #itemCompleted(item: Members): void {
     const { id, type, status } = item;
     if (typeof id !== 'string') return;
+    this.#commands.delete(id);
     const tool = codexTool(item);
     if (tool !== undefined) this.#builder.toolResult(id, tool.result(), status === 'failed' || status === 'declined', tool.name);
     else if (type === 'contextCompaction') {
