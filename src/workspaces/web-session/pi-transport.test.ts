@@ -96,6 +96,17 @@ test('during a turn Pi gets nothing to keep for later, which "Stop" would not en
   expect(conversation.received.filter(({ type }) => type === 'prompt')).toEqual([]);
 });
 
+test('a prompt that is stopped before Pi has begun with it is called off once it has', async () => {
+  const done: CliStep = { answer: { type: 'response', id: '$.id', success: true } };
+  const begun: CliStep = { answer: { type: 'response', id: 'web-rpc-3', success: true } };
+  // The first one finds nothing to call off, and is answered like the second.
+  const steps = [{ expect: { type: 'prompt' } }, { expect: { type: 'abort' } }, done, begun, { expect: { type: 'abort' } }, done];
+  await using conversation = conversationWith([...answering({}), ...steps]);
+  await conversation.start();
+  await Promise.all([conversation.prompt('Buy two'), conversation.abort()]);
+  expect(conversation.received.filter(({ type }) => type === 'abort')).toHaveLength(2);
+});
+
 test.for<[name: string, steps: CliStep[], refused: boolean]>([
   ['it was done without a turn', prompted, false],
   ['Pi refuses it', [{ expect: { type: 'prompt' } }, { answer: { type: 'response', id: '$.id', success: false, error: 'Busy' } }], true],

@@ -27,6 +27,8 @@ export class PiRpcTransport implements WebSessionTransport {
   /** Whether no event has told the phase, so that Pi is to be asked. */
   #phaseUnknown = true;
   #transcriptRefused = false;
+  /** A prompt that Pi has not begun with yet. Settles once it has, or refuses it. */
+  #beginning: Promise<void> | undefined;
 
   constructor(context: WebSessionTransportContext) {
     const { channel, clock } = context;
@@ -56,7 +58,8 @@ export class PiRpcTransport implements WebSessionTransport {
     };
     try {
       // However late Pi answers, it may have it: the owner must not read that it failed, and write "sell half" again.
-      await this.#command('prompt', { message: text }, { limitMs: null, answered });
+      this.#beginning = this.#command('prompt', { message: text }, { limitMs: null, answered });
+      await this.#beginning;
     } catch (error) {
       state.error = errorMessage(error);
       if (channel.closed) state.setPhase('failed');
@@ -65,12 +68,20 @@ export class PiRpcTransport implements WebSessionTransport {
         this.#refreshIn(0);
       }
       throw error;
+    } finally {
+      this.#beginning = undefined;
     }
     this.#refreshIn(50);
   }
 
   async abort(): Promise<void> {
+    const beginning = this.#beginning;
     await this.#command('abort');
+    // Before it has begun, Pi finds nothing to call off, and carries out the prompt all the same.
+    await beginning?.then(
+      () => this.#command('abort'),
+      () => undefined,
+    );
     this.#refreshIn(0);
   }
 
