@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { CLOCK_PLAY_MS, systemClock } from '@corvask/base/clock.ts';
+import { ifPossible } from '@corvask/base/error-code.ts';
 import { filledMembers } from '@corvask/base/filled-members.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
@@ -8,13 +9,14 @@ import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import * as z from 'zod';
 import { longTime } from '../../core/local-time.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
+import { issueWhenSchema } from '../../core/schedule.ts';
 import { foreignChangeListener, PLACED_AT_ONCE_MS, placeTimeOf, readStored } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueAuditSnapshot } from '../issues/issue-audit.ts';
 import type { IssueRecord } from '../issues/issue-document.ts';
 import { issueKey } from '../issues/issue-key.ts';
 import type { ReadIssues } from '../issues/workspace-issues.ts';
-import type { ScheduleMoment } from './scheduled-issue.ts';
+import { nextIssueRun, type ScheduleMoment } from './scheduled-issue.ts';
 
 /** `savedAt` is missing in files of older releases. */
 const fileSchema = z.object({ savedAt: z.number().optional(), markers: z.record(z.string(), z.unknown()) });
@@ -279,8 +281,13 @@ function markerAt({ isClosed: wasClosed, ...marker }: ScheduleMarker, when: Issu
   const isOther = marker.schedule !== undefined && marker.schedule !== next.schedule; // an older release has kept none
   if (isOther && when?.kind === 'at' && !look.isBack) return { ...next, held: undefined };
   const isNew = when?.kind === 'cron' && marker.fired === undefined && marker.held === undefined;
-  return isOther || wasClosed || look.isBack || isNew ? { ...next, ...heldUntil(look.since(), marker) } : next;
+  if (wasClosed || look.isBack || isNew) return { ...next, ...heldUntil(look.since(), marker) };
+  return isOther ? { ...next, ...heldUntil(Math.min(look.since(), nextRunOf(marker, look.now) - 1), marker) } : next;
 }
+
+/** By the schedule that the last scan has found. Monday's purchase may still wait for its agent when its owner adds Thursdays to the plan. */
+const nextRunOf = ({ schedule = '', ...marks }: ScheduleMarker, now: number): number =>
+  ifPossible(() => nextIssueRun(issueWhenSchema.parse(JSON.parse(schedule)), { marks, now })) ?? Infinity;
 
 /** What changes in a marker when no time up to this one counts. */
 const heldUntil = (time: number, { held = time, since }: ScheduleMarker): ScheduleMarker => ({

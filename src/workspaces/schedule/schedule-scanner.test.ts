@@ -342,6 +342,30 @@ test('what does not start is tried again, unless its schedule has it wait', asyn
   expect(home.markers.marks('a', 'strict').fired).toBe(start + 25 * HOUR);
 });
 
+test.for([
+  ['gets a second day', daily().replace('* * *', '* * 2'), daily().replace('* * *', '* * 2-5')],
+  ['gets a later time', daily(), daily().replace('0 9', '3 9')],
+  ['names its time zone otherwise', daily().replace('UTC', 'Etc/UTC'), daily()],
+  ['is to be caught up on', daily(), daily(', catchUp: true')],
+] as const)('a purchase that waits for its agent is made also where its plan %s meanwhile', async ([, before, after]) => {
+  let isFree = false;
+  const started: unknown[] = [];
+  const dispatch = async ({ origin }: IssueRunRequest) => {
+    if (!isFree) throw new HeadlessCapacityError(8);
+    started.push(origin.issueId);
+    return { taskId: 'run', resumeId: 'resume' };
+  };
+  await using home = await scheduler({ 'a/plan': before }, { dispatch });
+  await home.at(0);
+  await home.at(HOUR);
+  await home.at(HOUR + MINUTE);
+  await home.write('a/plan', after);
+  await home.at(HOUR + 5 * MINUTE);
+  isFree = true;
+  await home.at(HOUR + 6 * MINUTE);
+  expect(started).toEqual(['plan']);
+});
+
 test('what is due while the program of its agent is missing runs once that is back, unless its schedule has it wait', async () => {
   let installed = false;
   await using home = await scheduler({ 'a/monthly': daily(), 'a/strict': daily(', catchUp: false') }, { isInstalled: () => installed });
