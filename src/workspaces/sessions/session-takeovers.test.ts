@@ -88,6 +88,17 @@ test.for<[string, Holder | undefined, approved: boolean, waited: boolean, Partia
   expect(takeovers.isHandingOff('amber-fox')).toBe(false);
 });
 
+test.for([
+  ['terminal', terminal],
+  ['working', busy],
+  ['queued', headless],
+] as const)('a purchase waits for what the work before it waits for: %s', async ([blocker, holder]) => {
+  await using session = await openTakeovers(holder);
+  await session.ask();
+  await session.ask();
+  await session.reaches({ blocker }, 1);
+});
+
 test('a Session that its owner opens elsewhere is not taken in the moment when nothing runs in it', async () => {
   await using session = await openTakeovers(terminal);
   const { at, clock, stops } = session;

@@ -280,12 +280,13 @@ export class SessionTakeovers {
   /** Advances each request as far as possible, and runs again while one waits. Of the requests for one Session only the first advances. */
   #advance(): void {
     this.#stopTimer?.();
-    const earlierResumeIds = new Set<string>();
+    const firstRequests = new Map<string, TakeoverRequest>();
     for (const waiter of this.#waiters) {
       const { request } = waiter;
-      if (earlierResumeIds.has(request.resumeId)) request.blocker = 'queued';
+      const first = firstRequests.get(request.resumeId);
+      if (first !== undefined) request.blocker = first.blocker ?? 'queued';
       else if (!hasSession(waiter)) this.#advanceWaiter(waiter);
-      earlierResumeIds.add(request.resumeId);
+      firstRequests.set(request.resumeId, first ?? request);
     }
     this.#stopTimer = this.#waiters.every(hasSession) ? undefined : this.#options.clock.after(LOOK_EVERY_MS, () => this.#advance());
   }
