@@ -88,6 +88,21 @@ test.for<[string, Holder | undefined, approved: boolean, waited: boolean, Partia
   expect(takeovers.isHandingOff('amber-fox')).toBe(false);
 });
 
+test('the work that the owner lets into his terminal begins there, also before other work that he has not decided on', async () => {
+  await using session = await openTakeovers(terminal);
+  await session.ask();
+  const purchase = await session.ask();
+  await session.takeovers.decide(session.request(1).id, 'approve');
+  await session.clock.advance(1000);
+  await session.reaches({ state: 'running' }, 1);
+  expect(session.request(0)).toMatchObject({ state: 'pending' });
+  await (
+    await purchase.asked
+  )();
+  await session.clock.advance(1000);
+  await session.reaches({ state: 'running' }, 0);
+});
+
 test.for([
   ['terminal', terminal],
   ['working', busy],

@@ -129,7 +129,7 @@ export class SessionTakeovers {
   readonly cutOff: readonly TakeoverRequest[];
   #idleSeconds: number;
   #requests: TakeoverRequest[];
-  /** Those that are not over, in the order in which they came. */
+  /** Those that are not over, in the order of their turns. */
   #waiters: Waiter[] = [];
   #isClosed = false;
   #stopTimer: (() => void) | undefined;
@@ -235,8 +235,11 @@ export class SessionTakeovers {
     const { request } = waiter;
     request.decidedAt = this.#options.clock.now();
     request.decision = decision === 'approve' ? 'approved' : 'rejected';
-    if (decision === 'approve') request.state = 'waiting-idle';
-    else this.#end(waiter, 'rejected', new SessionTakeoverDeclinedError());
+    if (decision === 'approve') {
+      request.state = 'waiting-idle';
+      // Its turn must not wait for his word on another one, which he may never give.
+      this.#waiters = this.#waiters.toSorted((a, b) => Number(isUndecided(a)) - Number(isUndecided(b)));
+    } else this.#end(waiter, 'rejected', new SessionTakeoverDeclinedError());
     await this.#file.save();
     this.#advance();
   }
