@@ -1,10 +1,15 @@
+import { isStoppedByOwner } from '../workspaces/issues/issue-runs.ts';
 import { isScheduledRun, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../workspaces/headless/task-registry.ts';
 
-/** The failed runs of Issues since then, the newest first, each with the later one that somebody has asked for and that succeeded. */
+/**
+ * The failed runs of Issues since then, the newest first, each with the later one that somebody has asked for and that succeeded. None that the
+ * owner has stopped: an agent that makes up for failures would make the purchase after all.
+ */
 export function failedIssueRuns(tasks: Pick<HeadlessTaskRegistry, 'each'>, since: number) {
   const failed = (['failed', 'interrupted'] as const).flatMap((status) => runsSince(tasks.each({ status }), since));
   const runsOfIssues = new Map<string, HeadlessTaskRecord[]>();
   return failed
+    .filter((run) => !isStoppedByOwner(run))
     .toSorted((a, b) => b.startedAt - a.startedAt)
     .flatMap((run) => {
       if (run.trigger === undefined) return [];
