@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { HeadlessTaskFilter, HeadlessTaskRecord } from '../workspaces/headless/task-registry.ts';
 import { failedIssueRuns } from './failed-issue-runs.ts';
 
-test('a failed run, which none is that the owner has stopped, is made good by the next one asked for that succeeds, however its record was read', () => {
+test('a failed run is made good by the next one that was asked for and succeeds; one that the owner has stopped has not failed', () => {
   const trigger = { kind: 'issue', workspaceId: 'w', issueId: 'i' } as const;
   const run = (startedAt: number, status: HeadlessTaskRecord['status'], fire?: 'manual') => {
     const who = { resumeId: 'r', wsId: 'w', agent: 'claude', prompt: 'go' };

@@ -47,6 +47,15 @@ test('an agent plans its own work, and what it changes is on record as its own',
   expect(await readFile(tools.home.path('desk/.nerith/issues/weekly-gold.md'), 'utf8')).toContain('timeout: 15m');
 });
 
+test('an agent that means the first Monday of each month sees that its purchase would come on other days, too', async () => {
+  await using tools = await openTools();
+  const when = { kind: 'cron', cron: '0 9 1-7 * 1', timezone: 'UTC' };
+  const { firstRun, laterRuns } = await tools.call('issue_create', { title: 'Buy', when });
+  const months = [firstRun, ...laterRuns].map((time: string) => time.slice(0, 7));
+  expect(months).toHaveLength(3);
+  expect(new Set(months).size).toBeLessThan(3);
+});
+
 test('a comment of an agent reaches the Session that does the Issue, and is else a note', async () => {
   await using tools = await openTools({
     gold: issueFile('Gold', 'assignee: "@resume-eve"'),

@@ -2,7 +2,7 @@
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
 import { localTime } from '../core/local-time.ts';
-import { computeNextRun, fireBase, issueWhenSchema } from '../core/schedule.ts';
+import { computeNextRun, fireBase, issueWhenSchema, type IssueWhen } from '../core/schedule.ts';
 import {
   deprecatedIssueAssigneeReplacement,
   issueAssigneeResumeId,
@@ -169,6 +169,12 @@ export const issueCommentFactory = workspaceTool({
 const OWN_SCHEDULE_HINT =
   'This work belongs to your own conversation, and waits for as long as the owner has that open. To give it one of its own: nerith issue update --id ID --assignee @new-then-resume';
 
+/** "0 9 1-7 * 1" looks like the first Monday of each month, and means its first seven days and all Mondays. */
+function runsAfter(when: IssueWhen, time: number, count: number): string[] {
+  const next = count > 0 ? computeNextRun(when, time) : null;
+  return next === null ? [] : [localTime(next), ...runsAfter(when, next, count - 1)];
+}
+
 /** A time that passed longer ago than this is a mistake in the day or the year. */
 const MAX_TIME_PAST_MS = 3_600_000;
 
@@ -230,7 +236,13 @@ export const issueCreateFactory = workspaceTool({
     const waitsForOwner = when !== undefined && input.assignee === undefined && issueAssigneeResumeId(owner) !== undefined;
     if (created.ok) {
       const firstRun = typeof due === 'number' && (due > now ? localTime(due) : 'now');
-      return { issue: rowOf(created.issue), ...(firstRun && { firstRun }), ...(waitsForOwner && { hint: OWN_SCHEDULE_HINT }) };
+      const laterRuns = when?.kind === 'cron' && due ? runsAfter(when, due, 2) : [];
+      return {
+        issue: rowOf(created.issue),
+        ...(firstRun && { firstRun }),
+        ...(laterRuns.length > 0 && { laterRuns }),
+        ...(waitsForOwner && { hint: OWN_SCHEDULE_HINT }),
+      };
     }
     throw new ToolRefusal(created.reason === 'conflict' ? `issue already exists: ${created.id}` : created.error);
   },
