@@ -186,18 +186,25 @@ test('who still has a stop before him as it was reads what it has become, also b
   expect(account.git.orderHistory()).toContainEqual(expect.objectContaining({ firstOrderId: orderId, stopPrice: '88' }));
 });
 
-test('an agent buys nothing in the place of an order that the owner has cancelled since it was drafted', async () => {
+test.for([
+  ['cancelled', 1],
+  ['cancelled', 2],
+  ['changed', 1],
+  ['changed', 2],
+] as const)('an agent buys nothing in the place of an order that the owner has %s after draft %i of it', async ([what, draftCount]) => {
   await using opened = await openGateway({ cash: '100000' });
   const { account, clock, push } = opened;
   const order = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'LMT', totalQuantity: '10', lmtPrice: '90', tif: 'GTC' } as const;
   account.stagePlaceOrder(order);
   const { orderId = '' } = (await push()).submitted[0] ?? {};
-  account.draft(() => account.stageCancelOrder({ orderId }), { by: '@agent' });
-  account.draft(() => account.stagePlaceOrder({ ...order, lmtPrice: '101' }), { by: '@agent' });
+  const drafts = [() => account.stageCancelOrder({ orderId }), () => account.stagePlaceOrder({ ...order, lmtPrice: '101' })];
+  for (const draft of drafts.splice(0, draftCount)) account.draft(draft, { by: '@agent' });
   await pause(60_000, clock);
-  await account.cancelAtOnce({ orderId }, 'No');
+  if (what === 'cancelled') await account.cancelAtOnce({ orderId }, 'No');
+  else await account.changeAtOnce({ orderId, lmtPrice: '85' }, 'Lower', Infinity);
+  for (const draft of drafts) account.draft(draft, { by: '@agent' });
   const { rejected } = await account.push(account.commit('Closer to the price', '@agent').hash, '@agent');
-  expect(rejected).toMatchObject([{ action: 'placeOrder', error: expect.stringContaining('meanwhile') }]);
+  expect(rejected).toContainEqual(expect.objectContaining({ action: 'placeOrder', error: expect.stringContaining('meanwhile') }));
   expect(await account.broker.getPositions()).toEqual([]);
 });
 
