@@ -1,4 +1,5 @@
 // What an order costs, on the page itself: a broker's search tells less of an instrument than its details do.
+import { pause, systemClock } from '@corvask/base/clock.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -31,10 +32,22 @@ browserTest('the owner reads what shares in London cost in his form, and what a 
   await dialog.getByText('500.00 to 9,500.00 USD').waitFor();
   await dialog.getByRole('button', { name: 'Not now' }).click();
 
+  // The gateway takes longer to describe the share than the owner to write his order.
+  await page.route(
+    '**/contracts/details-of-all',
+    async (route) => {
+      await pause(3000, systemClock);
+      await route.fulfill({ json: { details: {} } });
+    },
+    { times: 1 },
+  );
   await page.getByLabel('What to trade').fill('VOD');
   await page.getByRole('button', { name: 'Search' }).click();
   await page.getByRole('button', { name: /^VOD/ }).click();
   await page.getByLabel('Quantity').fill('100');
+  await page.getByRole('button', { name: 'Check the order' }).click();
+  await dialog.getByText('about 72.50 GBP').waitFor();
+  await dialog.getByRole('button', { name: 'Not now' }).click();
   await page.getByLabel('Price').selectOption('Limit');
   await page.getByLabel('Limit price, pence').fill('72');
   await page.getByText('100 × 72.00 pence').waitFor();
