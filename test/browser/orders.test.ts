@@ -103,7 +103,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.getByText('The limit is 900.0% worse than the price now.').waitFor();
   await system.post(`${uta}/wallet/reject`, { expectedPendingHash: hash });
 
-  // What became of each order is told, however many there are.
+  // What became of each order is told, however many there are and have come since.
   const many = Array.from({ length: 51 }, (_, index) => `S${index}`);
   for (const key of many) {
     const order = { nerithId: `${utas[0]?.id}|${key}`, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '95' };
@@ -112,9 +112,10 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   const { hash: expectedPendingHash } = (await system.post(`${uta}/wallet/commit`, { message: 'Many' })).body as { hash: string };
   await page.getByText('“Many”').waitFor();
   await system.post(`${uta}/wallet/push`, { expectedPendingHash });
-  for (const nativeKey of many) await system.post(`/api/simulator/uta/${utas[0]?.id}/mark-price`, { nativeKey, price: '90' });
+  for (const nativeKey of ['AAPL', ...many]) await system.post(`/api/simulator/uta/${utas[0]?.id}/mark-price`, { nativeKey, price: '90' });
   await system.post(`${uta}/sync`, {});
   await expect.poll(() => page.getByText(/^Bought 1 S/).count(), { timeout: 20_000 }).toBe(51);
+  await page.getByText(/^Bought 900 AAPL/).waitFor();
 
   // What a sale does depends on what is held: the button rests until that is there, or is known to be missing.
   let state = 'coming';

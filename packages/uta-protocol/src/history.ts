@@ -1,7 +1,7 @@
 // The ledger of an account as it is told to people and agents: commits, orders and trades.
 import type { Side } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
-import type { Operation, OperationAction, OperationResult, OperationStatus } from './ledger.ts';
+import type { GitCommit, Operation, OperationAction, OperationResult, OperationStatus } from './ledger.ts';
 
 export interface OperationSummary {
   symbol: string;
@@ -91,6 +91,12 @@ export interface OrderHistoryEntry extends OrderEnding {
   /** When the order was cancelled or settled. */
   resolvedAt?: string;
 }
+
+/** Where the order history tells of the orders that a commit has sent, however many agents have placed since. */
+export const historyPartOf = ({ operations, timestamp }: Pick<JsonForm<GitCommit>, 'operations' | 'timestamp'>) => ({
+  limit: operations.length,
+  before: new Date(Date.parse(timestamp) + 1).toISOString(),
+});
 
 /** What has become of the order that an operation has sent. After a lost answer only its client id leads there. */
 export function findOrderHistoryEntry(

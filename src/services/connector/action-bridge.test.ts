@@ -27,7 +27,7 @@ function account(staged: object[] = [{ action: 'cancelOrder', orderId: '17' }]) 
   const settle = (expected: string, status: string) => {
     if (ledger.pending !== expected) throw new UTAHttpError(409, { error: 'changed', code: 'PENDING_HASH_CONFLICT' });
     const results = ledger.answers ?? staged.map(() => ({ success: status === 'submitted', status }));
-    ledger.settled.set(expected, { hash: expected, operations: staged, results });
+    ledger.settled.set(expected, { hash: expected, operations: staged, results, timestamp: new Date(0).toISOString() });
     ledger.pending = null;
     if (ledger.loseAnswer) throw new Error('socket hang up');
     return { hash: expected, submitted: results, rejected: [] };

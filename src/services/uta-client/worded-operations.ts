@@ -4,6 +4,7 @@ import { endsWithin, resultIfWithin } from '@corvask/base/time-limit.ts';
 import { remediesInChat } from '@corvask/base/plain-words.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { historyPartOf } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit } from '@corvask/uta-protocol/ledger.ts';
 import { formatsOf, plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
@@ -82,13 +83,15 @@ const ifAnswered = <T>(answer: Promise<T>): Promise<T | undefined> => resultIfWi
 /** What has become of each operation of a commit, for a chat, as its card on the owner's page tells it. */
 export async function readOutcomes(
   account: ReportingAccount,
-  { operations, results }: Pick<JsonForm<GitCommit>, 'operations' | 'results'>,
+  commit: Pick<JsonForm<GitCommit>, 'operations' | 'results' | 'timestamp'>,
 ): Promise<OutcomeReport[]> {
+  const { operations, results } = commit;
+  const { limit, before } = historyPartOf(commit);
   const open = results.filter(({ status }) => status === 'submitted' || status === 'unknown');
   if (open.length > 0) await endsWithin(account.sync(), newsLimitMs, systemClock); // most orders are filled within moments
   const ids = [...open, ...operations].flatMap((one) => ('orderId' in one && one.orderId ? [one.orderId] : []));
   const [history = [], orders = [], market] = await Promise.all([
-    ifAnswered(account.orderHistory(operations.length + 50)),
+    ifAnswered(account.orderHistory(limit, before)),
     ids.length > 0 ? ifAnswered(account.getOrders(ids)) : undefined,
     operations.some((operation, index) => waitsForNewYork(operation, results[index])) ? ifAnswered(account.getMarketClock()) : undefined,
   ]);

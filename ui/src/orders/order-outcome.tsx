@@ -1,6 +1,6 @@
 // What became of a commit, as the account's ledger tells it. It follows its orders for as long as it is shown.
 import type { MarketClock } from '@corvask/uta-protocol/broker.ts';
-import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import { historyPartOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { withoutMarks } from '@corvask/uta-protocol/ledger.ts';
 import { outcomeReport, waitsForNewYork, type OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
@@ -32,12 +32,11 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel, chi
   const record = useQuery({ ...commitQuery(account.id, hash), refetchInterval: every(SOON) });
   const { data: working } = useWorkingOrders(account.id);
   const { operations = [], results = [], message = '', timestamp = '', unsent } = record.data ?? {};
-  /** All orders of a large commit, and others that came after it. */
-  const rows = Math.max(50, 2 * operations.length);
+  const { limit, before } = record.data ? historyPartOf(record.data) : {};
   const history = useGet<{ orders: OrderHistoryEntry[] }>(
-    ['trading', 'order-history', account.id, rows],
-    `${path}/order-history?limit=${rows}`,
-    { refetchInterval: every(SOON) },
+    ['trading', 'order-history', account.id, hash],
+    `${path}/order-history?limit=${limit}&before=${before}`,
+    { refetchInterval: every(SOON), enabled: before !== undefined },
   );
   const orderOf = useOrderOf(account.id, operations);
   const { data: market } = useGet<JsonForm<MarketClock>>(['trading', 'market clock', account.id], `${path}/market-clock`, {
