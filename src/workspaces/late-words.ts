@@ -1,4 +1,5 @@
 import { truncate } from '@corvask/base/truncate.ts';
+import type { InquirySubject } from './dispatch-communication.ts';
 
 /** What waits for so long may be out of date when it is read, such as an order to buy now. */
 const LATE_MS = 10 * 60_000;
@@ -23,6 +24,19 @@ const timeForm = {
 const timeText = (time: number): string => new Date(time).toLocaleString('en-GB', timeForm);
 
 /**
+ * The owner's words with what he has said them of: "Yes, sell half" under Monday's report must not be done for today's. The prompt of a comment names
+ * its Issue itself.
+ */
+export function wordsAbout(subject: InquirySubject | undefined, words: string): string {
+  if (subject === undefined || (subject.kind === 'issue' && subject.commentId)) return words;
+  const place =
+    subject.kind === 'inbox'
+      ? `under the report that \`nerith inbox read --id ${subject.entryId}\` shows`
+      : `on the page of the Issue ${subject.workspaceId}/${subject.issueId}`;
+  return `${words}\n\nThe owner wrote this ${place}, and means that one unless he names another.`;
+}
+
+/**
  * Somebody's words as an agent gets them: they say so when they were written a while before it reads them, or before the owner may have talked to it
  * (`hasTalked`). "Sell half" must not follow the "No, keep it" that came after it.
  */
@@ -37,20 +51,16 @@ export function datedWords(words: string, writtenAt: number, readAt: number, has
  * agent by itself, too; the rest has failed, and he was told so. So the agent does here only what they leave of the first.
  */
 export const wordsBefore = (words: string, later: readonly string[]): string =>
-  textBefore(words, 'Do nothing for it now, only leave out, here and in later work, what it takes back.', later);
+  later.length === 0
+    ? words
+    : [
+        `${words}\n\nThe owner has written more since. Do nothing for it now, only leave out, here and in later work, what it takes back.`,
+        ...later.slice(-MAX_TEXTS).map((text) => truncate(text, MAX_QUOTED).replace(/^/gm, '> ')),
+      ].join('\n\n');
 
 /** The same for a task, of which its owner hears only what its agent tells him. */
 export const taskBefore = (task: string, later: readonly string[]): string =>
-  textBefore(task, 'Do this task as that has changed it, if it has, and nothing else for it now.', later) +
-  (later.length === 0 ? '' : '\n\nWhat you leave out for that, tell the owner by `nerith inbox push`.');
-
-const textBefore = (text: string, whatToDo: string, later: readonly string[]): string =>
-  later.length === 0
-    ? text
-    : [
-        `${text}\n\nThe owner has written more since. ${whatToDo}`,
-        ...later.slice(-MAX_TEXTS).map((one) => truncate(one, MAX_QUOTED).replace(/^/gm, '> ')),
-      ].join('\n\n');
+  wordsBefore(task, later) + (later.length === 0 ? '' : '\n\nWhat you leave out for that, tell the owner by `nerith inbox push`.');
 
 /** A task as an agent gets it. The date comes last: a task can begin with a command of the agent's program, which is none anywhere else. */
 export const datedTask = (task: string, dueAt: number, startsAt: number): string =>

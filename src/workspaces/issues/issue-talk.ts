@@ -2,6 +2,7 @@
 import { longTime } from '#src/core/local-time.ts';
 import type { InquirySubject } from '../dispatch-communication.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
+import { wordsAbout } from '../late-words.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { OwnerWords } from '../sessions/owner-words.ts';
 import { resumeIdFromSignature } from './issue-assignee.ts';
@@ -58,7 +59,7 @@ export function createIssueTalk({ registry, headlessTasks, ownerWords }: IssueTa
         .filter(({ inquiry }) => !isAboutIt(inquiry?.subject)),
     ].flatMap(({ resumeId, status, communication, inquiry, startedAt, finishedAt = startedAt, output }) => {
       if (inquiry === undefined || communication?.origin.kind !== 'human' || communication.reply.kind === 'issue-comment') return [];
-      const question = { ...ofOwner(startedAt, inquiry.question), resumeId, isOpen: status === 'running' };
+      const question = { ...ofOwner(startedAt, wordsAbout(inquiry.subject, inquiry.question)), resumeId, isOpen: status === 'running' };
       const answer = output?.assistantPreview;
       return answer === undefined ? question : [question, { ...ofAgent(finishedAt, answer), resumeId }];
     });
@@ -67,7 +68,11 @@ export function createIssueTalk({ registry, headlessTasks, ownerWords }: IssueTa
       .waiting()
       .filter(({ resumeId, question: { subject } }) => workers.has(resumeId) || isAboutIt(subject))
       .filter(({ question: { subject } }) => subject?.kind !== 'issue' || !subject.commentId)
-      .map(({ resumeId, writtenAt, text }) => ({ ...ofOwner(writtenAt, text), resumeId, isOpen: true }));
+      .map(({ resumeId, writtenAt, text, question }) => ({
+        ...ofOwner(writtenAt, wordsAbout(question.subject, text)),
+        resumeId,
+        isOpen: true,
+      }));
     return [...asked, ...waiting];
   }
 

@@ -12,6 +12,7 @@ import { assertSameAgent, CalledOffError } from '../issues/called-off.ts';
 import { createIssue, updateIssueFields } from '../issues/issue-changes.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
 import type { ConversationDispatch } from '../conversation.ts';
+import type { InquirySubject } from '../dispatch-communication.ts';
 import type { HeadlessDispatchRequest } from './dispatch.ts';
 import { projectPublicSession } from '../sessions/public-session.ts';
 import { HeadlessCapacityError } from './headless-places.ts';
@@ -389,9 +390,36 @@ test.for([
   await free();
   const [first = '', second] = await Promise.all(said.map(async (turn) => readPrompt((await turn).taskId)));
   expect(first).toMatch(
-    /^(?:A comment: )?Sell half\n\nThe owner has written more since\. .* (?:takes back|for it now)\.\n\n> No,\n> keep it(?:\n\nWhat you leave out .*)?$/,
+    /^(?:A comment: )?Sell half\n\nThe owner has written more since\. .* takes back\.\n\n> No,\n> keep it(?:\n\nWhat you leave out .*)?$/,
   );
   expect(second).toMatch(/No,\nkeep it$/);
+});
+
+test('an agent hears under which of its reports, or for which of its Issues, the owner has said something', async () => {
+  await using service = await openService();
+  const { resumeId } = await service.dispatch(talk);
+  await service.dispatches.waitUntilSettled();
+  const readPrompt = promptReader(service);
+  const say = async (subject: InquirySubject) =>
+    readPrompt((await service.dispatch('Yes, sell half', asked('Yes, sell half', { resumeId, subject }))).taskId);
+  expect(await say({ kind: 'inbox', entryId: 'of-monday' })).toMatch(/^Yes, sell half\n\n.* `nerith inbox read --id of-monday`/);
+  expect(await say({ kind: 'issue', workspaceId: 'desk', issueId: 'gold', relation: 'owner' })).toMatch(
+    /^Yes, sell half\n\n.* desk\/gold\b/,
+  );
+});
+
+test('the owner’s “No” under one report does not take back his “Yes” under another that waits for the same agent', async () => {
+  await using service = await openService();
+  const { resumeId, free, hasQueue } = await heldSession(service);
+  const readPrompt = promptReader(service);
+  const said = [];
+  for (const [words, entryId] of Object.entries({ Yes: 'of-gold', No: 'of-silver' })) {
+    said.push(service.dispatch(words, asked(words, { resumeId, subject: { kind: 'inbox', entryId } })));
+    await hasQueue(said.length);
+  }
+  await free();
+  const [yes] = await Promise.all(said.map(async (turn) => readPrompt((await turn).taskId)));
+  expect(yes).toMatch(/^Yes\n\n.* --id of-gold`.*> No\n> \n> .* --id of-silver`/s);
 });
 
 test('words whose wait the owner has ended himself, by keeping his terminal, still reach the purchase that is due next', async () => {
@@ -510,7 +538,7 @@ test('after a restart, what he had told its agent counts more than what his phon
     [Symbol.asyncDispose]: async () => undefined,
   });
   const readPrompt = promptReader(service);
-  expect(await readPrompt((await service.dispatch('Buy 9', { resumeId })).taskId)).toMatch(/for it now\.\n\n> Do not buy\n/);
+  expect(await readPrompt((await service.dispatch('Buy 9', { resumeId })).taskId)).toMatch(/takes back\.\n\n> Do not buy\n/);
   const subject = await commentOnGold(service, 'Sell half', at);
   expect(await readPrompt((await service.dispatch('Sell half', asked('Sell half', { resumeId, subject }))).taskId)).toMatch(outweighed);
 });

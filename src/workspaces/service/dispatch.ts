@@ -16,7 +16,7 @@ import { CalledOffError } from '../issues/called-off.ts';
 import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
-import { datedTask, datedWords, taskBefore, wordsBefore } from '../late-words.ts';
+import { datedTask, datedWords, taskBefore, wordsAbout, wordsBefore } from '../late-words.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -331,7 +331,9 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
       const hasTalked = resumeId !== undefined && mayHaveTalked(resumeId, writtenAt);
-      const said = later.map((one) => datedWords(one.text, one.writtenAt, Date.now(), mayHaveTalked(session.resumeId, one.writtenAt)));
+      const said = later.map(({ text, writtenAt: saidAt, question }) =>
+        datedWords(wordsAbout(question.subject, text), saidAt, Date.now(), mayHaveTalked(session.resumeId, saidAt)),
+      );
       const startedAt = Date.now(); // what the owner writes from here on, the next run is told
       const prompt = (await request.promptNow?.()) ?? request.prompt;
       const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said });
@@ -393,7 +395,8 @@ function asDelivered(
     const dueAt = when === undefined ? writtenAt : (namedTime(when, now) ?? now);
     return { ...request, prompt: taskBefore(datedTask(request.prompt, dueAt, now), said) };
   }
-  const words = conversation.source.kind === 'human' ? request.prompt : `From another agent, not the owner:\n\n${request.prompt}`;
+  const isOwner = conversation.source.kind === 'human';
+  const words = isOwner ? wordsAbout(conversation.subject, request.prompt) : `From another agent, not the owner:\n\n${request.prompt}`;
   const prompt = wordsBefore(datedWords(words, writtenAt, now, hasTalked), said);
   return { ...request, prompt, conversation: { ...conversation, deliveredPrompt: prompt } };
 }
