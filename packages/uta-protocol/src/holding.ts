@@ -211,10 +211,16 @@ export const ordersEndingTooMuch = <O extends AnyOpenOrder>(
 ): O[] =>
   [...Map.groupBy(orders, ({ contract }) => holdingKey(contract)).values()].flatMap((ofHolding) => {
     const { contract } = ofHolding[0]!;
-    const position = positionOf(positions, contract);
     const ending = ofHolding.filter(({ order }) => mayBe(action, order));
-    return ordersOutliving(ending, { contract, action, rest: position && endingSide(position) === action ? position.quantity : '0' });
+    const sizes = positionsEndedBy({ contract, order: { action } }, positions).map(({ quantity }) => decimalOrZero(quantity));
+    return ordersOutliving(ending, { contract, action, rest: Decimal.sum(0, ...sizes) });
   });
+
+/** What an order would end. An exchange may keep a long and a short position in the same perpetual, or two of one side on margins of their own. */
+export const positionsEndedBy = <P extends ClosedPosition & { contract: InstrumentName }>(
+  { contract, order }: AnyOpenOrder,
+  positions: readonly P[],
+): P[] => positions.filter((one) => holdingKey(one.contract) === holdingKey(contract) && mayBe(endingSide(one), order));
 
 /**
  * Stops for more than is there for them once their price is reached. Of shares they would sell what isn't held. Of coins an exchange then sells nothing,

@@ -7,6 +7,20 @@ import { closeAtOnce } from '../../../src/domain/trading/one-shot-order.ts';
 import { readOrdersInTheWay } from '../page-reading-fixture.ts';
 import { openAtOkx } from './okx-account-fixture.ts';
 
+/** Four lots are two coins. */
+const stopElsewhere = (algoId: string, side: 'buy' | 'sell', price: string, reduceOnly: string) => ({
+  algoId,
+  algoClOrdId: '',
+  instId: 'SOL-USDT-SWAP',
+  side,
+  ordType: 'conditional',
+  sz: '4',
+  state: 'live' as const,
+  ordId: '',
+  priceWhenPlaced: new Decimal(100),
+  fields: { slTriggerPx: price, slOrdPx: '-1', reduceOnly },
+});
+
 test.for([
   ['long', 'BUY', 'SELL', '80'],
   ['short', 'SELL', 'BUY', '120'],
@@ -24,18 +38,7 @@ test.for([
   };
   account.stagePlaceOrder(order);
   await push();
-  okx.algos.push({
-    algoId: '9001',
-    algoClOrdId: '',
-    instId: 'SOL-USDT-SWAP',
-    side: ending === 'SELL' ? 'sell' : 'buy',
-    ordType: 'conditional',
-    sz: '4',
-    state: 'live',
-    ordId: '',
-    priceWhenPlaced: new Decimal(100),
-    fields: { slTriggerPx: price, slOrdPx: '-1', reduceOnly: 'true' },
-  });
+  okx.algos.push(stopElsewhere('9001', ending === 'SELL' ? 'sell' : 'buy', price, 'true'));
   await passTime();
   expect(account.git.status().refused).toBeUndefined();
 
@@ -52,3 +55,25 @@ test.for([
   const isNextPositionGone = okx.positions.size === 0;
   expect([isNextPositionGone, told]).toEqual([true, ['stopTooLarge']]);
 });
+
+// In what exchanges call hedge mode.
+test.for(['true', 'false'])(
+  'who holds a long and a short position side by side is told of neither stop; they only reduce: %s',
+  async (reduceOnly) => {
+    await using opened = await openAtOkx();
+    const { account, push, okx, clock } = opened;
+    const { broker } = account;
+    account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
+    await push();
+    const getPositions = broker.getPositions.bind(broker);
+    broker.getPositions = async () => (await getPositions()).flatMap((long) => [{ ...long, side: 'short' }, long]);
+    okx.algos.push(stopElsewhere('9001', 'sell', '80', reduceOnly), stopElsewhere('9002', 'buy', '120', reduceOnly));
+    for (let minute = 0; minute < 15; minute += 1) {
+      await pause(60_000, clock);
+      await account.orderSync.observeExternalOrders();
+      await account.orderSync.sync();
+    }
+    expect(account.git.getPendingOrderIds()).toHaveLength(2);
+    expect(account.git.status().refused).toBeUndefined();
+  },
+);

@@ -5,10 +5,10 @@ import {
   decimalIfSet,
   endingSide,
   holdingKey,
-  mayBe,
   ordersEndingTooMuch,
   oversizedStops,
   positionOf,
+  positionsEndedBy,
   unfilledQuantity,
   waitsForTrigger,
 } from '@corvask/uta-protocol/holding.ts';
@@ -27,7 +27,7 @@ export const isStop = ({ orderType }: Pick<WireOrder, 'orderType'>): boolean => 
 /** Whether the price of a position has gone past the limit of its stop, as over night. Some exchanges tell of such a stop as of a limit order. */
 export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder, positions: readonly Position[]): boolean {
   const { orderType } = (order.orderType === 'LMT' && terms?.order) || order;
-  const position = positionOf(positions, contract);
+  const [position] = positionsEndedBy({ contract, order }, positions);
   const [limit, price] = [order.lmtPrice, position?.marketPrice].map(decimalIfSet);
   if (!/^(?:STP LMT|exit)$/.test(orderType) || !position || position.priceStatus || !limit || !price?.gt(0)) return false;
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
@@ -50,10 +50,9 @@ export function stopsTooLarge(
   };
   const ofShorts = orders.filter((one) => one.order.action === 'BUY' && waitsForTrigger(one.order.orderType) && wasForShort(one));
   // One that can't open a position does nothing without one, but ends the next: many exchanges keep it.
-  const endsNext = ({ contract, order, endsWithPosition, attachedTo }: OpenOrder) => {
-    const position = positionOf(positions, contract);
-    const isKept = contract.secType === 'CRYPTO_PERP' && endsWithPosition === true && attachedTo === undefined;
-    return isKept && waitsForTrigger(order.orderType) && !(position && mayBe(endingSide(position), order));
+  const endsNext = (open: OpenOrder) => {
+    const isKept = open.contract.secType === 'CRYPTO_PERP' && open.endsWithPosition === true && open.attachedTo === undefined;
+    return isKept && waitsForTrigger(open.order.orderType) && positionsEndedBy(open, positions).length === 0;
   };
   return [...oversizedStops(orders, positions), ...ordersEndingTooMuch(ofShorts, positions, 'BUY'), ...orders.filter(endsNext)];
 }
@@ -246,8 +245,8 @@ export class LostStops {
     if (terms === undefined) return undefined;
     const { positions = [] } = this.#last?.stateAfter ?? {};
     const successor = this.#successors.get(holdingKey(terms.contract));
-    const position = positionOf(positions, terms.contract) ?? (successor && positionOf(positions, successor));
-    return position && mayBe(endingSide(position), terms.order) ? position : undefined;
+    const contracts = [terms.contract, ...(successor ? [successor] : [])];
+    return contracts.flatMap((contract) => positionsEndedBy({ ...terms, contract }, positions))[0];
   }
 
   #positionGuardedBy(order: OrderRecord): Position | undefined {
