@@ -51,6 +51,27 @@ test.for(['okx|SOL/USDT', perpetual])(
   },
 );
 
+test.for([0, 2000])(
+  'what a waiting purchase has filled in part leaves enough for the stop, though a sale is listed %i ms late',
+  async (lateMs) => {
+    await using opened = await openAtOkx();
+    const { account, broker, push, okx, clock } = opened;
+    await account.reader.getPositions(); // from then on the ledger accounts for them
+    account.stagePlaceOrder(buy);
+    account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+    account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '95', tif: 'GTC' });
+    await push();
+    okx.fill(okx.orders.at(-1)!.ordId, '2'); // lots of half a coin
+    await pause(60_000, clock);
+    await account.orderSync.sync();
+    const [getPositions, before, soldAt] = [broker.getPositions.bind(broker), await broker.getPositions(), clock.elapsed()];
+    broker.getPositions = async () => (clock.elapsed() < soldAt + lateMs ? before : getPositions());
+    account.stagePlaceOrder({ ...buy, action: 'SELL', totalQuantity: '1' });
+    expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined]);
+    expect(clock.elapsed() - soldAt).toBeLessThan(lateMs + 3000);
+  },
+);
+
 test('a stop whose position the exchange has closed opens no other one', async () => {
   await using opened = await openAtOkx();
   const { account, push, okx } = opened;

@@ -1,6 +1,6 @@
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { Position } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type {
   GitCommit,
@@ -86,6 +86,11 @@ export class LedgerReader {
     return this.history.ledgerOrders.fills.positionBook;
   }
 
+  /** Orders that wait and have filled a part, as the broker has told them last. The ledger counts that with its next commit. */
+  protected get partlyFilledOrders(): readonly OpenOrder[] {
+    return [];
+  }
+
   /**
    * Whether a list of positions shows what was held before a trade of the last moments: a sale would sell the same once more. The ledger may not have
    * heard yet of what `orders` have filled. Where it counts no positions, as in the first minutes of an account, the size that was held `before` tells.
@@ -97,15 +102,20 @@ export class LedgerReader {
   ): boolean {
     const holding = holdingKey(contract);
     const isSame = (one: { contract: Partial<Contract> }) => holdingKey(one.contract) === holding;
-    const uncounted = orders.filter(isSame).map((one) => signed(one.order.action, this.orders.uncountedFill(one).quantity));
-    const change = Decimal.sum(0, ...uncounted);
+    const changeBy = (one: AnyOpenOrder) => signed(one.order.action, this.orders.uncountedFill(one).quantity);
+    const uncounted = orders.filter(isSame).map(changeBy);
     const listed = sizeIn(positions, holding);
-    if (!this.positionBook.isOpen || !isCounted({ contract })) return !change.isZero() && listed.eq(sizeIn(before, holding));
+    if (!this.positionBook.isOpen || !isCounted({ contract })) {
+      return !Decimal.sum(0, ...uncounted).isZero() && listed.eq(sizeIn(before, holding));
+    }
+    const toldIds = new Set(orders.map(({ orderId }) => orderId));
+    const waiting = this.partlyFilledOrders.filter((one) => isSame(one) && this.orders.find(one.orderId) && !toldIds.has(one.orderId));
     const { list } = this.history.ledgerOrders.fills;
     const since = new Date(this.clock.now() - maxLagMs).toISOString();
     const recent = list.slice(list.findLastIndex(({ timestamp }) => timestamp < since) + 1).filter((fill) => fill.order && isSame(fill));
-    const changes = [...recent.map((fill) => signed(fill.side, fill.quantity)), ...uncounted].toReversed();
-    let size = this.positionBook.sizeOf(holding).add(change);
+    const unheard = [...waiting.map(changeBy), ...uncounted];
+    const changes = [...recent.map((fill) => signed(fill.side, fill.quantity)), ...unheard].toReversed();
+    let size = Decimal.sum(this.positionBook.sizeOf(holding), ...unheard);
     const sizes = [size, ...changes.map((one) => (size = size.sub(one)))];
     return !listed.eq(sizes[0]!) && listed.gte(Decimal.min(...sizes)) && listed.lte(Decimal.max(...sizes));
   }

@@ -62,6 +62,8 @@ export interface TradingGitConfig extends SendingConfig {
   sendingBan?: (unasked: boolean) => Promise<string | undefined>;
   /** What is held, as the broker has told it last; nothing before it has. */
   lastPositions?: () => readonly Position[] | undefined;
+  /** Orders that wait and have filled a part, as the broker has told them last. */
+  partlyFilledOrders?: () => readonly OpenOrder[];
   /** An open order that the broker has told of and the ledger lacks. */
   orderElsewhere?: (orderId: string) => OpenOrder | undefined;
   /** Called after every commit and waited for. */
@@ -514,6 +516,10 @@ export class TradingGit extends LedgerReader {
       operations.some((one) => one.action === 'cancelOrder' || (one.action === 'modifyOrder' && one.changes.totalQuantity)) &&
       operations.some((one) => 'contract' in one && !positionOf(last, one.contract));
     return (isReplacing && (await resultIfWithin(this.#config.readPositions(), maxStateBeforeMs, this.clock))) || last;
+  }
+
+  protected override get partlyFilledOrders(): readonly OpenOrder[] {
+    return this.#config.partlyFilledOrders?.() ?? [];
   }
 
   /** What was held when the broker has told it last. */
