@@ -389,10 +389,12 @@ test('a stop that the price has jumped past, with its limit, is told until it ha
   expect(account.git.status().refused).toBeUndefined();
 });
 
-test('a stop that is to open a short position is no news', async () => {
+test.for(['open', 'add to'])('a stop that is to %s a short position is no news', async (what) => {
   await using opened = await openGateway();
   const { account, clock, push } = opened;
-  account.stagePlaceOrder({ nerithId: 'ibkr|265598', action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '5', tif: 'GTC' });
+  const sale = { nerithId: 'ibkr|265598', action: 'SELL', totalQuantity: '5' };
+  if (what === 'add to') account.stagePlaceOrder({ ...sale, orderType: 'MKT' });
+  account.stagePlaceOrder({ ...sale, orderType: 'STP', auxPrice: '80', tif: 'GTC' });
   await push();
   await account.reader.getPositions(undefined, { isFresh: true });
   for (let minute = 0; minute < 10; minute += 1) {

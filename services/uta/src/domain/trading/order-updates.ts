@@ -2,7 +2,7 @@
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import { isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
+import { isWorking, positionsEndedBy } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
 import { isPassed, stopsTooLarge } from './git/lost-stops.ts';
@@ -159,8 +159,8 @@ export class OrderUpdateFinder {
   }
 }
 
-/** Whether a stop is to open a position: nothing is held, and nothing was when it was placed. Its owner has read of that. */
+/** Whether a stop is to open a position, or to add to one: it ends nothing that is held, nor what was when it was placed. Its owner has read of that. */
 const isEntry = ({ commit, terms }: OrderRecord, positions: readonly Position[]): boolean =>
   commit !== undefined &&
   terms !== undefined &&
-  [positions, commit.stateAfter.positions].every((held) => positionOf(held, terms.contract) === undefined);
+  [positions, commit.stateAfter.positions].every((held) => positionsEndedBy(terms, held).length === 0);
