@@ -115,9 +115,12 @@ function parseCron(expression: string, timezone: string): Cron {
 /** Whether the next run after a moment comes within three hours. Such work may leave out a time, and no purchase comes so often. */
 export const isFrequent = (when: IssueWhen, time: number): boolean => (computeNextRun(when, time) ?? Infinity) - time < 3 * 3_600_000;
 
-/** The moment that the schedule names for a run that begins at `startsAt`. What runs every so often has none. */
-export function namedTime(when: IssueWhen, startsAt: number): number | undefined {
-  if (when.kind === 'every') return undefined;
+/** The moment that the schedule names for a run that begins at `startsAt`. What runs every so often has one only if it was due before, at `dueAt`. */
+export function namedTime(when: IssueWhen, startsAt: number, dueAt?: number | null): number | undefined {
+  if (when.kind === 'every') {
+    const period = parseDuration(when.every);
+    return period && dueAt && dueAt > period ? dueAt + Math.floor((startsAt - dueAt) / period) * period : undefined;
+  }
   if (when.kind === 'at') return parseInstant(when.at) ?? undefined;
   const timezone = resolveScheduleTimezone(when.timezone);
   return ifPossible(() => parseCron(when.cron, timezone).previousRuns(1, new Date(startsAt + 1)))?.[0]?.getTime();

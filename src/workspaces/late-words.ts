@@ -67,3 +67,7 @@ export const datedTask = (task: string, dueAt: number, startsAt: number): string
   isLate(dueAt, startsAt)
     ? `${task}\n\nThis was due on ${timeText(dueAt)}, and reaches you only now. What it says of that moment may no longer hold: where it would buy or sell, see first whether that is still wanted. What you leave out for that, tell the owner by \`nerith inbox push\`.`
     : task;
+
+/** A task that comes by its schedule right after "Do not buy today" would read as if the owner had changed his mind. */
+export const outweighedTask = (task: string): string =>
+  `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, that counts more.`;

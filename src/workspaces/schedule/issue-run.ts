@@ -36,6 +36,8 @@ export interface IssueSessionBirth {
 export interface IssueRunRequest extends HeadlessRun {
   /** The schedule that the task was written for. Without one it is meant for the moment of the request. */
   when?: IssueWhen | undefined;
+  /** The first time that the schedule has named since the last run. */
+  dueAt?: number | null | undefined;
   trigger?: IssueRunTrigger | undefined;
   resumeId?: string | undefined;
   inquiry?: InquiryRecord | undefined;
@@ -106,6 +108,7 @@ export function issueRunRequest({
   return {
     ...common,
     when: firstCause === 'manual' ? undefined : issue.when,
+    dueAt,
     origin: { ...origin, ...(by !== undefined && { resumeId: by }), ...(connectorId && { connectorId }) },
     trigger: {
       kind: 'issue',
@@ -135,7 +138,7 @@ const memoryNote = ({ id, assignee }: IssueRecord): string =>
 
 /** Of a daily purchase, one is made once the computer is on again, and its owner must not take the others for made. */
 function missedTimesNote(fire: IssueFire, dueAt: number | null): string {
-  if (fire.kind !== 'schedule' || dueAt === null || dueAt >= (namedTime(fire.when, fire.scannedAt) ?? 0)) return '';
+  if (fire.kind !== 'schedule' || dueAt === null || dueAt >= (namedTime(fire.when, fire.scannedAt, dueAt) ?? 0)) return '';
   if (isFrequent(fire.when, dueAt)) return '';
   return `\n\nThis was due before, since ${longTime(dueAt)}, and was not done then. Do it once. Where the owner would miss what was left out, such as a purchase, tell him by \`nerith inbox push\`.`;
 }

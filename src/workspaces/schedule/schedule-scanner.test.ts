@@ -308,7 +308,8 @@ test('an Issue whose file has got its earlier name back does nothing twice', asy
 });
 
 test('an agent is told of the times that its task has missed, so that the owner hears of the purchases', async () => {
-  await using home = await scheduler({ 'a/daily': daily(), 'a/hourly': daily().replace('0 9', '0 *') });
+  const everyDay = 'when: { kind: every, every: 24h }';
+  await using home = await scheduler({ 'a/daily': daily(), 'a/every': everyDay, 'a/hourly': daily().replace('0 9', '0 *') });
   await home.at(HOUR);
   await home.clock.advance(24 * HOUR);
   await home.scanner.scan();
@@ -316,7 +317,14 @@ test('an agent is told of the times that its task has missed, so that the owner 
   await home.scanner.scan();
   const missed =
     /^Look\.\n\nThis was due before, since 3 January 2030 at .*, and was not done then\. .* tell him by `nerith inbox push`\.$/;
-  expect(home.requests.map(({ prompt }) => prompt).toSorted()).toEqual(['Look.', 'Look.', 'Look.', expect.stringMatching(missed)]);
+  const told = ['a/daily', 'a/every', 'a/hourly'].map((name) =>
+    home.requests.flatMap(({ origin, prompt }) => (name === `a/${origin.issueId}` ? [missed.test(prompt)] : [])),
+  );
+  expect(told).toEqual([
+    [false, true],
+    [false, true],
+    [false, false],
+  ]);
 });
 
 test('what does not start is tried again, unless its schedule has it wait', async () => {

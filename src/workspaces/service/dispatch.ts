@@ -16,7 +16,7 @@ import { CalledOffError } from '../issues/called-off.ts';
 import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
-import { datedTask, datedWords, taskBefore, wordsAbout, wordsBefore } from '../late-words.ts';
+import { datedTask, datedWords, outweighedTask, taskBefore, wordsAbout, wordsBefore } from '../late-words.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -193,6 +193,13 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         .activeSince(resumeRegistry.get(resumeId)?.wsId ?? '', since)
         .some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
 
+  /** Whether the owner may have talked to the agent of a plan since it did that last. */
+  function mayBeOutweighed(resumeId: string, { when, trigger }: HeadlessDispatchRequest): boolean {
+    if (when === undefined || trigger === undefined) return false;
+    const [lastRun] = headlessTasks.list({ issue: trigger, limit: 1 });
+    return mayHaveTalked(resumeId, lastRun?.startedAt ?? 0);
+  }
+
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
   async function deskOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest, comment: IssueComment | undefined) {
     const reply = dispatchReply({ trigger, inquiry, conversation });
@@ -335,7 +342,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         datedWords(wordsAbout(question.subject, text), saidAt, Date.now(), mayHaveTalked(session.resumeId, saidAt)),
       );
       const startedAt = Date.now(); // what the owner writes from here on, the next run is told
-      const prompt = (await request.promptNow?.()) ?? request.prompt;
+      const task = (await request.promptNow?.()) ?? request.prompt;
+      const prompt = resumeId !== undefined && mayBeOutweighed(resumeId, request) ? outweighedTask(task) : task;
       const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said });
       const turn = await record({ ...delivered, prompt }, { session, comment, startedAt }); // pages name it by what was said
       const { taskId } = turn.task;
@@ -389,10 +397,10 @@ function asDelivered(
   request: HeadlessDispatchRequest,
   { writtenAt, hasTalked, said }: { writtenAt: number; hasTalked: boolean; said: readonly string[] },
 ): HeadlessDispatchRequest {
-  const { conversation, when } = request;
+  const { conversation, when, dueAt: firstDueAt } = request;
   const now = Date.now();
   if (conversation === undefined) {
-    const dueAt = when === undefined ? writtenAt : (namedTime(when, now) ?? now);
+    const dueAt = when === undefined ? writtenAt : (namedTime(when, now, firstDueAt) ?? now);
     return { ...request, prompt: taskBefore(datedTask(request.prompt, dueAt, now), said) };
   }
   const isOwner = conversation.source.kind === 'human';

@@ -194,6 +194,23 @@ test('what the owner writes to the earlier agent of a plan while its run waits f
   expect(runs.map(({ prompt }) => prompt.includes('From now on 50.'))).toEqual([true, false]);
 });
 
+test('what the owner has told the agent of a plan right before counts more than the task, which is no new word of his', async () => {
+  await using it = await scheduled({ a: issue('echo session: n-1; echo Bought; exit', settings.replace('4h', '1s')) });
+  const { service, scanner } = it;
+  const run = async () => {
+    await setTimeout(1000);
+    await scanner.scan();
+    await service.dispatches.waitUntilSettled();
+    return service.headlessTasks.list({ limit: 1 })[0]!;
+  };
+  const { resumeId } = await run();
+  await it.until(async () => expect((await it.read('a'))?.assignee).toBe(`@${resumeId}`));
+  await service.dispatch('echo All right', { adapter: service.adapters.resolve('pi'), ...asked('Do not buy today', { resumeId }) });
+  await service.dispatches.waitUntilSettled();
+  expect((await run()).prompt).toMatch(/exit\n\n.* no new word of the owner\. If he has told you otherwise .* counts more\.$/);
+  expect((await run()).prompt).toMatch(/exit$/);
+});
+
 test('an owner who assigns the Issue himself is not overruled', async () => {
   await using it = await scheduled({ a: issue('until [ -e ../go ]; do sleep 0.05; done; echo session: n-1') });
   await it.scanner.scan();
