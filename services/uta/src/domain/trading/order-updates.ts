@@ -5,7 +5,7 @@ import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { isWorking, positionsEndedBy } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
-import { isPassed, stopsTooLarge } from './git/lost-stops.ts';
+import { cameWithEntry, isEntryOf, isPassed, stopsTooLarge } from './git/lost-stops.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { forgetsFill, isUnpriced, newestOf, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
@@ -75,7 +75,7 @@ export class OrderUpdateFinder {
       const { orderId, contract } = open;
       const name = `use of ${orderId}`;
       const order = orders.find(orderId);
-      const isIdle = order && ((tooLarge.has(open) && !isEntry(order, positions)) || isPassed(order, open, positions));
+      const isIdle = order && ((tooLarge.has(open) && !isEntry(order, positions, waiting)) || isPassed(order, open, positions));
       if (!isIdle || order.result?.action === 'syncOrders') {
         this.#absences.forget(name);
         return [];
@@ -159,8 +159,14 @@ export class OrderUpdateFinder {
   }
 }
 
-/** Whether a stop is to open a position, or to add to one: it ends nothing that is held, nor what was when it was placed. Its owner has read of that. */
-const isEntry = ({ commit, terms }: OrderRecord, positions: readonly Position[]): boolean =>
-  commit !== undefined &&
-  terms !== undefined &&
-  [positions, commit.stateAfter.positions].every((held) => positionsEndedBy(terms, held).length === 0);
+/**
+ * Whether a stop is to open a position, or to add to one: it ends nothing that is held, nor what was when it was placed. Its owner has read of that.
+ * One that came with the entry of its position is early as long as that waits.
+ */
+const isEntry = (order: OrderRecord, positions: readonly Position[], waiting: readonly OpenOrder[]): boolean => {
+  const { commit, terms } = order;
+  if (commit === undefined || terms === undefined || positionsEndedBy(terms, positions).length > 0) return false;
+  return cameWithEntry(order)
+    ? waiting.some((open) => isEntryOf(terms, open))
+    : positionsEndedBy(terms, commit.stateAfter.positions).length === 0;
+};

@@ -24,6 +24,11 @@ import { newestOf, statusOf, type OrderRecord } from './order-record.ts';
 /** An exit that is both, as some exchanges keep it, has the type "exit". One of an unknown type may have been a stop. */
 export const isStop = ({ orderType }: Pick<WireOrder, 'orderType'>): boolean => /^(?:STP|TRAIL|exit|$)/.test(orderType);
 
+interface Terms {
+  contract: Partial<Contract>;
+  order: Pick<WireOrder, 'action' | 'orderType'>;
+}
+
 /** Whether the price of a position has gone past the limit of its stop, as over night. Some exchanges tell of such a stop as of a limit order. */
 export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder, positions: readonly Position[]): boolean {
   const { orderType } = (order.orderType === 'LMT' && terms?.order) || order;
@@ -31,6 +36,16 @@ export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder,
   const [limit, price] = [order.lmtPrice, position?.marketPrice].map(decimalIfSet);
   if (!/^(?:STP LMT|exit)$/.test(orderType) || !position || position.priceStatus || !limit || !price?.gt(0)) return false;
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
+}
+
+/** Whether an order opens the position that another one is to end. One that waits for a price itself may be for the same position. */
+export const isEntryOf = (exit: Terms, { contract, order }: Terms): boolean =>
+  holdingKey(contract) === holdingKey(exit.contract) && order.action !== exit.order.action && !waitsForTrigger(order.orderType);
+
+/** Whether an order came in one commit with the entry of its position, for which it may have waited. */
+export function cameWithEntry({ changedFrom, commit, terms }: OrderRecord): boolean {
+  if (changedFrom) return cameWithEntry(changedFrom);
+  return terms !== undefined && commit?.operations.some((one) => one.action === 'placeOrder' && isEntryOf(terms, one)) === true;
 }
 
 /**
@@ -46,6 +61,7 @@ export function stopsTooLarge(
     let first = recordOf(orderId);
     while (first?.changedFrom) first = first.changedFrom;
     if (first?.entry) return first.entry.origin?.side === 'SELL';
+    if (first && cameWithEntry(first)) return true;
     return positionOf(first?.commit?.stateAfter.positions ?? [], contract)?.side === 'short';
   };
   const ofShorts = orders.filter((one) => one.order.action === 'BUY' && waitsForTrigger(one.order.orderType) && wasForShort(one));
