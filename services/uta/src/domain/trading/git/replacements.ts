@@ -113,7 +113,8 @@ const oldOrderStaysUntilKnownText =
 
 const oldOrderMayBeGoneText = 'The order that was to make room for it may guard the position no more, or only a part of it: see what does';
 const oldOrderIsLeftText = 'If that order still waits, cancel it: what was to take its place is sent, and both could open a new position';
-const oldOrderIsBackText = 'So the stop that was cancelled for it waits again, but nothing that was to take the profit: place that anew';
+const oldOrderIsBackText =
+  'So the stop that was cancelled for it waits again, but nothing that was to take the profit: place that anew. If the stop trails the price, it begins anew at the price of now';
 const oldOrderIsWholeText = 'So the order that was made smaller for it is for as much as before';
 
 /** Whether an order is to end or protect a position in the place of one that is cancelled by now, or may be. */
