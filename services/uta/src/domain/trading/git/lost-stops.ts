@@ -42,10 +42,18 @@ export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder,
 export const isEntryOf = (exit: Terms, { contract, order }: Terms): boolean =>
   holdingKey(contract) === holdingKey(exit.contract) && order.action !== exit.order.action && !waitsForTrigger(order.orderType);
 
-/** Whether an order came in one commit with the entry of its position, for which it may have waited. */
+/** Whether an order came in one commit with the entry of its position, which still waited then. A sale of what was held is no entry. */
 export function cameWithEntry({ changedFrom, commit, terms }: OrderRecord): boolean {
   if (changedFrom) return cameWithEntry(changedFrom);
-  return terms !== undefined && commit?.operations.some((one) => one.action === 'placeOrder' && isEntryOf(terms, one)) === true;
+  if (terms === undefined || commit === undefined) return false;
+  const { operations, results, stateAfter } = commit;
+  return operations.some(
+    (one, index) =>
+      one.action === 'placeOrder' &&
+      isEntryOf(terms, one) &&
+      results[index]?.status === 'submitted' &&
+      positionsEndedBy(one, stateAfter.positions).length === 0,
+  );
 }
 
 /**
