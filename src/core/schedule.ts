@@ -119,6 +119,7 @@ export const isFrequent = (when: IssueWhen, time: number): boolean => (computeNe
 export function namedTime(when: IssueWhen, startsAt: number, dueAt?: number | null): number | undefined {
   if (when.kind === 'every') {
     const period = parseDuration(when.every);
+    // The first run is due since the beginning of time.
     return period && dueAt && dueAt > period ? dueAt + Math.floor((startsAt - dueAt) / period) * period : undefined;
   }
   if (when.kind === 'at') return parseInstant(when.at) ?? undefined;

@@ -31,12 +31,19 @@ async function scheduled(issues: Record<string, string>) {
     ...createIssueHooks(service),
   });
   const read = (id: string) => readIssue(home.path('desk'), id);
-  return Object.assign(createIssueRuns({ ...service, scanner }), {
+  const issueRuns = createIssueRuns({ ...service, scanner });
+  return Object.assign(issueRuns, {
     home,
     service,
     scanner,
     read,
     until: eventually,
+    /** Gives the run once it is over. */
+    async runOnce(issueId: string) {
+      const { taskId } = await issueRuns.runNow('desk', issueId);
+      await service.dispatches.waitUntilSettled();
+      return service.headlessTasks.get(taskId)!;
+    },
     runs: () => service.headlessTasks.list({ limit: 100 }).map(({ status, prompt, agent }) => `${status} ${agent} ${prompt}`),
     async [Symbol.asyncDispose]() {
       await service.executions.stopAll('test-over');
@@ -116,11 +123,7 @@ test.for(['@new-each-run', '@new-then-resume'])(
   async (assignee) => {
     await using it = await scheduled({ a: issue('echo session: n-1; echo Bought for 100; exit') });
     const { service, home } = it;
-    const run = async () => {
-      await it.runNow('desk', 'a');
-      await service.dispatches.waitUntilSettled();
-      return service.headlessTasks.list({ limit: 1 })[0]!;
-    };
+    const run = () => it.runOnce('a');
     const { resumeId } = await run();
     await it.until(async () => expect((await it.read('a'))?.assignee).toBe(`@${resumeId}`));
     const asking = { id: 'c', delivery: { state: 'pending', targetResumeId: resumeId, taskId: 'asked' } } as const;
@@ -165,11 +168,7 @@ test('what the owner answers to a report is read before the next run is made, an
 test('what the owner writes to the earlier agent of a plan while its run waits for the present one reaches that run', async () => {
   await using it = await scheduled({ a: issue('echo session: n-$$; echo Bought; exit') });
   const { service, home } = it;
-  const run = async () => {
-    await it.runNow('desk', 'a');
-    await service.dispatches.waitUntilSettled();
-    return service.headlessTasks.list({ limit: 1 })[0]!;
-  };
+  const run = () => it.runOnce('a');
   const { resumeId: earlier } = await run();
   await it.until(async () => expect((await it.read('a'))?.assignee).toBe(`@${earlier}`));
   const file = home.path('desk/.nerith/issues/a.md');
