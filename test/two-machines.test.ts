@@ -50,8 +50,14 @@ test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another 
       const body = JSON.stringify({ machine: 'far', project: 'default' });
       const chosen = await fetch(`${origin}/relay/v1/connect`, { method: 'POST', headers: { origin }, body });
       expect(await chosen.json()).toMatchObject({ target: { machine: 'far' } });
-      const fleet = fetch(`${origin}/relay/v1/fleet`).catch(() => undefined);
-      await expect.poll(() => network.connections()).toHaveLength(2);
+      let fleet: Promise<unknown> | undefined;
+      const askFleet = () => {
+        fleet ??= fetch(`${origin}/relay/v1/fleet`)
+          .catch(() => undefined)
+          .finally(() => (fleet = undefined)); // the answer may come between two looks
+        return network.connections();
+      };
+      await expect.poll(askFleet).toHaveLength(2);
       expect(await relay.stop(signal)).toEqual(signal === 'SIGKILL' ? [null, signal] : [0, null]);
       await expect.poll(() => network.connections()).toEqual([]);
       await fleet;
