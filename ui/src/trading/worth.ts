@@ -88,9 +88,15 @@ export function worthOf(
     }),
     possibleTwins: rows.flatMap(({ label, maybeSameAs }) => (maybeSameAs === undefined ? [] : [[labelOf(maybeSameAs), label]])),
     accountCount: countedRows.length,
-    past: pastOf(countedRows, curve),
+    past: pastOf(countedRows, isOld ? curve : curve.map(withoutOutdated)),
   };
 }
+
+/** An account that was away counts like a new one: what has changed in weeks has not changed since yesterday. */
+const withoutOutdated = ({ outdated = [], ...point }: EquityPoint): EquityPoint => ({
+  ...point,
+  accounts: Object.fromEntries(Object.entries(point.accounts).filter(([id]) => !outdated.includes(id))),
+});
 
 /** NaN where it isn't known. */
 const valueAt = ({ accounts }: EquityPoint, id: string): number => Number(accounts[id]);

@@ -9,6 +9,8 @@ export interface EquityPoint {
   equity: string;
   /** Account id to net liquidation value. */
   accounts: Record<string, string>;
+  /** Accounts whose value is from days before, such as one that was offline. */
+  outdated?: string[];
 }
 
 export interface AccountPast {
@@ -20,6 +22,7 @@ export interface AccountPast {
 }
 
 const minuteMs = 60_000;
+const outdatedAfterMs = 1.5 * 86_400_000;
 
 /**
  * What all accounts together were worth over time. An account counts from its first snapshot on, and between two snapshots
@@ -52,18 +55,16 @@ export function equityCurve(
     const oldest = hasOlder ? snapshots.at(-1) : undefined;
     if (oldest && startOfStep(oldest.timestamp) > start) start = startOfStep(oldest.timestamp);
   }
-  const last = new Map<string, string>();
+  const last = new Map<string, { value: string; at: number }>();
   return [...steps]
     .toSorted(([a], [b]) => (a < b ? -1 : 1))
     .map(([timestamp, entries]) => {
-      for (const { id } of accounts) {
-        const value = entries.get(id) ?? last.get(id);
-        if (value === undefined) continue;
-        entries.set(id, value);
-        last.set(id, value);
-      }
+      const at = Date.parse(timestamp);
+      for (const [id, value] of entries) last.set(id, { value, at });
+      for (const [id, { value }] of last) entries.set(id, value);
+      const outdated = [...last].flatMap(([id, own]) => (at - own.at > outdatedAfterMs ? [id] : []));
       const equity = [...entries.values()].reduce((sum, value) => sum + (Number(value) || 0), 0);
-      return { timestamp, equity: String(equity), accounts: Object.fromEntries(entries) };
+      return { timestamp, equity: String(equity), accounts: Object.fromEntries(entries), ...(outdated.length > 0 && { outdated }) };
     })
     .filter(({ timestamp }) => timestamp >= start);
 }
