@@ -85,6 +85,24 @@ async function missingIssue(id: string, { workspaceId, service }: WorkspaceToolC
 const deskStays = (id: string): string =>
   `${id} is the owner's chat, which only the owner can end. To be woken less often, set \`when: { kind: every, every: 24h }\` in .nerith/issues/${id}.md.`;
 
+/** Which changes of tasks were shown to which Sessions. */
+const shownChanges = new Set<string>();
+
+/** An agent writes a What from memory: "for 100" would take the place of the "for 50" that the owner has just written. So it is shown that first, once. */
+function assertKnowsWhat({ id, what }: IssueRecord, context: WorkspaceToolContext): void {
+  const { workspaceId, service } = context;
+  const session = service.resumeRegistry.get(callingSession(context)?.resumeId ?? '');
+  const last = service.provenanceStore
+    .list({ artifact: { kind: 'issue', workspaceId, issueId: id }, action: 'updated', limit: 100 })
+    .find(({ mutation }) => mutation?.fields.some(({ field }) => field === 'what'));
+  if (session === undefined || last === undefined || last.at < session.createdAt) return;
+  const change = `${last.id} ${last.at} ${session.resumeId}`;
+  if ((last.origin.kind === 'session' && last.origin.resumeId === session.resumeId) || shownChanges.has(change)) return;
+  shownChanges.add(change);
+  const error = `nothing is changed yet: the What of ${id} was written anew on ${localTime(last.at)}, after you began. Keep what that has changed, and send yours again`;
+  throw new ToolRefusal(error, { what });
+}
+
 const nullable = <S extends z.ZodType>(schema: S) => schema.nullable().optional();
 
 export const issueUpdateFactory = workspaceTool({
@@ -129,7 +147,10 @@ export const issueUpdateFactory = workspaceTool({
     }
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
     const isClosed = fields.status !== undefined && isTerminalStatus(fields.status);
-    const expected = (issue: IssueRecord) => !(isClosed && isConnectorDeskIssue(issue));
+    const expected = (issue: IssueRecord) => {
+      if (fields.what !== undefined) assertKnowsWhat(issue, context);
+      return !(isClosed && isConnectorDeskIssue(issue));
+    };
     const updated = await context.service.issueTracker.change(by, () => updateIssueFields(workspace.dir, id, patch, { expected }));
     if (updated.ok) return { issue: rowOf(updated.issue) };
     if (updated.reason === 'not_found') throw await missingIssue(id, context);
