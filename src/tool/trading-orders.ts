@@ -48,6 +48,20 @@ const wallet =
   'Target wallet on multi-wallet venues (e.g. Binance: "spot" / "derivatives"). REQUIRED when the account spans multiple wallets';
 
 export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promise<AgentRights>) {
+  /** When each agent has last staged something on an account without committing it. */
+  const lastDrafts = new Map<string, number>();
+
+  /** Trading that starts anew has no drafts: to cancel one bid and place a better one would leave both. */
+  async function assertKeptDrafts(account: UTAAccountSDK, by: string | undefined): Promise<void> {
+    const key = `${account.id} ${by}`;
+    const last = lastDrafts.get(key);
+    if (last === undefined || !(await manager.hasStartedSince(last))) return;
+    const commits = await account.log({ since: new Date(last).toISOString(), limit: 100 });
+    lastDrafts.delete(key);
+    if (commits.some((commit) => commit.by === by)) return;
+    throw new Error('Nothing was staged: trading has started anew, and what you had staged before is gone. Stage all of it again.');
+  }
+
   /** Stages one operation and, when there is a message, commits it: both are done, or neither. */
   async function stageAndMaybeCommit(
     account: UTAAccountSDK,
@@ -56,6 +70,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
     { by, onCommit }: Pick<ToolCallOptions, 'by' | 'onCommit'>,
   ) {
     if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
+    await assertKeptDrafts(account, by);
     const result = await stage({ by, commitMessage: message }).catch(async (cause: unknown) => {
       if (!(cause instanceof UTAHttpError) && !wasNeverSent(cause)) {
         throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, {
@@ -68,6 +83,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
     const { operation, earlier = [], committed } = result;
     const rights = await readRights();
     if (committed) onCommit?.({ accountId: account.id, hash: committed.hash });
+    else lastDrafts.set(`${account.id} ${by}`, Date.now());
     const [{ ownerReads, comesTo }, lately] = await Promise.all([
       previewForAgent(account, [...earlier, operation], { weighedBefore: earlier.length, unasked: rights.maySend }),
       'contract' in operation && decidedLately([account], by, operation.contract.symbol).catch(() => undefined),
