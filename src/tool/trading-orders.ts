@@ -2,7 +2,7 @@
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { errorMessage, ifPossible } from '@corvask/base/error-code.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { DraftRequest, DraftResult } from '@corvask/uta-protocol/ledger.ts';
+import { repeatedWithinMs, type DraftRequest, type DraftResult } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
@@ -55,7 +55,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
   async function assertKeptDrafts(account: UTAAccountSDK, by: string | undefined): Promise<void> {
     const key = `${account.id} ${by}`;
     const last = lastDrafts.get(key);
-    if (last === undefined || !(await manager.hasStartedSince(last))) return;
+    if (last === undefined || Date.now() - last > repeatedWithinMs || !(await manager.hasStartedSince(last))) return;
     const commits = await account.log({ since: new Date(last).toISOString(), limit: 100 });
     lastDrafts.delete(key);
     if (commits.some((commit) => commit.by === by)) return;
