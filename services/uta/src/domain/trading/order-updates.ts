@@ -2,10 +2,10 @@
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import { isWorking, positionsEndedBy } from '@corvask/uta-protocol/holding.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
-import { cameWithEntry, isEntryOf, isPassed, stopsTooLarge } from './git/lost-stops.ts';
+import { isPassed, stopsTooLarge } from './git/lost-stops.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { forgetsFill, isUnpriced, newestOf, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
@@ -68,14 +68,14 @@ export class OrderUpdateFinder {
   /** Stops that do nothing for their position, each told once: for more than is there for them, or with a limit that the price has gone past. */
   idleStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
     const { orders } = this.#options.git;
-    const waiting = openOrders.filter((open) => isWorking(open) && orders.pendingEntryOrderId(open.orderId) === undefined);
-    const tooLarge = new Set(stopsTooLarge(waiting, positions, (orderId) => orders.find(orderId)));
+    const exits = openOrders.filter((open) => isWorking(open) && orders.isDueExit(open.orderId));
+    const tooLarge = new Set(stopsTooLarge(exits, positions));
     this.hasIdleStops = false;
-    return waiting.flatMap((open): OrderStatusUpdate[] => {
+    return exits.flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;
       const name = `use of ${orderId}`;
       const order = orders.find(orderId);
-      const isIdle = order && ((tooLarge.has(open) && !isEntry(order, positions, waiting)) || isPassed(order, open, positions));
+      const isIdle = order && (tooLarge.has(open) || isPassed(order, open, positions));
       if (!isIdle || order.result?.action === 'syncOrders') {
         this.#absences.forget(name);
         return [];
@@ -158,15 +158,3 @@ export class OrderUpdateFinder {
     };
   }
 }
-
-/**
- * Whether a stop is to open a position, or to add to one: it ends nothing that is held, nor what was when it was placed. Its owner has read of that.
- * One that came with the entry of its position is early as long as that waits.
- */
-const isEntry = (order: OrderRecord, positions: readonly Position[], waiting: readonly OpenOrder[]): boolean => {
-  const { commit, terms } = order;
-  if (commit === undefined || terms === undefined || positionsEndedBy(terms, positions).length > 0) return false;
-  return cameWithEntry(order)
-    ? waiting.some((open) => isEntryOf(terms, open))
-    : positionsEndedBy(terms, commit.stateAfter.positions).length === 0;
-};

@@ -41,8 +41,7 @@ export class LedgerHistory {
     const { terms, entry, origin } = order ?? {};
     if (order?.endedIn !== commit || !origin || origin.isForeign || entry) return false;
     const position = positionOf(commit.stateAfter.positions, origin.contract);
-    const heldThen = positionOf(order.commit?.stateAfter.positions ?? [], origin.contract);
-    const isPurchase = origin.side === 'BUY' && heldThen?.side !== 'short';
+    const isPurchase = origin.side === 'BUY' && order.endedPosition !== 'known';
     const isMissed = position && endingSide(position) === origin.side ? !terms || !isStop(terms.order) : isPurchase;
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }

@@ -24,11 +24,6 @@ import { newestOf, statusOf, type OrderRecord } from './order-record.ts';
 /** An exit that is both, as some exchanges keep it, has the type "exit". One of an unknown type may have been a stop. */
 export const isStop = ({ orderType }: Pick<WireOrder, 'orderType'>): boolean => /^(?:STP|TRAIL|exit|$)/.test(orderType);
 
-interface Terms {
-  contract: Partial<Contract>;
-  order: Pick<WireOrder, 'action' | 'orderType'>;
-}
-
 /** Whether the price of a position has gone past the limit of its stop, as over night. Some exchanges tell of such a stop as of a limit order. */
 export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder, positions: readonly Position[]): boolean {
   const { orderType } = (order.orderType === 'LMT' && terms?.order) || order;
@@ -38,47 +33,15 @@ export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder,
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
 }
 
-/** Whether an order opens the position that another one is to end. One that waits for a price itself may be for the same position. */
-export const isEntryOf = (exit: Terms, { contract, order }: Terms): boolean =>
-  holdingKey(contract) === holdingKey(exit.contract) && order.action !== exit.order.action && !waitsForTrigger(order.orderType);
-
-/** Whether an order came in one commit with the entry of its position, which still waited then. A sale of what was held is no entry. */
-export function cameWithEntry({ changedFrom, commit, terms }: OrderRecord): boolean {
-  if (changedFrom) return cameWithEntry(changedFrom);
-  if (terms === undefined || commit === undefined) return false;
-  const { operations, results, stateAfter } = commit;
-  return operations.some(
-    (one, index) =>
-      one.action === 'placeOrder' &&
-      isEntryOf(terms, one) &&
-      results[index]?.status === 'submitted' &&
-      positionsEndedBy(one, stateAfter.positions).length === 0,
-  );
-}
-
-/**
- * Stops for more than is there for them. Of one that buys, its own terms don't tell whether it is to end a short position or to open a long one: that
- * says what was held when it was placed. So `recordOf` gives what the ledger knows of an order.
- */
-export function stopsTooLarge(
-  orders: readonly OpenOrder[],
-  positions: readonly Position[],
-  recordOf: (orderId: string) => OrderRecord | undefined,
-): OpenOrder[] {
-  const wasForShort = ({ contract, orderId }: OpenOrder) => {
-    let first = recordOf(orderId);
-    while (first?.changedFrom) first = first.changedFrom;
-    if (first?.entry) return first.entry.origin?.side === 'SELL';
-    if (first && cameWithEntry(first)) return true;
-    return positionOf(first?.commit?.stateAfter.positions ?? [], contract)?.side === 'short';
-  };
-  const ofShorts = orders.filter((one) => one.order.action === 'BUY' && waitsForTrigger(one.order.orderType) && wasForShort(one));
+/** Stops for more than is there for them, of orders that are to end a position. */
+export function stopsTooLarge(orders: readonly OpenOrder[], positions: readonly Position[]): OpenOrder[] {
+  const stops = orders.filter(({ order }) => waitsForTrigger(order.orderType));
   // One that can't open a position does nothing without one, but ends the next: many exchanges keep it.
   const endsNext = (open: OpenOrder) => {
     const isKept = open.contract.secType === 'CRYPTO_PERP' && open.endsWithPosition === true && open.attachedTo === undefined;
-    return isKept && waitsForTrigger(open.order.orderType) && positionsEndedBy(open, positions).length === 0;
+    return isKept && positionsEndedBy(open, positions).length === 0;
   };
-  return [...oversizedStops(orders, positions), ...ordersEndingTooMuch(ofShorts, positions, 'BUY'), ...orders.filter(endsNext)];
+  return [...oversizedStops(orders, positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...stops.filter(endsNext)];
 }
 
 const hasFilled = (order: OrderRecord): boolean => statusOf(order) === 'filled' || Number(order.told?.filledQty) > 0;
@@ -173,7 +136,8 @@ export class LostStops {
   #idlenessOf(stop: OrderRecord): 'stopTooLarge' | 'stopPassed' | undefined {
     const { pendingOrders = [], positions = [] } = this.#last?.stateAfter ?? {};
     const isSame = ({ orderId }: OpenOrder) => orderId === stop.ref.orderId;
-    if (stopsTooLarge(pendingOrders, positions, (orderId) => this.#orders.find(orderId)).some(isSame)) return 'stopTooLarge';
+    const exits = pendingOrders.filter(({ orderId }) => this.#orders.isDueExit(orderId));
+    if (stopsTooLarge(exits, positions).some(isSame)) return 'stopTooLarge';
     return pendingOrders.some((open) => isSame(open) && isPassed(stop, open, positions)) ? 'stopPassed' : undefined;
   }
 
