@@ -309,6 +309,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     if (!['new', 'partially_filled'].includes(old.status)) throw invalid(`cannot replace order in "${old.status}" state`);
     if (old.notional !== undefined) throw invalid('notional orders cannot be replaced');
     if (fields['qty'] !== undefined && !/^\d+$/.test(fields['qty'])) throw invalid('qty must be integer');
+    if (fields['qty'] !== undefined && !old.qty?.isInteger()) throw invalid('fractional qty cannot be replaced');
     const trail = old.trail?.price === undefined ? 'trail_percent' : 'trail_price';
     const next = create({
       symbol: old.asset.symbol,

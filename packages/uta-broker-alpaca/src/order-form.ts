@@ -132,9 +132,13 @@ export function changeRequest(asset: Asset, alpacaOrder: trading.Order, changes:
     refuse(`The ${name} of this order cannot be changed: cancel it and place another`);
   }
   const changedTo = withChanges(order, changes);
+  const changesQuantity = !changedTo.totalQuantity.eq(order.totalQuantity);
   // The others that belong to it would stay as large as they are.
-  if (alpacaOrder.orderClass && alpacaOrder.orderClass !== 'simple' && !changedTo.totalQuantity.eq(order.totalQuantity)) {
+  if (alpacaOrder.orderClass && alpacaOrder.orderClass !== 'simple' && changesQuantity) {
     refuse('The quantity of an order with exits cannot be changed: cancel it and place another');
+  }
+  if (changesQuantity && ![order, changedTo].every(({ totalQuantity }) => totalQuantity.isInteger())) {
+    refuse('Alpaca changes only whole quantities, into whole ones: cancel the order and place another');
   }
   // Alpaca's documents do not say whether the quantity of the new order would hold what the old one has filled.
   if (isSetDecimal(order.filledQuantity)) {
@@ -143,7 +147,7 @@ export function changeRequest(asset: Asset, alpacaOrder: trading.Order, changes:
   const problem = changeProblem(orderAbilities, { contract, order }, changes) ?? orderProblem(changedTo, undefined, stepsOf(asset));
   if (problem !== undefined) refuse(problem);
   return filledMembers({
-    qty: changedTo.totalQuantity.eq(order.totalQuantity) ? undefined : amountText(changedTo.totalQuantity),
+    qty: changesQuantity ? amountText(changedTo.totalQuantity) : undefined,
     timeInForce: changedTo.tif === order.tif ? undefined : ownValue(timesInForce, changedTo.tif),
     limitPrice: amountText(changedTo.lmtPrice),
     stopPrice: isTrailing ? undefined : amountText(changedTo.auxPrice),

@@ -297,3 +297,21 @@ test.for(Object.keys(venues))(
     );
   },
 );
+
+test.for([
+  ['AAPL', '10.5', 'DAY', [], ['stopEnded']],
+  ['BTC/USD', '10.5', 'GTC', [], ['stopEnded']],
+] as const)('of 10.5 %s at Alpaca 3 are sold beside a stop for %s', async ([key, totalQuantity, tif, stops, told]) => {
+  await using opened = await venues['Alpaca']!();
+  const { account, clock } = opened;
+  const venue = { ...opened, nerithId: `alpaca|${key}` };
+  const stop = { nerithId: venue.nerithId, action: 'SELL', orderType: 'STP LMT', totalQuantity, auxPrice: '80', lmtPrice: '79', tif };
+  account.stagePlaceOrder({ nerithId: stop.nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '10.5' });
+  account.stagePlaceOrder(stop);
+  await send(venue);
+  await pause(5000, clock);
+  const { sell } = await readSale(venue, '3');
+  expect(await sell()).toMatchObject({ ok: true, result: { rejected: [] } });
+  expect((await account.broker.getOpenOrders!())?.map((open) => open.order.totalQuantity.toFixed())).toEqual(stops);
+  expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toEqual(told);
+});

@@ -513,7 +513,7 @@ const maybeMissingText =
   'Not sent: it belongs to an order before it, and nobody knows yet whether that was carried out. See whether it was, and then place this one again.';
 const missingText = 'Not sent: it belongs to an order before it, which was not carried out.';
 const notReducedText =
-  'Not sent: another order for the same could not be changed first, and may be for more than is left then. Try it again in a moment.';
+  'Not sent: another order for the same could not be changed first, and may be for more than is left then. Try it again in a moment, or cancel that one first.';
 const closeBesideItText = 'or close the position without cancelling that order, and cancel it afterwards.';
 
 export async function sendOperation(config: SendingConfig, operation: Operation, context?: CommitContext): Promise<OperationResult> {
