@@ -70,3 +70,18 @@ test.for([
   const reduced = exitsToReduce([stop(10, ties), selling(5, ties)], { contract, quantity: '3' }, { side: 'long', quantity: '10' });
   expect(reduced.map(({ totalQuantity }) => totalQuantity)).toEqual(sizes);
 });
+
+test.for([
+  ['STK', '10', '10.5', '3', ['7']],
+  ['STK', '10', '10.5', '10', []],
+  ['CRYPTO', '9.987', '9.9876544', '3', ['6.987']],
+  ['CRYPTO', '10', '10', '3.333', ['6.667']],
+] as const)(
+  'the stop of %s for %s of %s goes on for what an order can be for, once %s are sold',
+  ([secType, size, quantity, sold, sizes]) => {
+    const traded = { ...contract, secType };
+    const guard = { contract: traded, order: { action: 'SELL', orderType: 'STP', totalQuantity: size } };
+    const reduced = exitsToReduce([guard], { contract: traded, quantity: sold }, { side: 'long', quantity });
+    expect(reduced.map(({ totalQuantity }) => totalQuantity)).toEqual(sizes);
+  },
+);

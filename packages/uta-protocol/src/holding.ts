@@ -424,8 +424,14 @@ export function exitsToReduce<O extends AnyOpenOrder>(
   const end = endOf(close, position);
   const canShrink = (group: O[]) => group.every((one) => one.order.action === end.action && !one.notCancellableHere);
   const { group: exits = [], room = zero } = groupsOutliving(orders, end).find(({ group }) => canShrink(group)) ?? {};
-  const sizeOf = ({ order }: O) => Decimal.min(room, unfilledQuantity(order)).add(decimalOrZero(order.filledQuantity)); // one may be smaller
-  return room.gt(0) ? exits.map((order) => ({ order, totalQuantity: sizeOf(order).toFixed() })) : [];
+  // Fees leave parts of a coin for which no order can be, and the stop of whole shares is for whole ones.
+  const steps = ({ order }: O) => [order.totalQuantity, close.contract.secType === 'CRYPTO' ? close.quantity : '0'].map(decimalOrZero);
+  return exits.flatMap((order) => {
+    const filled = decimalOrZero(order.order.filledQuantity);
+    const size = Decimal.min(room, unfilledQuantity(order.order)).add(filled); // one may be smaller
+    const totalQuantity = size.toDP(Math.max(...steps(order).map((step) => step.dp())), Decimal.ROUND_DOWN);
+    return totalQuantity.gt(filled) ? [{ order, totalQuantity: totalQuantity.toFixed() }] : [];
+  });
 }
 
 /** The orders beside which the broker refuses one at the market: the owner could trade with himself. */

@@ -299,6 +299,7 @@ test.for(Object.keys(venues))(
 );
 
 test.for([
+  ['AAPL', '10', 'GTC', ['7'], undefined],
   ['AAPL', '10.5', 'DAY', [], ['stopEnded']],
   ['BTC/USD', '10.5', 'GTC', [], ['stopEnded']],
 ] as const)('of 10.5 %s at Alpaca 3 are sold beside a stop for %s', async ([key, totalQuantity, tif, stops, told]) => {

@@ -71,8 +71,8 @@ interface Loss {
   /** For a stop that goes on for less: by how much, and the commit that has made it smaller. */
   shrunkBy?: Decimal;
   shrunkIn?: GitCommit<WireOrder>;
-  /** How much of the position was guarded before. That isn't known until the account is read. */
-  guardedBefore?: Decimal | undefined;
+  /** How much of the position there was before, and how much of that was guarded. That isn't known until the account is read. */
+  before?: { held: Decimal; guarded: Decimal } | undefined;
 }
 
 export class LostStops {
@@ -105,6 +105,7 @@ export class LostStops {
   /** `orders` has the commit before it comes here. */
   addCommit(commit: GitCommit<WireOrder>): void {
     const isWhole = tellsAccount(commit);
+    const { positions: positionsBefore = [] } = this.#last?.stateAfter ?? {};
     if (isWhole) {
       this.#noteSuccessors(commit);
       this.#last = commit;
@@ -124,10 +125,12 @@ export class LostStops {
         if (isFor(order, contract) && this.#positionGuardedBy(order) && !this.#orders.waitsNow(order)) this.#noteLoss(order);
       }
     }
-    for (const [order, loss] of this.#lost) loss.guardedBefore ??= this.#guardedBefore(order, commit);
-    for (const [order, { guardedBefore }] of this.#lost) {
-      const position = this.#positionGuardedBy(order);
-      const isSettled = !position || !this.#unguardedBy(order) || (guardedBefore && this.#guardedNow(position).gte(guardedBefore));
+    for (const [order, loss] of this.#lost) loss.before ??= this.#before(order, commit, positionsBefore);
+    for (const [order, { before, shrunkBy }] of this.#lost) {
+      const [position, unguarded] = [this.#positionGuardedBy(order), this.#unguardedBy(order)];
+      // A fraction of a share, or what a fee has left of a coin, had no stop before either.
+      const isNoLess = before && shrunkBy && unguarded?.lte(before.held.sub(before.guarded));
+      const isSettled = !position || !unguarded || isNoLess || (before && this.#guardedNow(position).gte(before.guarded));
       if (this.#lost.size > maxLostStops || isSettled) this.#lost.delete(order);
     }
   }
@@ -142,7 +145,7 @@ export class LostStops {
   }
 
   #noteLoss(order: OrderRecord, shrinking?: Required<Pick<Loss, 'shrunkBy' | 'shrunkIn'>>): void {
-    this.#lost.set(order, { ...shrinking, guardedBefore: this.#lost.get(order)?.guardedBefore });
+    this.#lost.set(order, { ...shrinking, before: this.#lost.get(order)?.before });
   }
 
   /** By how much the commit has left an order smaller than it was before. Nothing where it isn't. */
@@ -195,7 +198,7 @@ export class LostStops {
   }
 
   /** With all stops of the position that are lost, and without those that this commit has placed. */
-  #guardedBefore(stop: OrderRecord, commit: GitCommit<WireOrder>): Decimal | undefined {
+  #before(stop: OrderRecord, commit: GitCommit<WireOrder>, positionsBefore: readonly Position[]): Loss['before'] {
     const position = this.#positionGuardedBy(stop);
     if (!position) return undefined;
     const lost = [...this.#lost].filter(([order]) => this.#positionGuardedBy(order) === position);
@@ -203,10 +206,8 @@ export class LostStops {
       const size = shrunkBy ?? (terms && unfilledQuantity(terms.order));
       return size?.gt(0) ? size : toDecimal(position.quantity).abs(); // it ends with its position
     });
-    return Decimal.sum(
-      this.#guardedPartOf(position, commit, (order) => (order.entry ?? order).commit !== commit),
-      ...sizes,
-    );
+    const left = this.#guardedPartOf(position, commit, (order) => (order.entry ?? order).commit !== commit);
+    return { held: toDecimal(positionOf(positionsBefore, position.contract)?.quantity), guarded: Decimal.sum(left, ...sizes) };
   }
 
   #guardedPartOf(
