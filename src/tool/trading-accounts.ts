@@ -15,6 +15,15 @@ export const retryAdvice =
   'If this tool returns an error with transient=true, wait a few seconds and retry once before reporting to the user.';
 export const contractIdDesc = 'Contract ID (format: accountId|nativeKey, from searchContracts)';
 
+/**
+ * An account's id doesn't tell. Whoever adds up what the owner has must leave paper money out, and count one account once; whoever trades must know
+ * with which money.
+ */
+export const ownershipMarks = ({ isReal, sameAs }: Pick<UTAAccountSDK, 'isReal' | 'sameAs'>) => ({
+  ...(!isReal && { isPaperMoney: true }),
+  ...(sameAs && { sameAccountAs: sameAs }),
+});
+
 export interface ToolError {
   error: string;
   code: string;

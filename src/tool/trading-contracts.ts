@@ -16,6 +16,7 @@ import {
   noAccountsError,
   oneOrAll,
   optionalSource,
+  ownershipMarks,
   requiredSource,
   retryAdvice,
   settlePerAccount,
@@ -84,7 +85,7 @@ export function createContractTools(manager: UTAManagerSDK) {
           return hits.map((hit) => {
             const contract = compactContract(hit.contract);
             const expandable = contract.nerithId?.includes('|issuer:') === true;
-            return { source: account.id, ...hit, contract, ...(expandable && { expandable }) };
+            return { source: account.id, ...ownershipMarks(account), ...hit, contract, ...(expandable && { expandable }) };
           });
         });
         const results = settled.ok.flat();

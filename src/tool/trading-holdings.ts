@@ -16,6 +16,7 @@ import {
   noAccountsError,
   oneOrAll,
   optionalSource,
+  ownershipMarks,
   retryAdvice,
   settlePerAccount,
 } from './trading-accounts.ts';
@@ -24,12 +25,6 @@ import { compactAccountInfo, compactOrderFields, money, price } from './trading-
 const zero = new Decimal(0);
 const subAccount = (scope: string) =>
   z.string().optional().describe(`For multi-wallet venues (e.g. Binance: "spot" / "derivatives"), scope to one wallet. ${scope}`);
-
-/** An account's id doesn't tell, and whoever adds up what the owner has must leave paper money out, and count one account once. */
-const ownershipMarks = ({ isReal, sameAs }: Pick<UTAAccountSDK, 'isReal' | 'sameAs'>) => ({
-  ...(!isReal && { isPaperMoney: true }),
-  ...(sameAs && { sameAccountAs: sameAs }),
-});
 
 /** Tells agents how answers over several accounts name the ones that are missing. */
 const missingAccountsAdvice = (rows: string): string =>

@@ -12,7 +12,7 @@ import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { previewForAgent } from '../services/uta-client/worded-operations.ts';
-import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
+import { contractIdDesc, optionalSource, ownershipMarks, requiredSource } from './trading-accounts.ts';
 import { pendingNotice, type AgentRights } from './trading-authors.ts';
 import { compactStageResult, nextStepOf } from './trading-compact.ts';
 import { decidedLately } from './trading-lately.ts';
@@ -90,6 +90,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
     ]);
     return {
       source: account.id,
+      ...ownershipMarks(account),
       ...compactStageResult(result),
       ownerReads: ownerReads.slice(-1),
       ...(earlier.length > 0 ? { draftsBefore: ownerReads.slice(0, -1), allComeTo: comesTo } : { comesTo }),

@@ -35,6 +35,7 @@ test('an agent prepares an order, the owner pushes it, the agent sees what becam
   const dip = { ...buy, orderType: 'LMT', totalQuantity: '5', lmtPrice: '95' };
   expect(await call('placeOrder', dip)).toEqual({
     source: 'paper',
+    isPaperMoney: true,
     staged: true,
     index: 0,
     operation: {
@@ -964,8 +965,13 @@ test('directories open into contracts or a grid', async () => {
     },
   });
   expect(await agent.call('searchContracts', { pattern: 'iss' })).toEqual([
-    { source: 'paper', contract: { nerithId: 'paper|issuer:1', symbol: 'Issuer' }, expandable: true },
-    { source: 'paper', contract: { nerithId: 'paper|ISS', symbol: 'ISS', secType: 'BOND', pricesIn: '%' }, derivativeSecTypes: ['OPT'] },
+    { source: 'paper', isPaperMoney: true, contract: { nerithId: 'paper|issuer:1', symbol: 'Issuer' }, expandable: true },
+    {
+      source: 'paper',
+      isPaperMoney: true,
+      contract: { nerithId: 'paper|ISS', symbol: 'ISS', secType: 'BOND', pricesIn: '%' },
+      derivativeSecTypes: ['OPT'],
+    },
   ]);
   expect(await agent.call('expandContract', { nerithId: 'paper|issuer:1', limit: '9' })).toEqual({
     source: 'paper',
