@@ -114,8 +114,8 @@ export interface ExchangeFamily {
   feeCoinNamedIn?: 'all orders' | 'ended orders';
   /** Why an order cannot have exits here and now; `isHeld` when there is a position in the same perpetual. */
   exitsProblem?: (exchange: Exchange, isHeld: boolean) => Promise<string | undefined>;
-  /** A changed order keeps what it has filled. Elsewhere a new one may take its place, for the whole quantity once more. */
-  changesInPlace?: true;
+  /** Where a new order takes the place of a changed one, for the whole quantity once more: how the change says our id of it. */
+  replacementParams?: (clientId: string) => Params;
   /** How a waiting order is changed. Without it the library may cancel it and place another one without our id. */
   changeRequest?: (open: OpenOrder, type: string, triggerPrice: string | undefined) => { type: string; params: Params } | undefined;
   /** What else the cancellation of a conditional order says. */

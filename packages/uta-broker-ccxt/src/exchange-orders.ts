@@ -15,6 +15,7 @@ import {
   closeWholePosition,
   hasEnded,
   hasSentChange,
+  newClientId,
   readResult,
   readUntil,
   resultWithOutcome,
@@ -218,7 +219,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     if (record === undefined) throw new OrderRefused(`${name} knows no order ${orderId}`);
     if (family.changeRequest === undefined) throw new OrderRefused(`${name} cannot change an order: cancel it and place another`);
     if (hasEnded(record.openOrder)) throw new OrderRefused(`The order has ended: ${record.openOrder.orderState.status}`);
-    if (!family.changesInPlace && isSetDecimal(record.openOrder.order.filledQuantity)) {
+    if (family.replacementParams && isSetDecimal(record.openOrder.order.filledQuantity)) {
       throw new OrderRefused(`A part of the order is filled, and ${name} would begin anew: cancel it and place another for the rest`);
     }
     const { key, kind } = record.currentId;
@@ -239,11 +240,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const form = family.changeRequest(record.openOrder, type, trigger);
     if (form === undefined) throw new OrderRefused(`${name} cannot change such an order: cancel it and place another`);
     const isLarger = changedTo.totalQuantity.gt(record.openOrder.order.totalQuantity);
-    return { market, form, changedTo, isLarger, currentId: record.currentId, clientOrderId: record.libraryOrder.clientOrderId };
+    return { market, form, changedTo, isLarger, currentId: record.currentId };
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const { market, form, changedTo, isLarger, currentId, clientOrderId } = await changeToSend(orderId, changes);
+    const { market, form, changedTo, isLarger, currentId } = await changeToSend(orderId, changes);
     const { action, totalQuantity, lmtPrice, auxPrice } = changedTo;
     const { id, key, kind } = currentId;
     if (isLarger && kind !== undefined) await assertStopFindsCoins(market, changedTo);
@@ -251,10 +252,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const limit = isSetDecimal(lmtPrice) ? lmtPrice : family.marketNeedsPrice ? auxPrice : undefined;
     const price = limit && textAsNumber(limit);
     let changedId = orderId;
-    /** Bitget names the order that takes the place of the old one by this alone. */
-    let newClientId: string | undefined;
+    const replacementId = newClientId();
+    const params = { ...form.params, ...family.replacementParams?.(family.clientIdOf(replacementId)) };
     const readChanged = async () => {
-      const next = newClientId ? await findByClientId(newClientId, key, kind !== undefined) : undefined;
+      // The answer that names the new order may be lost, and that of Bitget may name the old one.
+      const isUnnamed = family.replacementParams !== undefined && changedId === orderId;
+      const next = isUnnamed ? await findByClientId(replacementId, key, kind !== undefined) : undefined;
       if (next && next.id !== id) changedId = orderIdOf({ id: next.id, key, kind });
       return read(changedId);
     };
@@ -266,11 +269,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       ...answerRules,
       async send() {
         const side = action === 'BUY' ? 'buy' : 'sell';
-        const changed = await client.sendChange((library) => library.editOrder(id, key, form.type, side, amount, price, form.params));
+        const changed = await client.sendChange((library) => library.editOrder(id, key, form.type, side, amount, price, params));
         assertAccepted(changed);
-        // Some exchanges put another order in the place of the old one.
         if (changed.id && changed.id !== id) changedId = orderIdOf({ id: changed.id, key, kind });
-        else if (changed.clientOrderId !== clientOrderId) newClientId = changed.clientOrderId;
       },
       read: readChanged,
       isDone,

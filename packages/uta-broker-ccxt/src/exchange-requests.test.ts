@@ -79,7 +79,7 @@ const hyperliquid: Row[] = [
   [
     'change',
     change('7@SOL/USDC:USDC', '91'),
-    'exchange {"action":{"type":"batchModify","modifies":[{"oid":7,"order":{"a":0,"b":true,"p":"91","s":"1","r":false,"t":{"limit":{"tif":"Gtc"}}}}]}}',
+    'exchange {"action":{"type":"batchModify","modifies":[{"oid":7,"order":{"a":0,"b":true,"p":"91","s":"1","r":false,"t":{"limit":{"tif":"Gtc"}},"c":"0xID"}}]}}',
   ],
   ['cancel', cancel('7@SOL/USDC:USDC'), 'exchange {"action":{"type":"cancel","cancels":[{"a":0,"o":7}]}}'],
 ];
@@ -172,7 +172,7 @@ test('a fill whose price is told only with the trades has their average', async 
   expect(await broker.getOrder('7@SOL/USDC:USDC')).toMatchObject({ orderState: { status: 'Filled' }, avgFillPrice: '89' });
 });
 
-test.for([null, '7'])(
+test.for([null, '7', 'lost'])(
   'an order that a change at Bitget has put in the place of another is known by our id, though its own is told as %s',
   async (orderId) => {
     let clientOid: unknown;
@@ -180,7 +180,7 @@ test.for([null, '7'])(
       const answer = bitgetAnswer(request) as { data: object };
       if (request.url.pathname.endsWith('modify-order')) {
         clientOid = (JSON.parse(request.body) as { newClientOid: string }).newClientOid;
-        return { ...answer, data: { clientOid, orderId } };
+        return orderId === 'lost' ? new Response('<html>', { status: 502 }) : { ...answer, data: { clientOid, orderId } };
       }
       if (!request.url.pathname.endsWith('mix/order/detail') || clientOid === undefined) return answer;
       const isNew = request.url.searchParams.get('orderId') !== '7';
@@ -322,7 +322,7 @@ test.for([
     'hyperliquid',
     wallet,
     '7@SOL/USDC:USDC',
-    'exchange {"action":{"type":"batchModify","modifies":[{"oid":7,"order":{"a":0,"b":false,"p":"76.95","s":"1","r":true,"t":{"trigger":{"isMarket":true,"triggerPx":"81","tpsl":"sl"}}}}]}}',
+    'exchange {"action":{"type":"batchModify","modifies":[{"oid":7,"order":{"a":0,"b":false,"p":"76.95","s":"1","r":true,"t":{"trigger":{"isMarket":true,"triggerPx":"81","tpsl":"sl"}},"c":"0xID"}}]}}',
   ],
 ] as const)('a stop at %s gets another price, and stays what it is', async ([exchange, settings, orderId, expected]) => {
   const { broker, requests } = await open(exchange, settings, (request) => {

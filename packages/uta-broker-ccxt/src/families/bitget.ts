@@ -51,8 +51,9 @@ export const bitget: ExchangeFamily = {
     library.handleUTAAndParams = async (params, method, missing) => {
       if (method === 'fetchMarkets' || !library.checkRequiredCredentials(false)) return [false, params];
       library.options['uta'] = await isUnified();
+      if (library.options['uta']) return original(library.omit(params, ['planType', 'newClientOid']), method, missing);
       const { planType, ...known } = params;
-      return original(planType === undefined || library.options['uta'] ? known : params, method, missing);
+      return original(planType === undefined ? known : params, method, missing);
     };
     // Money that is spent on coins would be rounded like a number of coins, and sent with a setting of the library's own.
     const form = library.createUtaOrderRequest.bind(library);
@@ -125,6 +126,7 @@ export const bitget: ExchangeFamily = {
       trail: /track|moving/.test(planType ?? '') ? {} : undefined,
     };
   },
+  replacementParams: (id) => ({ newClientOid: id }),
   changeRequest: (_, type, triggerPrice) => (triggerPrice === undefined ? { type, params: {} } : undefined),
   cancellationParams: (order) => (isPerpetual(order.symbol) ? { planType: rawOrder(order)['planType'] } : {}),
 };

@@ -47,7 +47,6 @@ export const bybit: ExchangeFamily = {
     const coins = result?.list?.flatMap(({ coin = [] }) => coin) ?? [];
     return Object.fromEntries(coins.map(({ coin, spotBorrow }) => [coin, spotBorrow]));
   },
-  changesInPlace: true,
   remembersForMs: 24 * 60 * 60_000,
   fetchOldOrder,
   openOrderListParams: orderKinds.flatMap((kind) => marketLists.map((list) => ({ ...list, ...kind }))),

@@ -73,6 +73,7 @@ export const hyperliquid: ExchangeFamily = {
   missingTerms: ({ takeProfitPrice }) => ({ takesProfit: takeProfitPrice !== undefined }),
   clientIdOf: (id) => `0x${id}`,
   fetchByClientId: (exchange, id, symbol) => exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id }),
+  replacementParams: (id) => ({ clientOrderId: id }),
   changeRequest: ({ endsWithPosition }, type, triggerPrice) => ({
     type,
     params: { ...(triggerPrice !== undefined && { stopLossPrice: triggerPrice }), ...(endsWithPosition && { reduceOnly: true }) },

@@ -26,7 +26,6 @@ export const okx: ExchangeFamily = {
   readsNoCurrencies: true,
   wallets: async () => oneWallet([{}]),
   balancesIncludeProfit: true,
-  changesInPlace: true,
   trailParams: {},
   remembersForMs: 2 * 60 * 60_000,
   ordersPerPage: 100,
