@@ -138,11 +138,13 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   let cancelledAt = -Infinity;
   /** How much there is of a coin, once as much of it is free as is wanted, where an order was cancelled for that. */
   async function readCoin({ base }: MarketInterface, wanted?: Decimal) {
-    const look = async () => (await readBalances(client, await client.walletIdFor(true))).get(base);
-    const isFree = (coin: Awaited<ReturnType<typeof look>>) => !coin || coin.free.gte(Decimal.min(wanted ?? coin.total, coin.total));
-    const coin = await look();
-    if (isFree(coin) || clock.elapsed() - cancelledAt > releaseMs) return coin;
-    return (await readUntil(clock, look, isFree, { forMs: releaseMs })) ?? coin;
+    const look = async () => ({ coin: (await readBalances(client, await client.walletIdFor(true))).get(base) });
+    /** A look that has failed says nothing. */
+    const isFree = (seen: Awaited<ReturnType<typeof look>> | undefined) =>
+      seen !== undefined && (!seen.coin || seen.coin.free.gte(Decimal.min(wanted ?? seen.coin.total, seen.coin.total)));
+    const first = await look();
+    if (isFree(first) || clock.elapsed() - cancelledAt > releaseMs) return first.coin;
+    return ((await readUntil(clock, look, isFree, { forMs: releaseMs })) ?? first).coin;
   }
 
   /** With the orders to cancel for more. */

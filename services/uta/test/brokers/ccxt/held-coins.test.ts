@@ -72,7 +72,12 @@ test.for([
   expect(trades()).toEqual([expect.stringContaining('SELL 1 at'), `BUY 2 at ${price} order`]);
 });
 
-test('a close sells all of it, or nothing', async () => {
+const lostAnswer = { act: 'drop', when: 'after' } as const;
+
+test.for<[what: string, lose: (opened: Awaited<ReturnType<typeof openAtOkx>>) => unknown]>([
+  ['nothing', () => undefined],
+  ['a look at the balance', ({ okx, clock }) => clock.after(1000, () => okx.fail({ ...lostAnswer, request: /balance/ }))],
+])('a close sells all of it, or nothing, where %s is lost', async ([, lose]) => {
   await using opened = await openAtOkx();
   const { account, push, okx } = opened;
   const nerithId = 'okx|SOL/USDT';
@@ -85,7 +90,8 @@ test('a close sells all of it, or nothing', async () => {
   expect(refused?.error).toContain(waiting);
   account.stageCancelOrder({ orderId: waiting });
   account.stageClosePosition({ nerithId });
-  okx.setLateLooks(3); // the exchange lets go of the coins a moment after it has cancelled their order
+  okx.setLateLooks(4); // the exchange lets go of the coins a moment after it has cancelled their order
+  lose(opened);
   expect((await push()).rejected).toEqual([]);
   expect(okx.balances.get('SOL')?.toFixed()).toBe('0');
 });
