@@ -97,6 +97,28 @@ test.for<GatewayCase>([
 });
 
 test.for([
+  [20, 50, '10 AAPL have come'],
+  [1, 1000, 'Your 9 AAPL are gone'],
+] as const)('a split that has ended a stop is told as one: %i are left', async ([size, cost, told]) => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, gateway, push } = opened;
+  const order = { nerithId: `ibkr|${AAPL}`, totalQuantity: '10' };
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  await push();
+  await passMinutes(opened);
+  gateway.book.positions.set(AAPL, { size: new Decimal(size), cost: new Decimal(cost) });
+  gateway.book.cancel(gateway.orders.at(-1)!);
+  await account.orderSync.sync();
+  await passMinutes(opened);
+  const words = `${told} → Probably split, merged or renamed`;
+  expect(toldBy(account)).toEqual([
+    [words, 'positionChanged'],
+    [expect.any(String), 'stopEnded'],
+  ]);
+});
+
+test.for([
   ['a moment ago', ({ account }) => account.reader.getPositions()],
   ['some minutes ago', passMinutes],
   [

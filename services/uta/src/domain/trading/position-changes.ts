@@ -177,7 +177,8 @@ export class PositionChanges {
     const isOverclosed = lastOrder?.isClose === true && lastOrder.side === (counted.lt(0) ? 'SELL' : 'BUY');
     const before = isOverclosed && !signedSize(told).mul(counted).gt(0) ? zero : counted;
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
-    const costs = { costBefore: toDecimal(told?.avgCost), costAfter: toDecimal(position?.avgCost) };
+    const costBefore = toDecimal((git.toldPositionOf(nerithId, before) ?? told)?.avgCost);
+    const costs = { costBefore, costAfter: toDecimal(position?.avgCost) };
     return { contract, counted, before, after, ...costs, ...(isByUntoldOrder && { isByUntoldOrder }) };
   }
 

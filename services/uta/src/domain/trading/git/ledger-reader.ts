@@ -12,7 +12,7 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
-import { holdingKey, type AnyOpenOrder } from '@corvask/uta-protocol/holding.ts';
+import { holdingKey, signedSize, type AnyOpenOrder } from '@corvask/uta-protocol/holding.ts';
 import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { Decimal } from 'decimal.js';
@@ -123,6 +123,12 @@ export class LedgerReader {
   /** A position as the ledger has told of it last. */
   toldPosition(nerithId: string): Position | undefined {
     return this.history.ledgerOrders.fills.positions.get(nerithId);
+  }
+
+  /** A position as it was told last with this size: news of its orders may have told what a split has made of it since. */
+  toldPositionOf(nerithId: string, size: Decimal): Position | undefined {
+    const isSame = (one: Position) => one.contract.nerithId === nerithId && signedSize(one).eq(size);
+    return this.history.commits.findLast(({ stateAfter }) => stateAfter.positions.some(isSame))?.stateAfter.positions.find(isSame);
   }
 
   /** Every position that the ledger has told of, as it was last. */
