@@ -58,12 +58,17 @@ const sharesFor = ({ contract, before, after }: PositionChange): Decimal =>
     .mul(contract.multiplier || 100)
     .mul(/^P/i.test(contract.right) ? -1 : 1);
 
+const wasSplit = 'Probably split, merged or renamed';
+
 function reasonOf(change: PositionChange, changes: readonly PositionChange[], today: string): string | undefined {
   const { contract, before, costBefore, costAfter } = change;
   const date = contract.lastTradeDateOrContractMonth;
   if (change.isByUntoldOrder) return 'Probably the work of your own order, whose outcome the broker does not tell';
+  const shares = changes.find((one) => isShare(one) && one.contract.symbol === contract.symbol);
+  const hasNewOptions = changes.some((one) => isOption(one) && !hasShrunk(one) && one.contract.symbol === contract.symbol);
+  // Who has exercised an option, or was assigned, gets no other in its place.
+  if (isOption(change) && hasNewOptions && shares && costAllTheSame([shares])) return wasSplit;
   if (isOption(change) && hasShrunk(change)) {
-    const shares = changes.find((one) => isShare(one) && one.contract.symbol === contract.symbol);
     const sameWay = changes.filter(
       (one) => isOption(one) && hasShrunk(one) && one.contract.symbol === contract.symbol && sharesFor(one).mul(sharesFor(change)).gt(0),
     );
@@ -73,7 +78,7 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
   if (date && date <= today && hasShrunk(change)) return 'Probably expired, or settled in money: the last day is over';
   if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change)) return 'Probably liquidated by the exchange, or closed elsewhere';
   if (before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter)) return 'Probably there all the time: the broker had left it out';
-  if (isShare(change) && costAllTheSame(changes.filter(isShare))) return 'Probably split, merged or renamed';
+  if (isShare(change) && costAllTheSame(changes.filter(isShare))) return wasSplit;
   if (isShare(change) && changes.some((one) => isOption(one) && hasShrunk(one))) return undefined; // told with the options
   return 'No order from here has done that';
 }
