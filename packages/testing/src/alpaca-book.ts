@@ -58,7 +58,8 @@ export interface AlpacaOrder {
   notional: Decimal | undefined;
   limit: Decimal | undefined;
   stop: Decimal | undefined;
-  trail: { price?: Decimal; percent?: Decimal } | undefined;
+  /** `peak` is the best price since it was placed. */
+  trail: { price?: Decimal; percent?: Decimal; peak?: Decimal } | undefined;
   extendedHours: boolean;
   status: string;
   filled: Decimal;
@@ -156,7 +157,12 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     const isBuy = side === 'buy';
     const within = limit === undefined || (isBuy ? price.lte(limit) : price.gte(limit));
     if (type === 'market' || type === 'limit') return within;
-    return trail === undefined && stop !== undefined && (isBuy ? price.gte(stop) : price.lte(stop)) && within;
+    if (trail !== undefined) {
+      trail.peak = isBuy ? Decimal.min(trail.peak ?? price, price) : Decimal.max(trail.peak ?? price, price);
+      const distance = trail.price ?? trail.peak.mul(trail.percent ?? 0).div(100);
+      return isBuy ? price.gte(trail.peak.add(distance)) : price.lte(trail.peak.sub(distance));
+    }
+    return stop !== undefined && (isBuy ? price.gte(stop) : price.lte(stop)) && within;
   }
 
   function match(order: AlpacaOrder): void {

@@ -52,6 +52,8 @@ export interface OkxAlgo {
   ordId: string;
   /** The price when it was placed: what lies above is waited for from below. */
   priceWhenPlaced: Decimal;
+  /** The best price since then, from which a trailing order keeps its distance. */
+  peak?: Decimal;
   fields: Fields;
 }
 
@@ -252,8 +254,15 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
   }
 
   /** The limit of the order that follows, "-1" for one at the market's price. Undefined while the price has reached no trigger. */
-  function limitIfTriggered({ side, priceWhenPlaced, fields }: OkxAlgo, price: Decimal): string | undefined {
-    const { triggerPx, slTriggerPx, tpTriggerPx } = fields;
+  function limitIfTriggered(algo: OkxAlgo, price: Decimal): string | undefined {
+    const { side, priceWhenPlaced, fields } = algo;
+    const { triggerPx, slTriggerPx, tpTriggerPx, callbackRatio, callbackSpread } = fields;
+    if (algo.ordType === 'move_order_stop') {
+      const before = algo.peak ?? priceWhenPlaced;
+      algo.peak = side === 'buy' ? Decimal.min(before, price) : Decimal.max(before, price);
+      const distance = callbackRatio ? algo.peak.mul(callbackRatio) : new Decimal(callbackSpread ?? 0);
+      return price.sub(algo.peak).abs().gte(distance) ? '-1' : undefined;
+    }
     if (triggerPx !== undefined)
       return (price.gte(triggerPx) ? priceWhenPlaced.lt(triggerPx) : priceWhenPlaced.gt(triggerPx))
         ? (fields['orderPx'] ?? '-1')

@@ -71,7 +71,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     const listed = orders.filter((order) => isListed(order) && isOf(fields, order));
     return pageOf(fields, ({ ordId }) => ordId, listed).map(orderRow);
   };
-  const algoRow = ({ fields, priceWhenPlaced: _from, ...algo }: OkxAlgo) => ({
+  const algoRow = ({ fields, priceWhenPlaced: _from, peak: _peak, ...algo }: OkxAlgo) => ({
     ...algo,
     instType: typeOf(instrument(algo.instId)),
     triggerPx: fields['triggerPx'] ?? '',

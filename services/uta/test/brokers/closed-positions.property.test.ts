@@ -91,7 +91,7 @@ const venues: Record<string, () => Promise<Venue>> = {
 
 const order = fc.record({
   action: fc.constantFrom('BUY' as const, 'BUY' as const, 'BUY' as const, 'SELL' as const),
-  orderType: fc.constantFrom('MKT', 'LMT', 'LMT', 'STP'),
+  orderType: fc.constantFrom('MKT', 'LMT', 'LMT', 'STP', 'TRAIL'),
   totalQuantity: fc.integer({ min: 2, max: 6 }),
   at: fc.integer({ min: 85, max: 115 }),
   hasExits: fc.boolean(),
@@ -121,7 +121,8 @@ async function perform(venue: Venue, step: Act): Promise<void> {
       tif: 'GTC',
       ...(orderType === 'LMT' && { lmtPrice: at }),
       ...(orderType === 'STP' && { auxPrice: at }),
-      ...(hasExits && orderType !== 'STP' && { takeProfit: { price: profit }, stopLoss: { price: loss } }),
+      ...(orderType === 'TRAIL' && { trailingPercent: 20 }),
+      ...(hasExits && /MKT|LMT/.test(orderType) && { takeProfit: { price: profit }, stopLoss: { price: loss } }),
     };
     await account.assertTradeFeasible({ place });
     account.stagePlaceOrder(place);
