@@ -307,12 +307,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
           const answer = await client.sendChange((library) => library.cancelOrder(id, key, params));
           assertAccepted(answer);
           wasTaken = true;
-          cancelledAt = clock.elapsed();
           // Of one that has filled in part, it may leave out the price.
           hasToldEnd = kind === undefined && answer.status === 'canceled' && decimalOf(answer.filled)?.isZero() === true;
         },
         async read() {
           noteAnswer();
+          cancelledAt = clock.elapsed(); // also where the answer was lost
           if (hasToldEnd && cancelled) return cancelled;
           const now = await readCancelled(orderId, wasTaken ? record?.libraryOrder : undefined);
           return now ?? (wasTaken && family.forgetsStops && kind ? cancelled : undefined);

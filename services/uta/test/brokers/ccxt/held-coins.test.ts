@@ -76,6 +76,7 @@ const lostAnswer = { act: 'drop', when: 'after' } as const;
 
 test.for<[what: string, lose: (opened: Awaited<ReturnType<typeof openAtOkx>>) => unknown]>([
   ['nothing', () => undefined],
+  ['the answer to the cancellation', ({ okx }) => okx.fail({ ...lostAnswer, request: /cancel-order/ })],
   ['a look at the balance', ({ okx, clock }) => clock.after(1000, () => okx.fail({ ...lostAnswer, request: /balance/ }))],
 ])('a close sells all of it, or nothing, where %s is lost', async ([, lose]) => {
   await using opened = await openAtOkx();
