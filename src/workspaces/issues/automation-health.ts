@@ -37,6 +37,8 @@ export interface IssueAutomationFacts {
   now: number;
   /** Never in the past; null when the schedule has no time to come. */
   nextDueAtMs: number | null;
+  /** The schedule names a single moment, and the latest run began after that. */
+  hasRunOnce?: boolean | undefined;
   ownerState: IssueOwnerState;
   /** Why nothing may start in the exact Session that has the Issue. */
   sessionBlock?: string | undefined;
@@ -58,12 +60,14 @@ export interface IssueAutomationFacts {
 const STILL_AT_WORK =
   'This is canceled, and an agent is still at work on it. To stop that as well, open it on the Overview, under “At work”, and choose “Interrupt” under “Options”.';
 
+const HAS_RUN_ONCE = 'Its latest run completed, and its schedule names no later time. If that was all, its status is to be done.';
+
 export const notInstalledText = (displayName: string): string =>
   `${displayName} is not installed or not on PATH. Install it before the next scheduled run.`;
 
 /** An obstacle to the next run is shown before the result of the last one. */
 export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomationHealth {
-  const { status, now, nextDueAtMs, ownerState, sessionBlock, runtime, refused, latestRun } = facts;
+  const { status, now, nextDueAtMs, hasRunOnce, ownerState, sessionBlock, runtime, refused, latestRun } = facts;
   const latest = latestRun && { latestTaskId: latestRun.taskId, ...(latestRun.decisions?.length && { decisions: latestRun.decisions }) };
   const health = (state: IssueAutomationHealth['state'], message: string): IssueAutomationHealth => ({ state, message, ...latest });
   const run = latestRun?.isScheduled === false ? 'run' : 'scheduled run';
@@ -85,6 +89,8 @@ export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomat
   if (latestRun?.status === 'failed') {
     return health('failed', failure?.message ?? `Latest ${run} failed. Inspect its Runs entry, then retry when ready.`);
   }
+  // Its file was away when the run ended, or the disk full. Whoever gave it another time would have a purchase made twice.
+  if (nextDueAtMs === null && hasRunOnce) return health('blocked', HAS_RUN_ONCE);
   if (nextDueAtMs === null) return health('blocked', 'Schedule has no future fire. Check its expression and timestamp.');
   if (nextDueAtMs <= now) return health('due', 'The schedule is due and waiting to dispatch.');
   if (latestRun !== undefined) return health('healthy', `Latest ${run} completed.`);

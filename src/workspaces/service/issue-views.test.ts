@@ -93,6 +93,17 @@ test('a schedule that a damaged file has ended is in trouble, and one that was o
   expect(others).toEqual([]);
 });
 
+test('nobody is asked for a new time of a purchase that was made once, though its Issue could not be marked as done', async () => {
+  const issues = '.nerith/issues';
+  const settings = `title: T\nwhen: { kind: at, at: ${new Date(Date.now() - 1000).toISOString()} }`;
+  await using views = await openViews({ [`desk/${issues}/buy.md`]: issue(settings, `mv ${issues}/buy.md ${issues}/bought.md; echo Done`) });
+  await views.scanner.scan();
+  await views.service.dispatches.waitUntilSettled();
+  await rename(views.home.path(`desk/${issues}/bought.md`), views.home.path(`desk/${issues}/buy.md`));
+  const [{ automationHealth: health } = expect.fail()] = await views.scheduledWork();
+  expect(plainWords(health.message)).toMatch(/^Its one run has ended well, .* If that was all, mark it as done\.$/);
+});
+
 test('schedules that stand still since their workspace is away are in trouble', async () => {
   await using views = await openViews({
     'desk/.nerith/issues/purchase.md': issue('title: T\nwhen: { kind: cron, cron: 0 9 1 1 * }'),

@@ -4,6 +4,7 @@ import type { InboxEntry, InboxStore } from '#src/core/inbox-store.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { ListPage } from '#src/core/record-log.ts';
+import { namedTime } from '#src/core/schedule.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import { isScheduledRun, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { projectIssueAssigneeSession, type IssueAssigneeSession } from '../issues/assignee-session.ts';
@@ -137,6 +138,7 @@ export function createIssueViews(options: IssueViewOptions) {
       status: issue.status,
       now: moment.now,
       nextDueAtMs,
+      hasRunOnce: issue.when.kind === 'at' && latest !== undefined && latest.startedAt >= (namedTime(issue.when, 0) ?? Infinity),
       ownerState: issueAutomationOwnerState(issue.assignee, owner),
       sessionBlock: blocks.find(({ kind }) => kind !== 'user-cooldown')?.reason, // a cooldown ends without the owner
       runtime: issueAutomationRuntime({
