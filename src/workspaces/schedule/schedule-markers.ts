@@ -9,7 +9,7 @@ import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import * as z from 'zod';
 import { longTime } from '../../core/local-time.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { issueWhenSchema } from '../../core/schedule.ts';
+import { isFrequent, issueWhenSchema } from '../../core/schedule.ts';
 import { foreignChangeListener, PLACED_AT_ONCE_MS, placeTimeOf, readStored } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueAuditSnapshot } from '../issues/issue-audit.ts';
@@ -282,12 +282,19 @@ function markerAt({ isClosed: wasClosed, ...marker }: ScheduleMarker, when: Issu
   if (isOther && when?.kind === 'at' && !look.isBack) return { ...next, held: undefined };
   const isNew = when?.kind === 'cron' && marker.fired === undefined && marker.held === undefined;
   if (wasClosed || look.isBack || isNew) return { ...next, ...heldUntil(look.since(), marker) };
-  return isOther ? { ...next, ...heldUntil(Math.min(look.since(), nextRunOf(marker, look.now) - 1), marker) } : next;
+  return isOther ? { ...next, ...heldUntil(Math.min(look.since(), waitingSince(marker, look.now)), marker) } : next;
 }
 
-/** By the schedule that the last scan has found. Monday's purchase may still wait for its agent when its owner adds Thursdays to the plan. */
-const nextRunOf = ({ schedule = '', ...marks }: ScheduleMarker, now: number): number =>
-  ifPossible(() => nextIssueRun(issueWhenSchema.parse(JSON.parse(schedule)), { marks, now })) ?? Infinity;
+/**
+ * From when on the times of a changed schedule count where it was due by the one that the last scan has found: today's purchase may still wait for
+ * its agent when its owner adds Thursdays to the plan, or has it buy at eight instead of nine.
+ */
+function waitingSince({ schedule = '', ...marks }: ScheduleMarker, now: number): number {
+  const when = ifPossible(() => issueWhenSchema.parse(JSON.parse(schedule)));
+  const due = when && nextIssueRun(when, { marks, now });
+  if (!due || due > now) return Infinity;
+  return isFrequent(when, due) ? due - 1 : new Date(due).setHours(0, 0, 0, -1);
+}
 
 /** What changes in a marker when no time up to this one counts. */
 const heldUntil = (time: number, { held = time, since }: ScheduleMarker): ScheduleMarker => ({

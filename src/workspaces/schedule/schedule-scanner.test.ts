@@ -353,9 +353,11 @@ test('what does not start is tried again, unless its schedule has it wait', asyn
 test.for([
   ['gets a second day', daily().replace('* * *', '* * 2'), daily().replace('* * *', '* * 2-5')],
   ['gets a later time', daily(), daily().replace('0 9', '3 9')],
+  ['gets an earlier time', daily(), daily().replace('0 9', '30 8')],
   ['names its time zone otherwise', daily().replace('UTC', 'Etc/UTC'), daily()],
   ['is to be caught up on', daily(), daily(', catchUp: true')],
-] as const)('a purchase that waits for its agent is made also where its plan %s meanwhile', async ([, before, after]) => {
+  ['was to look each hour, and gets a time that has passed today,', daily().replace('9', '*'), daily().replace('0 9', '30 7'), []],
+] as const)('what waits for its agent is done, where it %s meanwhile', async ([, before, after, runs = ['plan']]) => {
   let isFree = false;
   const started: unknown[] = [];
   const dispatch = async ({ origin }: IssueRunRequest) => {
@@ -371,7 +373,7 @@ test.for([
   await home.at(HOUR + 5 * MINUTE);
   isFree = true;
   await home.at(HOUR + 6 * MINUTE);
-  expect(started).toEqual(['plan']);
+  expect(started).toEqual(runs);
 });
 
 test('what is due while the program of its agent is missing runs once that is back, unless its schedule has it wait', async () => {
