@@ -1,5 +1,5 @@
 import { Hono } from 'hono';
-import type { ScheduleSnapshot } from '../../workspaces/schedule/schedule-scanner.ts';
+import type { ScheduleSnapshot } from '../../workspaces/schedule/scheduled-issue.ts';
 
 /** The scheduled Issues with their next runs. */
 export const createScheduleRoutes = ({ scheduleSnapshot }: { scheduleSnapshot: () => Promise<ScheduleSnapshot> }): Hono =>

@@ -269,7 +269,6 @@ test('an Issue that cannot be read for a moment has not forgotten its last run',
   await rm(home.path('b/.nerith/issues'), { recursive: true });
   await writeFile(home.path('b/.nerith/issues'), ''); // cannot be listed
   expect(await home.at(MINUTE)).toEqual([]);
-  expect(home.scanner.snapshot()).toMatchObject({ workspaces: [{ status: 'ok', tasks: [] }, { status: 'invalid' }] });
   await rm(home.path('b/.nerith/issues'));
   await Promise.all(['a/one', 'a/two', 'b/three'].map((name) => home.write(name, every4h)));
   expect(await home.at(2 * MINUTE)).toEqual([]); // Git had replaced the second one
@@ -845,7 +844,7 @@ test('scans come one interval apart, also after a failure, until it is stopped',
   };
   home.scanner.start();
   await home.clock.advance(MINUTE - 1);
-  expect([home.scanner.snapshot(), home.clock.waiting()]).toEqual([null, [1]]);
+  expect(home.clock.waiting()).toEqual([1]);
   await home.clock.advance(1);
   await expect.poll(() => home.clock.waiting()).toEqual([MINUTE]);
   expect(home.taken().at(-1)).toMatchObject({ msg: 'schedule.scan_failed' });

@@ -26,13 +26,7 @@ import { MAX_CONCURRENT_HEADLESS } from '../service/headless-places.ts';
 import { issueRunRequest, type IssueFire, type IssueRunRequest } from './issue-run.ts';
 import { SessionAdmissionError } from '../sessions/launch-block.ts';
 import type { ScheduleMarkerStore } from './schedule-markers.ts';
-import {
-  isScheduledIssue,
-  nextIssueRun,
-  snapshotScheduledIssue,
-  type ScheduledIssue,
-  type ScheduledIssueSnapshot,
-} from './scheduled-issue.ts';
+import { nextIssueRun, scheduledIn, type ScheduledIssue } from './scheduled-issue.ts';
 
 const DEFAULT_INTERVAL_MS = 60_000;
 
@@ -69,17 +63,6 @@ export interface ScheduleScannerDeps {
   tellOwner: (wsId: string, text: string) => unknown;
   intervalMs?: number | undefined;
   clock?: Clock | undefined;
-}
-
-export interface ScheduleSnapshot {
-  workspaces: {
-    wsId: string;
-    tag: string;
-    /** "absent" is a workspace without Issues, "invalid" one whose Issues cannot be listed. */
-    status: 'ok' | 'invalid' | 'absent';
-    error?: string;
-    tasks: ScheduledIssueSnapshot[];
-  }[];
 }
 
 export type RunNowErrorCode = 'not_found' | 'not_scheduled' | 'not_fireable' | 'already_running' | 'not_retryable' | 'not_installed';
@@ -121,10 +104,6 @@ interface Scan {
   extraDesks: ReadonlySet<string>;
 }
 
-/** The scheduled Issues of a workspace. A chat has one desk: a second desk Issue of the same chat never runs. */
-const scheduledIn = (wsId: string, { issues }: ReadIssues, extraDesks: Scan['extraDesks']): ScheduledIssue[] =>
-  issues.filter(isScheduledIssue).filter(({ id }) => !extraDesks.has(deskKey(wsId, id)));
-
 interface DueIssue {
   workspace: WorkspaceMeta;
   issue: ScheduledIssue;
@@ -151,7 +130,6 @@ export class ScheduleScanner {
   readonly #loggedTroubles = new Map<string, string>();
   /** When an Issue may ask for its Session again after the owner has refused, on the clock of elapsed time. */
   readonly #declinedUntil = new Map<string, number>();
-  #snapshot: ScheduleSnapshot | null = null;
   #scanning = false;
   #lastScanAt: number | undefined;
   /** As of the last scan, or of the start before the first one. A workspace that comes later may have been away for weeks. */
@@ -195,11 +173,6 @@ export class ScheduleScanner {
     await this.#options.markers.flush();
   }
 
-  /** As of the last scan, null before the first. */
-  snapshot(): ScheduleSnapshot | null {
-    return this.#snapshot;
-  }
-
   /** Settles once every run that a scan was starting has started or was refused. */
   async waitForDispatches(): Promise<void> {
     await Promise.all(this.#pendingFires.values());
@@ -221,8 +194,8 @@ export class ScheduleScanner {
         registry.list().map(async (workspace) => ({ workspace, wsId: workspace.id, read: await readWorkspaceIssues(workspace.dir) })),
       );
       const scan: Scan = { at, extraDesks: extraConnectorDeskKeys(workspaces) };
-      const scanned = await Promise.all(workspaces.map(({ workspace, read }) => this.#scanWorkspace(workspace, read, scan)));
-      for (const { workspace, issue } of inFairOrder(scanned.map(({ due }) => due))) {
+      const due = await Promise.all(workspaces.map(({ workspace, read }) => this.#scanWorkspace(workspace, read, scan)));
+      for (const { workspace, issue } of inFairOrder(due)) {
         if (this.#stopped) break;
         const fire = this.#startFire(workspace, issue, at);
         if (waitForDispatch) await fire;
@@ -235,7 +208,6 @@ export class ScheduleScanner {
         return scans * this.#intervalMs < AWAY_MS;
       });
       this.#missedBy = missedBy;
-      this.#snapshot = { workspaces: scanned.map(({ row }) => row()) };
       this.#lastScanAt = at;
       this.#lastWorkspaces = new Set(workspaces.map(({ wsId }) => wsId));
     } finally {
@@ -258,25 +230,19 @@ export class ScheduleScanner {
     return (key) => keptKeys.has(key) || unread.some((prefix) => key.startsWith(prefix));
   }
 
-  /** Gives the due Issues of a workspace, and a function for its row, which is called once their runs have started. */
-  async #scanWorkspace(
-    workspace: WorkspaceMeta,
-    read: WorkspaceIssues,
-    { at, extraDesks }: Scan,
-  ): Promise<{ due: DueIssue[]; row: () => ScheduleSnapshot['workspaces'][number] }> {
+  /** Gives the due Issues of a workspace. */
+  async #scanWorkspace(workspace: WorkspaceMeta, read: WorkspaceIssues, { at, extraDesks }: Scan): Promise<DueIssue[]> {
     const { log, markers } = this.#options;
-    const { id: wsId, tag } = workspace;
+    const { id: wsId } = workspace;
     if (!read.ok) {
-      if (read.reason === 'absent') return { due: [], row: () => ({ wsId, tag, status: 'absent', tasks: [] }) };
-      if (this.#isNewTrouble(wsId, read.error)) log.warn('schedule.declaration_invalid', { wsId, error: read.error });
-      return { due: [], row: () => ({ wsId, tag, status: 'invalid', error: read.error, tasks: [] }) };
+      if (read.reason === 'invalid' && this.#isNewTrouble(wsId, read.error))
+        log.warn('schedule.declaration_invalid', { wsId, error: read.error });
+      return [];
     }
     const invalid = read.invalid.map(({ id }) => id);
     if (this.#isNewTrouble(wsId, invalid.join()) && invalid.length > 0) log.warn('schedule.issue_files_invalid', { wsId, invalid });
     await this.#options.observeIssues(workspace, read).catch((err: unknown) => log.warn('schedule.observation_failed', { wsId, err }));
-    const scheduled = scheduledIn(wsId, read, extraDesks);
     await markers.followNames(wsId, read);
-    const moment = (issue: ScheduledIssue) => markers.momentOf(wsId, issue, at);
     const isBack = !this.#lastWorkspaces.has(wsId);
     // The last scan may be long ago, as after a sleep of the machine: what was due since then counts only if the file was written before.
     const lastScanAt = isBack ? at : (this.#lastScanAt ?? at);
@@ -288,8 +254,8 @@ export class ScheduleScanner {
     if (changed.length > 0) await markers.flush();
     const due: DueIssue[] = [];
     const running = this.#options.runningTasks();
-    for (const issue of scheduled) {
-      const since = isFireable(issue) ? nextIssueRun(issue.when, moment(issue)) : null;
+    for (const issue of scheduledIn(wsId, read, extraDesks)) {
+      const since = isFireable(issue) ? nextIssueRun(issue.when, markers.momentOf(wsId, issue, at)) : null;
       this.#tellOfLongRuns(wsId, issue, running, since !== null && since <= at);
       if (since === null || since > at || markers.skipIfUnsure(wsId, issue, since)) continue;
       if (!this.#mayFire(markers.key(wsId, issue.id))) continue;
@@ -297,8 +263,7 @@ export class ScheduleScanner {
       if (said.some(({ isOpen }) => isOpen)) continue;
       due.push({ workspace, issue, since });
     }
-    const tasks = () => scheduled.map((issue) => snapshotScheduledIssue(issue, moment(issue)));
-    return { due, row: () => ({ wsId, tag, status: 'ok', tasks: tasks() }) };
+    return due;
   }
 
   /**

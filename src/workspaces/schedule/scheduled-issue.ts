@@ -1,11 +1,17 @@
 import { computeNextRun, fireBase, type IssueWhen, type ScheduleMarks } from '../../core/schedule.ts';
-import { issueFirePrompt, isTerminalStatus, runSettingsOf, type IssueRecord, type IssueRunSettings } from '../issues/issue-document.ts';
+import { deskKey } from '../issues/connector-desk.ts';
+import { isTerminalStatus, runSettingsOf, type IssueRecord, type IssueRunSettings } from '../issues/issue-document.ts';
+import type { ReadIssues } from '../issues/workspace-issues.ts';
 
 export interface ScheduledIssue extends IssueRecord {
   when: IssueWhen;
 }
 
 export const isScheduledIssue = (issue: IssueRecord): issue is ScheduledIssue => issue.when !== undefined;
+
+/** The scheduled Issues of a workspace. A chat has one desk: a second desk Issue of the same chat never runs. */
+export const scheduledIn = (wsId: string, { issues }: ReadIssues, extraDesks: ReadonlySet<string>): ScheduledIssue[] =>
+  issues.filter(isScheduledIssue).filter(({ id }) => !extraDesks.has(deskKey(wsId, id)));
 
 export interface ScheduledIssueSnapshot extends Pick<ScheduledIssue, 'id' | 'when' | 'what' | 'assignee'>, IssueRunSettings {
   /** The title. */
@@ -14,6 +20,17 @@ export interface ScheduledIssueSnapshot extends Pick<ScheduledIssue, 'id' | 'whe
   lastFiredAtMs: number | null;
   /** Never in the past: what is overdue is due now. */
   nextDueAtMs: number | null;
+}
+
+export interface ScheduleSnapshot {
+  workspaces: {
+    wsId: string;
+    tag: string;
+    /** "absent" is a workspace without Issues, "invalid" one whose Issues cannot be listed. */
+    status: 'ok' | 'invalid' | 'absent';
+    error?: string | undefined;
+    tasks: ScheduledIssueSnapshot[];
+  }[];
 }
 
 export interface ScheduleMoment {
@@ -25,13 +42,13 @@ export const nextIssueRun = (when: IssueWhen, { marks, now }: ScheduleMoment): n
   computeNextRun(when, fireBase(when, marks, now));
 
 export function snapshotScheduledIssue(issue: ScheduledIssue, moment: ScheduleMoment): ScheduledIssueSnapshot {
-  const { id, title, when, assignee, status } = issue;
+  const { id, title, when, what, assignee, status } = issue;
   const next = nextIssueRun(when, moment);
   return {
     id,
     issue: title,
     when,
-    what: issueFirePrompt(issue),
+    what,
     assignee,
     ...runSettingsOf(issue),
     enabled: !isTerminalStatus(status),

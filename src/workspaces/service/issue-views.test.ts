@@ -24,7 +24,7 @@ async function openViews(files: Record<string, string | object>) {
     adapters,
     env: { BRIVORA_ONBOARDING_TEST: '1', BRIVORA_AGENT_RUNTIME_INSTALLS: 'only:claude' },
   });
-  return Object.assign(createIssueViews({ ...service, markers, scanner, detection, inboxStore }), {
+  return Object.assign(createIssueViews({ ...service, markers, detection, inboxStore }), {
     home,
     service,
     scanner,

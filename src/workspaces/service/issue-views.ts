@@ -24,7 +24,7 @@ import {
   type ScheduleStanding,
 } from '../issues/issue-board.ts';
 import { olderThreadParts, readIssueComments } from '../issues/issue-comments.ts';
-import { deskKey, extraConnectorDeskKeys } from '../issues/connector-desk.ts';
+import { extraConnectorDeskKeys } from '../issues/connector-desk.ts';
 import {
   detailIssue,
   issueActivityRecords,
@@ -40,8 +40,13 @@ import type { ScheduledWork } from '../issues/trouble-reports.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
-import type { ScheduleScanner, ScheduleSnapshot } from '../schedule/schedule-scanner.ts';
-import { isScheduledIssue, snapshotScheduledIssue, type ScheduledIssue } from '../schedule/scheduled-issue.ts';
+import {
+  isScheduledIssue,
+  scheduledIn,
+  snapshotScheduledIssue,
+  type ScheduledIssue,
+  type ScheduleSnapshot,
+} from '../schedule/scheduled-issue.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import { resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { SessionAdmission } from '../sessions/session-admission.ts';
@@ -61,7 +66,6 @@ export interface IssueViewOptions {
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list' | 'pageOf'>;
   markers: Pick<ScheduleMarkerStore, 'marks' | 'momentOf' | 'issuesOf'>;
-  scanner: Pick<ScheduleScanner, 'snapshot'>;
   adapters: Pick<AdapterRegistry, 'get'>;
   detection: Pick<AgentDetection, 'detectAgents'>;
   launch: Pick<AgentLaunch, 'resolveHeadlessDefaultAgentId'>;
@@ -81,7 +85,7 @@ interface Moment {
 }
 
 export function createIssueViews(options: IssueViewOptions) {
-  const { registry, sessionRegistry, resumeRegistry, headlessTasks, provenanceStore, markers, scanner } = options;
+  const { registry, sessionRegistry, resumeRegistry, headlessTasks, provenanceStore, markers } = options;
   const { adapters, detection, launch, claims, log } = options;
 
   /** Logs a failure and gives undefined, so that the view shows the workspace without this part. */
@@ -205,19 +209,20 @@ export function createIssueViews(options: IssueViewOptions) {
   }
 
   return {
-    /** As the scanner has last seen it, or as it is when there was no scan yet. */
     async scheduleSnapshot(): Promise<ScheduleSnapshot> {
-      const lastSnapshot = scanner.snapshot();
-      if (lastSnapshot !== null) return lastSnapshot;
+      const reading = registry.list().map(async (workspace) => ({ workspace, read: await readWorkspaceIssues(workspace.dir) }));
+      const workspaces = await Promise.all(reading);
+      const extraDesks = extraConnectorDeskKeys(workspaces);
       const at = Date.now();
-      const rows = registry.list().map(async ({ id: wsId, tag, dir }): Promise<ScheduleSnapshot['workspaces'][number]> => {
-        const issueFiles = await readWorkspaceIssues(dir);
-        if (issueFiles.ok)
-          return { wsId, tag, status: 'ok', tasks: issueFiles.issues.filter(isScheduledIssue).map((issue) => scheduled(wsId, issue, at)) };
-        if (issueFiles.reason === 'absent') return { wsId, tag, status: 'absent', tasks: [] };
-        return { wsId, tag, status: 'invalid', error: issueFiles.error, tasks: [] };
-      });
-      return { workspaces: await Promise.all(rows) };
+      return {
+        workspaces: workspaces.map(({ workspace: { id: wsId, tag }, read }) => ({
+          wsId,
+          tag,
+          status: read.ok ? 'ok' : read.reason,
+          error: 'error' in read ? read.error : undefined,
+          tasks: read.ok ? scheduledIn(wsId, read, extraDesks).map((issue) => scheduled(wsId, issue, at)) : [],
+        })),
+      };
     },
 
     async issuesSnapshot(): Promise<IssueBoardSnapshot> {
@@ -234,12 +239,9 @@ export function createIssueViews(options: IssueViewOptions) {
       const extraDesks = extraConnectorDeskKeys(workspaces);
       const works = workspaces.map(async ({ workspace, wsId, read: issueFiles }) => {
         if (!issueFiles.ok) return haltedWork(workspace, markers.issuesOf(wsId), 'Workspace');
-        const issues = issueFiles.issues.filter(({ id }) => !extraDesks.has(deskKey(wsId, id)));
+        const issues = scheduledIn(wsId, issueFiles, extraDesks);
         const standings = await scheduleStandings(workspace, issues, moment);
-        const readable = issues.flatMap((issue) => {
-          const standing = standings.get(issue.id);
-          return standing === undefined ? [] : { wsId, issue, ...standing };
-        });
+        const readable = issues.map((issue) => ({ wsId, issue, ...standings.get(issue.id)! }));
         return [
           ...readable,
           ...(await haltedWork(

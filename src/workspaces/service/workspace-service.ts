@@ -310,7 +310,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log,
     clock,
   });
-  const issueViews = createIssueViews({ ...stores, executions, scanner, detection, launch, claims, issueObserver, inboxStore });
+  const issueViews = createIssueViews({ ...stores, executions, detection, launch, claims, issueObserver, inboxStore });
   const issueDiscussion = createIssueDiscussion({ conversation, provenanceStore, connector, log, clock });
   const endInboxActivity = recordInboxActivity(inboxStore, activityJournal);
   const deliveries = createPump({
