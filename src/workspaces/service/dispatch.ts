@@ -34,7 +34,7 @@ import type { DispatchCompletion, DispatchedTurn, TurnEnd } from './dispatch-com
 import type { HeadlessPlaces } from './headless-places.ts';
 import { assertActive, composeHeadlessCommandOf, type HeadlessRuns } from './headless-runs.ts';
 import type { HeadlessSession, HeadlessSessions } from './headless-session.ts';
-import { HeadlessResumeError, type ResumeClaims } from '../sessions/resume-claims.ts';
+import type { ResumeClaims } from '../sessions/resume-claims.ts';
 import type { SessionWaits } from './session-waits.ts';
 
 /** A turn to be run. Without `resumeId` it makes a new Session. */
@@ -61,7 +61,7 @@ export interface HeadlessDispatchOptions {
   headlessTasks: HeadlessTaskRegistry;
   headlessSessions: HeadlessSessions;
   headlessRuns: Pick<HeadlessRuns, 'runTurn'>;
-  executions: Pick<SessionExecutionManager, 'admission' | 'takeovers' | 'current' | 'activeSince'>;
+  executions: Pick<SessionExecutionManager, 'takeovers' | 'current' | 'activeSince'>;
   completion: DispatchCompletion;
   delivery: Pick<DispatchDelivery, 'sendActivity' | 'sendProgress'>;
   conversationLog: Pick<AgentConversationLog, 'recordDispatch'>;
@@ -92,7 +92,7 @@ interface TakenSession {
 export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
 
 export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
-  const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
+  const { registry, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
   const { places, claims, waits, ownerWords, log } = options;
   const openedAt = Date.now();
   /** The turns that are not over, with all that follows them, by task. */
@@ -125,9 +125,6 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     // Since it was handed over, the owner may have begun to change it.
     while (!claims.claim(resumeId)) await claims.waitForRelease(resumeId);
     resources.defer(() => void claims.release(resumeId));
-    if (executions.current(resumeId) !== null) {
-      throw new HeadlessResumeError('busy', 'interactive execution must pass takeover admission');
-    }
     const session = await headlessSessions.resume(resumeId, turnRequestOf(request));
     return { session, releasePlace, later: await ownerWords.beginTurn(resumeId, words) };
   }
@@ -141,8 +138,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     resumeId: string,
   ): Promise<{ releaseSession: ReleaseSession; releasePlace: () => void }> {
     const { workspace, origin, trigger, inquiry, callerGone } = request;
-    const { takeovers, admission } = executions;
-    admission.assertAllowed(resumeId);
+    const { takeovers } = executions;
     const row = sessionRegistry.findByResumeId(workspace.id, resumeId);
     const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);
     const assertWanted = async () => {
@@ -334,9 +330,6 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         resumeId === undefined
           ? await newSession(request, resources)
           : await ownerWords.keepDuring(words, () => takeSession(request, resumeId, words, resources));
-      if (catalog.get(workspace.id)?.lifecycle !== 'active') {
-        throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
-      }
       const hasTalked = resumeId !== undefined && mayHaveTalked(resumeId, writtenAt);
       const said = later.map(({ text, writtenAt: saidAt, question }) =>
         datedWords(wordsAbout(question.subject, text), saidAt, Date.now(), mayHaveTalked(session.resumeId, saidAt)),
