@@ -330,11 +330,11 @@ export class ScheduleScanner {
     } catch (error) {
       const reason = errorMessage(error);
       if (errorCode(error) === 'takeover_declined') this.#declinedUntil.set(key, this.#clock.elapsed() + DECLINED_MS);
-      const isTriedAgain = isPassing(error) && scheduleCatchesUp(issue.when);
+      const isMissed = !scheduleCatchesUp(issue.when) && errorCode(error) !== 'called_off'; // that is due as it reads now
       // What keeps its Session from being started is asked of that: the owner may have allowed it again since.
-      const isToldElsewhere = ['not_fireable', 'session_blocked', 'called_off'].includes(errorCode(error) ?? '') && !isPassing(error);
-      if (!isTriedAgain && !isToldElsewhere) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
-      if (errorCode(error) !== 'called_off') await this.#noteCronMiss(workspace.id, issue, scannedAt); // it is due as it reads now
+      const isToldElsewhere = ['not_fireable', 'session_blocked', 'called_off'].includes(errorCode(error) ?? '');
+      if (isPassing(error) ? isMissed : !isToldElsewhere) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
+      if (isMissed) await markers.skipRunsUntil(workspace.id, issue.id, this.#markerTime(scannedAt));
       if (this.#isNewTrouble(key, reason)) log.info('schedule.fire_skipped', { ...fields, reason });
     }
   }
@@ -343,11 +343,6 @@ export class ScheduleScanner {
   #markerTime(scannedAt: number): number {
     const now = this.#clock.now();
     return now - scannedAt > this.#intervalMs ? now : scannedAt;
-  }
-
-  /** Gives up the missed time of a schedule without catch-up. Any other one stays due. */
-  async #noteCronMiss(wsId: string, { id, when }: ScheduledIssue, scannedAt: number): Promise<void> {
-    if (!scheduleCatchesUp(when)) await this.#options.markers.skipRunsUntil(wsId, id, this.#markerTime(scannedAt));
   }
 
   /** The workspace of a scheduled Issue that may run now. Throws a `ScheduledIssueRunNowError` for any other. */
