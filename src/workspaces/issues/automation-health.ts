@@ -51,6 +51,7 @@ export interface IssueAutomationFacts {
         status: HeadlessTaskStatus;
         /** Started by the schedule, and not by hand. */
         isScheduled: boolean;
+        /** Of each run that is over and has not ended well. */
         failure?: Pick<IssueRunFailure, 'kind' | 'message'> | undefined;
         decisions?: readonly TradeDecision[];
       }
@@ -82,13 +83,7 @@ export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomat
   }
   if (refused !== undefined) return health('blocked', `The last scheduled run did not start: ${refused}`);
   const { failure } = latestRun ?? {};
-  if (latestRun?.status === 'interrupted' || (failure && isCutOff(failure))) {
-    const message = `Brivora stopped while the latest ${run} was active. It was not automatically retried.`;
-    return health('interrupted', failure?.message ?? message);
-  }
-  if (latestRun?.status === 'failed') {
-    return health('failed', failure?.message ?? `Latest ${run} failed. Inspect its Runs entry, then retry when ready.`);
-  }
+  if (failure !== undefined) return health(isCutOff(failure) ? 'interrupted' : 'failed', failure.message);
   // Its file was away when the run ended, or the disk full. Whoever gave it another time would have a purchase made twice.
   if (nextDueAtMs === null && hasRunOnce) return health('blocked', HAS_RUN_ONCE);
   if (nextDueAtMs === null) return health('blocked', 'Schedule has no future fire. Check its expression and timestamp.');

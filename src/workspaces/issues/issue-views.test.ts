@@ -121,7 +121,6 @@ test.for<[facts: Partial<IssueAutomationFacts>, state: string, message: RegExp |
   [missingAgent, 'blocked', /^Pi is not installed/],
   [{ refused: 'Unknown credential: "x"', ...run('done') }, 'blocked', /did not start: Unknown credential: "x"$/],
   [run('interrupted', 'launcher_restarted'), 'interrupted', 'It was launcher_restarted.'],
-  [run('interrupted'), 'interrupted', /^Brivora stopped/],
   [run('failed', 'system_paused'), 'interrupted', 'It was system_paused.'],
   [{ nextDueAtMs: null, ...run('failed', 'timeout') }, 'failed', 'It was timeout.'],
   [{ nextDueAtMs: null }, 'blocked', /no future fire/],
