@@ -32,6 +32,8 @@ interface ReadWorkspace {
 
 export interface ConnectorDesk {
   wsId: string;
+  /** Of the workspace. */
+  dir: string;
   connectorId: string;
   issue: IssueRecord;
 }
@@ -46,13 +48,12 @@ const connectorDesksOf = (workspaces: readonly ReadWorkspace[]): ConnectorDesk[]
   deskIssuesOf(workspaces)
     .filter(({ chats, connectorId }) => chats?.includes(connectorId) ?? true)
     .toSorted((a, b) => a.connectorId.localeCompare(b.connectorId, 'en') || Number(!a.chats) - Number(!b.chats) || compareDesks(a, b))
-    .filter(({ connectorId }, index, sorted) => connectorId !== sorted[index - 1]?.connectorId)
-    .map(({ wsId, connectorId, issue }) => ({ wsId, connectorId, issue }));
+    .filter(({ connectorId }, index, sorted) => connectorId !== sorted[index - 1]?.connectorId);
 
 const deskIssuesOf = (workspaces: readonly ReadWorkspace[]) =>
-  workspaces.flatMap(({ workspace: { id: wsId, chats }, read }) =>
+  workspaces.flatMap(({ workspace: { id: wsId, dir, chats }, read }) =>
     (read.ok ? read.issues : []).flatMap((issue) =>
-      issue.connectorDesk ? [{ wsId, chats, connectorId: issue.connectorDesk, issue }] : [],
+      issue.connectorDesk ? [{ wsId, dir, chats, connectorId: issue.connectorDesk, issue }] : [],
     ),
   );
 
@@ -67,9 +68,8 @@ export const extraConnectorDeskKeys = (workspaces: readonly ReadWorkspace[]): Se
 export async function connectorDeskTrouble(workspaces: readonly Workspace[], connectorId: string): Promise<string | undefined> {
   const [desk] = await findConnectorDesks(workspaces, connectorId);
   if (desk !== undefined) {
-    const dir = workspaces.find(({ id }) => id === desk.wsId)?.dir ?? '';
-    const thread = await readIssueComments(dir, desk.issue.id);
-    return thread.ok ? undefined : `${dir}/${ISSUES_DIR_REL}/${desk.issue.id}.comments.json cannot be read: ${thread.error}`;
+    const thread = await readIssueComments(desk.dir, desk.issue.id);
+    return thread.ok ? undefined : `${desk.dir}/${ISSUES_DIR_REL}/${desk.issue.id}.comments.json cannot be read: ${thread.error}`;
   }
   const id = connectorDeskIssueId(connectorId);
   const troubles = workspaces.map(async ({ dir }) => {

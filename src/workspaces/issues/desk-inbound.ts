@@ -25,7 +25,7 @@ import { appendIssueComment, readIssueComments, rewriteIssueComment, updateIssue
 import type { IssueComment } from './issue-thread.ts';
 
 export interface DeskInboundOptions {
-  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+  registry: Pick<WorkspaceRegistry, 'list'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'findRunForComment'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'replyToIssue'>;
@@ -47,11 +47,10 @@ const LEASE_MS = 30_000;
 const PATIENCE_MS = 60_000;
 const NO_DESK = 'no workspace answers in this chat. Choose one on the page Connectors.';
 
-type LiveDesk = ConnectorDesk & { dir: string };
 /** `done` can leave the queue at once; the messages of `question` leave it when the agent has been asked. */
 interface MessagePlan {
   done: readonly QueuedOwnerMessage[];
-  question?: { desk: LiveDesk; comment: IssueComment; messages: readonly QueuedOwnerMessage[] };
+  question?: { desk: ConnectorDesk; comment: IssueComment; messages: readonly QueuedOwnerMessage[] };
 }
 
 /**
@@ -65,7 +64,10 @@ export function startDeskInbound(options: DeskInboundOptions) {
    * The connectors whose agent is just being asked, which can take days when its owner has it open. With what withdraws the question, its
    * messages, and all that were there when it was put.
    */
-  const asking = new Map<string, { desk: LiveDesk; caller: AbortController; asked: readonly string[]; queueIds: ReadonlySet<string> }>();
+  const asking = new Map<
+    string,
+    { desk: ConnectorDesk; caller: AbortController; asked: readonly string[]; queueIds: ReadonlySet<string> }
+  >();
   /** Messages that an agent was asked about. They may come again when the owner has moved the chat to another desk, which knows nothing of them. */
   const settled = new Set<string>();
   /**
@@ -76,21 +78,15 @@ export function startDeskInbound(options: DeskInboundOptions) {
   /** Why no agent can get a connector's messages, and whether the owner was told so. */
   const refusals = new Map<string, { reason: string; isOwnerInformed: boolean }>();
 
-  const deskGenerating = (desk: LiveDesk): boolean => {
+  const deskGenerating = (desk: ConnectorDesk): boolean => {
     const issue = { workspaceId: desk.wsId, issueId: desk.issue.id };
     const [status, limit] = ['running', 1] as const;
     const running = [{ issue }, { inquiry: { kind: 'issue', ...issue } }] as const;
     return running.some((filter) => headlessTasks.list({ ...filter, status, limit }).length > 0);
   };
   /** A stop may have come between the comment and the question, or between the question and its mark on the comment. */
-  const wasAgentAsked = ({ wsId: workspaceId, issue }: LiveDesk, { id: commentId, delivery }: IssueComment): boolean =>
+  const wasAgentAsked = ({ wsId: workspaceId, issue }: ConnectorDesk, { id: commentId, delivery }: IssueComment): boolean =>
     delivery !== undefined || headlessTasks.findRunForComment({ workspaceId, issueId: issue.id, commentId }) !== undefined;
-
-  async function findLiveDesk(connectorId: string): Promise<LiveDesk | undefined> {
-    const [desk] = await findConnectorDesks(registry.list(), connectorId);
-    const dir = registry.get(desk?.wsId ?? '')?.dir;
-    return desk === undefined || dir === undefined || chatOf(desk.issue) === undefined ? undefined : { ...desk, dir };
-  }
 
   /** Writes new messages of a connector into the Issue of its desk. Tells which are dealt with, and which its agent is asked next. */
   async function ingestConnectorOwnerMessages(connectorId: string, messages: readonly QueuedOwnerMessage[]): Promise<MessagePlan> {
@@ -98,8 +94,9 @@ export function startDeskInbound(options: DeskInboundOptions) {
       log.warn('desk_inbound.dropped', { connectorId, reason: 'unsupported_connector', count: messages.length });
       return { done: messages };
     }
-    const desk = await findLiveDesk(connectorId);
-    if (desk === undefined) throw new Error((await connectorDeskTrouble(registry.list(), connectorId)) ?? NO_DESK);
+    const [desk] = await findConnectorDesks(registry.list(), connectorId);
+    if (desk === undefined || chatOf(desk.issue) === undefined)
+      throw new Error((await connectorDeskTrouble(registry.list(), connectorId)) ?? NO_DESK);
     // The first turn makes the Session. Later words wait for that with all other work, which is told of them if it comes first.
     if (issueAssigneeResumeId(desk.issue.assignee) === undefined && deskGenerating(desk)) return { done: [] };
 
@@ -120,7 +117,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
   }
 
   /** What was saved earlier and still waits for its agent grows by what he has written since. */
-  async function saveAsComment(desk: LiveDesk, batch: readonly QueuedOwnerMessage[], earlier?: IssueComment): Promise<IssueComment> {
+  async function saveAsComment(desk: ConnectorDesk, batch: readonly QueuedOwnerMessage[], earlier?: IssueComment): Promise<IssueComment> {
     const { wsId: workspaceId, connectorId, dir, issue } = desk;
     const at = batch.at(-1)?.writtenAt;
     const resumeId = issueAssigneeResumeId(issue.assignee) ?? '';

@@ -72,7 +72,7 @@ export function createConnectorDesks({
         const created = await createConnectorDesk({ connectorId, label, workspace, workspaces: registry.list(), canGoOn });
         if (created.ok) {
           await giveChat(connectorId, wsId);
-          return { wsId, connectorId, issue: created.issue };
+          return { wsId, dir: workspace.dir, connectorId, issue: created.issue };
         }
         if (created.reason === 'invalid') throw new Error(created.error);
         throw new ConnectorDeskError('ConnectorDeskConflict', `Chat on ${label} already exists as ${created.wsId}/${created.id}`);
@@ -85,9 +85,7 @@ export function createConnectorDesks({
       changes.run(async () => {
         const desk = await connectorDesk(connectorId);
         if (desk === undefined) throw new ConnectorDeskError('ConnectorDeskNotFound', 'Chat not found');
-        const workspace = registry.get(desk.wsId);
-        if (workspace === undefined) throw new ConnectorDeskError('ConnectorDeskNotFound', `workspace not found: ${desk.wsId}`);
-        const updated = await updateConnectorDesk(workspace.dir, desk.issue.id, patch);
+        const updated = await updateConnectorDesk(desk.dir, desk.issue.id, patch);
         if (updated.ok) return { ...desk, issue: updated.issue };
         if (updated.reason === 'not_found') throw new ConnectorDeskError('ConnectorDeskNotFound', 'Chat not found');
         throw new ConnectorDeskError('ConnectorDeskInvalid', updated.error);
@@ -98,9 +96,8 @@ export function createConnectorDesks({
       changes.run(async () => {
         const desk = await connectorDesk(connectorId);
         await giveChat(connectorId);
-        const workspace = desk && registry.get(desk.wsId);
-        if (desk === undefined || workspace === undefined) return undefined;
-        const disabled = await disableConnectorDesk(workspace.dir, desk.issue.id);
+        if (desk === undefined) return undefined;
+        const disabled = await disableConnectorDesk(desk.dir, desk.issue.id);
         return disabled.ok ? { ...desk, issue: disabled.issue } : desk;
       }),
   };
