@@ -52,3 +52,14 @@ test('what waited when a backup was made is not sent once more after it was put 
   expect(textsOf(await words.beginTurn(resumeId, undefined))).toEqual(['Sell half']);
   expect(JSON.stringify(taken())).toContain('“Sell half”. It is not sent to them now.');
 });
+
+test('what waits for a turn of its own gets that also where an earlier one was told of it', async () => {
+  await using next = await afterRestart(async (words) => {
+    const waiting = words.keepDuring(wordsOf('Sell half', 3), async () => {
+      await words.noteHeard(await words.beginTurn(resumeId, undefined));
+      throw new TakeoverError('shutting_down');
+    });
+    await expect(waiting).rejects.toThrow();
+  });
+  expect(textsOf(next.takeUnasked())).toEqual(['Sell half']);
+});
