@@ -709,6 +709,9 @@ test('a request says who runs what, where and why', async () => {
   home.latestRuns.push({ status: 'done', startedAt: start + HOUR, trigger: { fire: 'schedule' } } as HeadlessTaskRecord);
   await home.scanner.runIssueNow('a', 'fresh'); // for the one that has failed before
   expect(home.requests.at(-1)?.prompt).toContain('Do only the rest.');
+  home.failedRuns.set('a/fresh', { startedAt: start - 8 * 24 * HOUR, status: 'failed', exitCode: 1 } as HeadlessTaskRecord);
+  await home.scanner.runIssueNow('a', 'fresh'); // nobody means the one of last week
+  expect(home.requests.at(-1)?.prompt).toBe('Look.');
   home.latestRuns.length = 0;
   let trigger: HeadlessTaskRecord['trigger'] = { kind: 'issue', workspaceId: 'a', issueId: 'fresh', fire: 'manual' };
   for (const taskId of ['run-by-hand', 'its-second-try']) {
