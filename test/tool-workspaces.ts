@@ -54,7 +54,7 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
     refreshSessionTitles: refused,
     sessionDirectory: refused,
     setSessionDisplayName: refused,
-    startIssueRun: refused,
+    issueRuns: { retry: refused, runNow: refused },
     ...replaced,
   };
   const proofs = createCallerProofs();

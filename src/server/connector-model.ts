@@ -18,14 +18,7 @@ export interface ConnectorModelOptions {
   home: string;
   service: Pick<
     WorkspaceService,
-    | 'connectorDesk'
-    | 'registry'
-    | 'adapters'
-    | 'resumeRegistry'
-    | 'headlessTasks'
-    | 'replaceSessionRuntime'
-    | 'claimResume'
-    | 'releaseResume'
+    'connectorDesk' | 'registry' | 'adapters' | 'resumeRegistry' | 'headlessTasks' | 'replaceSessionRuntime' | 'claims'
   > & { executions: Pick<WorkspaceService['executions'], 'current'> };
 }
 
@@ -107,7 +100,7 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
     if (saving.has(resumeId)) throw new Error('A settings update is already in progress. Try again.');
     saving.add(resumeId);
     // False when a run has the Session: that run keeps its settings. Otherwise no run can start while they change.
-    const isClaimed = service.claimResume(resumeId);
+    const isClaimed = service.claims.claim(resumeId);
     try {
       assertNoSurface(resumeId);
       const runtime = await createSessionRuntimeBinding({
@@ -133,7 +126,7 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
       const saved = { ...selection, model: runtime.binding.model ?? null, effort: runtime.binding.reasoningEffort ?? null };
       return { ...panelOf(saved), revision: revisionOf(service.resumeRegistry.get(resumeId)?.runtimeBinding), saved: true };
     } finally {
-      if (isClaimed) service.releaseResume(resumeId);
+      if (isClaimed) service.claims.release(resumeId);
       saving.delete(resumeId);
     }
   };
