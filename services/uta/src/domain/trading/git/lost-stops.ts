@@ -37,10 +37,8 @@ export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder,
 export function stopsTooLarge(orders: readonly OpenOrder[], positions: readonly Position[]): OpenOrder[] {
   const stops = orders.filter(({ order }) => waitsForTrigger(order.orderType));
   // One that can't open a position does nothing without one, but ends the next: many exchanges keep it.
-  const endsNext = (open: OpenOrder) => {
-    const isKept = open.contract.secType === 'CRYPTO_PERP' && open.endsWithPosition === true && open.attachedTo === undefined;
-    return isKept && positionsEndedBy(open, positions).length === 0;
-  };
+  const endsNext = (open: OpenOrder) =>
+    open.contract.secType === 'CRYPTO_PERP' && open.endsWithPosition === true && positionsEndedBy(open, positions).length === 0;
   return [...oversizedStops(orders, positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...stops.filter(endsNext)];
 }
 
