@@ -35,6 +35,20 @@ test.for([false, true])(
   },
 );
 
+test('a sale names no stop as left over that has ended with the take profit before it, though the broker still lists it', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, push } = opened;
+  account.stagePlaceOrder({ nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '10', ...exits });
+  await push();
+  const openOrders = (await account.broker.getOpenOrders?.()) ?? [];
+  account.broker.getOpenOrders = async () => openOrders;
+  account.stageCancelOrder({ orderId: openOrders.find(({ order }) => order.orderType === 'LMT')?.orderId });
+  account.stagePlaceOrder({ nerithId: 'alpaca|AAPL', action: 'SELL', orderType: 'MKT', totalQuantity: '5' });
+  const [, sale] = (await push()).submitted;
+  expect(sale).toMatchObject({ status: 'filled' });
+  expect(sale?.orderState?.warningText).toBeUndefined();
+});
+
 test('whoever cancels an exit while the account cannot be read is told to look after its stop', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, alpaca, push } = opened;

@@ -12,7 +12,7 @@ import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/p
 import type { Decimal } from 'decimal.js';
 import type { BrokerMarket } from './broker-market.ts';
 import { toDecimal } from './position.ts';
-import { changedBy, maxOrderMs, timeLimiter, tradeProblem, type Trade } from './trade-obstacles.ts';
+import { maxOrderMs, ordersLeftAfter, timeLimiter, tradeProblem, type Trade } from './trade-obstacles.ts';
 
 type Change = Extract<Operation, { action: 'modifyOrder' | 'cancelOrder' }>;
 
@@ -104,13 +104,6 @@ export async function assertChangeFeasible(
   if (newProblem !== undefined) throw new Error(`${action}: ${newProblem}`);
   return waiting;
 }
-
-/** These orders as an operation changes or cancels them. One that it places isn't added, and the exits of a cancelled
- * purchase stay, though many brokers cancel them with it. */
-export const ordersLeftAfter = (orders: OpenOrder[], operation: Operation): OpenOrder[] =>
-  operation.action === 'cancelOrder'
-    ? orders.filter(({ orderId }) => orderId !== operation.orderId)
-    : orders.map((one) => changedBy(one, operation));
 
 /** Exits that are orders of their own, held against an entry of which nothing is filled: later they may follow the price anywhere. */
 function attachedExitsProblem(orders: OpenOrder[]): string | undefined {

@@ -67,8 +67,6 @@ export async function tradeProblem(trade: Trade, context: ObstacleContext): Prom
 /** Tells of open orders beside which the trade can't go out, and how to be rid of them. */
 async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: ObstacleContext): Promise<string | undefined> {
   const { contract } = trade;
-  const isCancelled = (open: OpenOrder) =>
-    before.some((one) => one.action === 'cancelOrder' && (one.orderId === open.orderId || isCancelledWith(open, one.orderId)));
   // A broker may take seconds for each answer, and the owner waits for his sale: the position is asked for beside the orders.
   const positionsAhead = isRead ? broker.getPositions() : undefined;
   positionsAhead?.catch(() => undefined); // it fails below, if it is needed
@@ -89,9 +87,7 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
   if (all.some((one) => isSame(one) && one.refusesOtherSide) && before.some(isRefusedBeside)) {
     if (!(await broker.getMarketClock()).isOpen) return besideWaitingText;
   }
-  const listed = all
-    .filter((one) => isWorking(one) && !isCancelled(one) && (isSuspect(one) || isUnread(one)))
-    .map((one) => before.reduce(changedBy, one));
+  const listed = before.reduce(ordersLeftAfter, all).filter((one) => isWorking(one) && (isSuspect(one) || isUnread(one)));
   if (listed.length === 0) return undefined;
   const obstacleAmong = (openOrders: OpenOrder[], held: readonly Position[]) => {
     const [suspects, unread] = [openOrders.filter(isSuspect), openOrders.filter(isUnread)];
@@ -115,11 +111,13 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
 const besideWaitingText =
   'Until the market opens, the order before it waits, and the broker takes none the other way beside that. Give that one a stop of its own instead.';
 
-/** An order as an operation before the trade changes it. */
-export const changedBy = (open: OpenOrder, operation: Operation): OpenOrder =>
-  operation.action === 'modifyOrder' && operation.orderId === open.orderId
-    ? { ...open, order: withChanges(open.order, operation.changes) }
-    : open;
+/** These orders as an operation changes them, without those that end with it. One that it places isn't added. */
+export function ordersLeftAfter(orders: OpenOrder[], operation: Operation): OpenOrder[] {
+  if (!('orderId' in operation)) return orders;
+  const { orderId } = operation;
+  if (operation.action === 'cancelOrder') return orders.filter((one) => one.orderId !== orderId && !isCancelledWith(one, orderId));
+  return orders.map((one) => (one.orderId === orderId ? { ...one, order: withChanges(one.order, operation.changes) } : one));
+}
 
 interface OrdersBeside {
   position: Position | undefined;
