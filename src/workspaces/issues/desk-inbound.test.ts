@@ -213,7 +213,7 @@ test('a message that nobody can take rests until somebody can, and keeps no disk
 test.for([
   ['telegram-phone-desk.comments.json', '{"version":1'],
   ['telegram-phone-desk.md', '---\ntitle: "Chat'],
-] as const)('the owner hears once that nobody reads him while %s is broken', async ([name, broken]) => {
+] as const)('the owner hears once of each message that nobody reads while %s is broken', async ([name, broken]) => {
   await using at = await chat();
   const inbound = at.start();
   const path = at.home.path('desk/.nerith/issues', name);
@@ -222,8 +222,14 @@ test.for([
   at.say('Sell everything!');
   await at.polled(() => at.sent.length === 1);
   await at.clock.advance(LEASE_MS);
-  expect(at.sent).toEqual([expect.objectContaining({ phase: 'failed', text: expect.stringContaining(`${path} cannot be read`) })]);
-  expect([at.queue.length, at.requests.length]).toEqual([1, 0]);
+  const told = expect.objectContaining({ phase: 'failed', text: expect.stringContaining(`${path} cannot be read`) });
+  expect(at.sent).toEqual([told]);
+  at.say('Sell at least half!'); // days later, he would take silence for a yes
+  await at.polled(() => at.sent.length === 2);
+  await at.clock.advance(2 * LEASE_MS);
+  expect(at.sent).toEqual([told, told]);
+  expect(new Set(at.sent.map(({ id }) => id)).size).toBe(2); // the chat service sends none twice
+  expect([at.queue.length, at.requests.length]).toEqual([2, 0]);
   await writeFile(path, whole);
   await at.polled(() => at.queue.length === 0);
   expect(at.requests).toHaveLength(1);

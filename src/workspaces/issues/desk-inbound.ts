@@ -75,8 +75,8 @@ export function startDeskInbound(options: DeskInboundOptions) {
    * asked, which may be for ever: each claim and each return of one writes the queue to the disk.
    */
   const claims = new Map<string, { claimId: string; until: number; message: QueuedOwnerMessage }>();
-  /** Why no agent can get a connector's messages, and whether the owner was told so. */
-  const refusals = new Map<string, { reason: string; isOwnerInformed: boolean }>();
+  /** Why no agent can get a connector's messages, which is the latest of them, and whether the owner was told so of that one. */
+  const refusals = new Map<string, { reason: string; latestId: string; isOwnerInformed: boolean }>();
 
   const deskGenerating = (desk: ConnectorDesk): boolean => {
     const issue = { workspaceId: desk.wsId, issueId: desk.issue.id };
@@ -147,14 +147,15 @@ export function startDeskInbound(options: DeskInboundOptions) {
   }
 
   /** The owner is told of a reason only when it is there twice in a row: the first time, a file may be half saved. */
-  function refuse(connectorId: string, reason: string, [first]: readonly QueuedOwnerMessage[]): void {
+  function refuse(connectorId: string, reason: string, messages: readonly QueuedOwnerMessage[]): void {
     const refusal = refusals.get(connectorId);
-    if (refusal?.reason !== reason) {
+    const latestId = messages.at(-1)?.queueId ?? '';
+    if (refusal?.reason !== reason || refusal.latestId !== latestId) {
       log.warn('desk_inbound.refused', { connectorId, reason });
-      refusals.set(connectorId, { reason, isOwnerInformed: false });
+      refusals.set(connectorId, { reason, latestId, isOwnerInformed: false });
     } else if (!refusal.isOwnerInformed) {
       refusal.isOwnerInformed = true;
-      const about = `${first?.queueId}-${hash('sha256', reason).slice(0, 8)}`;
+      const about = `${latestId}-${hash('sha256', reason).slice(0, 8)}`;
       void tellFailure(connectorId, about, `Your message waits, and no Agent has read it: ${reason}`);
     }
   }
