@@ -13,11 +13,10 @@ test('the owner’s words go to the desk, once, and nobody else’s', async () =
   await using bot = await openTelegramBot();
   const { telegram, asked } = bot;
   expect(await telegram.say(owner, ' buy\nthe dip ')).toEqual([]);
-  await telegram.say(owner, '/help me');
   await telegram.say(owner, 'hello', { group: '-5' });
   await telegram.say(owner, '/status', { group: '-5' });
   await telegram.say(stranger, 'hello');
-  await telegram.say(stranger, '/model');
+  for (const command of ['/model', '/stop']) await telegram.say(stranger, command);
   const [eventId, writtenAt] = [expect.stringMatching(/^\d+-\d+$/), expect.stringMatching(/:\d\d\.000Z$/)];
   expect(asked).toEqual([['text', { text: 'buy\nthe dip', userId: owner, chatId: owner, eventId, writtenAt }]]);
   expect(telegram.messages).toEqual([]);
@@ -69,6 +68,7 @@ test.for<[what: string, message: object, heard: string | undefined, answers: str
     [expect.stringMatching(/healthy/), 'I can read text only. Your file was not passed on.'],
   ],
   ['a sticker', { sticker: {} }, undefined, []],
+  ['a command that there is not', { text: '/stop buying' }, undefined, [expect.stringMatching(/no Agent has read it/)]],
 ])('%s reaches the agent as it was meant, or gets its sentence', async ([, message, heard, answers]) => {
   await using bot = await openTelegramBot();
   const { telegram, asked } = bot;

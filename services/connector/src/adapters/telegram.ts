@@ -25,7 +25,7 @@ import { DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, superviseLongConnection } from '
 import { createOwnerLink, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { MESSAGE_LIMIT_MS, SendingQueue, type Haste, type CallPlatform } from '../core/sending-queue.ts';
-import { unreadChangeText, unreadMediaText } from '../core/unread-media.ts';
+import { unreadChangeText, unreadCommandText, unreadMediaText } from '../core/unread-media.ts';
 import { TelegramChat, type LinkedTelegram } from './telegram-chat.ts';
 import { parseTelegramControl } from './telegram-controls.ts';
 import { TelegramDrafts } from './telegram-drafts.ts';
@@ -336,7 +336,9 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
         const isRegistered = await context.commands.execute({ connectorId: this.id, command, argument, userId, chatId, reply });
         if (!isRegistered) await reply('Unknown connector command.');
       });
-    } else if (text !== '' && !own.startsWith('/') && owner.isOwner(userId)) {
+    } else if (own.startsWith('/') && owner.isOwner(userId)) {
+      await this.#answerUnread(chat.id, unreadCommandText); // he may have typed "/stop"
+    } else if (text !== '' && owner.isOwner(userId)) {
       await this.#withFailureReply(chat.id, 'Brivora could not accept this message. Check Connector Settings and logs.', () =>
         context.forwardOwnerText({ text, userId, chatId, eventId: `${botId}-${id}`, writtenAt: new Date(date * 1000).toISOString() }),
       );
