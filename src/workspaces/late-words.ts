@@ -6,6 +6,7 @@ const LATE_MS = 10 * 60_000;
 
 /** Of each text. One that has failed reaches its agent only so, and its last sentence may be the one that counts. */
 const MAX_QUOTED = 5000;
+const MAX_REPORT = 500;
 /** Of the texts, the newest. A month of talk, with the agents' answers, has to fit: "Not in October" may be the first of it. */
 const MAX_TEXTS = 50;
 
@@ -35,6 +36,15 @@ export function wordsAbout(subject: InquirySubject | undefined, words: string): 
       : `on the page of the Issue ${subject.workspaceId}/${subject.issueId}`;
   return `${words}\n\nThe owner wrote this ${place}, and means that one unless he names another.`;
 }
+
+/** The owner's words with the reports of other agents that his chat has shown him since he last wrote there, the oldest first. */
+export const wordsAfterReports = (words: string, reports: readonly string[]): string =>
+  reports.length === 0
+    ? words
+    : [
+        `${words}\n\nThe owner wrote this in his chat, which also shows him the reports of others. These came since his last words there. They are none of his, but he may mean one of them:`,
+        ...reports.map((text) => truncate(text, MAX_REPORT).replace(/^/gm, '> ')),
+      ].join('\n\n');
 
 /**
  * Somebody's words as an agent gets them: they say so when they were written a while before it reads them, or before the owner may have talked to it

@@ -6,12 +6,13 @@ import { plainInChat } from '@corvask/base/plain-words.ts';
 import { builtinConnectorHasCapability } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { ConnectorClient, QueuedOwnerMessage } from '@corvask/connector-protocol/connector-client.ts';
 import { OWNER_CHAT_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.ts';
+import type { InboxStore } from '../../core/inbox-store.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import { createPump } from '../../core/pump.ts';
 import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
-import { datedWords } from '../late-words.ts';
+import { datedWords, wordsAfterReports } from '../late-words.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionAdmission } from '../sessions/session-admission.ts';
 import type { HeadlessDispatch } from '../service/dispatch.ts';
@@ -36,6 +37,7 @@ export interface DeskInboundOptions {
   takeovers: Pick<SessionTakeovers, 'list'>;
   hasOwnerSpokenSince: HeadlessDispatch['hasOwnerSpokenSince'];
   connector: Pick<ConnectorClient, 'claimInbound' | 'ackInbound' | 'sendOwnerMessage'>;
+  inboxStore: Pick<InboxStore, 'read'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock: Clock;
 }
@@ -45,6 +47,8 @@ const POLL_MS = 1500;
 const LEASE_MS = 30_000;
 /** For so long a message may wait without a word. */
 const PATIENCE_MS = 60_000;
+/** Of the reports that he may answer to, the newest. */
+const MAX_REPORTS = 3;
 const NO_DESK = 'no workspace answers in this chat. Choose one on the page Connectors.';
 
 /** `done` can leave the queue at once; the messages of `question` leave it when the agent has been asked. */
@@ -113,7 +117,8 @@ export function startDeskInbound(options: DeskInboundOptions) {
     const batch = isSaved ? unasked : fittingBatch(unasked.toSorted(byWriting));
     if (batch.length === 0) return { done };
     const comment = isSaved ? earlier : await saveAsComment(desk, batch, earlier);
-    return wasAgentAsked(desk, comment) ? { done: [...done, ...batch] } : { done, question: { desk, comment, messages: batch } };
+    if (wasAgentAsked(desk, comment)) return { done: [...done, ...batch] };
+    return { done, question: { desk, comment: await withReports(desk, comment, thread.comments), messages: batch } };
   }
 
   /** What was saved earlier and still waits for its agent grows by what he has written since. */
@@ -170,6 +175,18 @@ export function startDeskInbound(options: DeskInboundOptions) {
         text: text.slice(0, OWNER_CHAT_TEXT_MAX),
       })
       .catch(() => undefined);
+
+  /** His chat shows him all reports, and "Yes, sell half" may answer to one that this agent has not written. */
+  async function withReports({ issue }: ConnectorDesk, comment: IssueComment, thread: readonly IssueComment[]): Promise<IssueComment> {
+    const earlier = thread.findLast(({ id, author, at }) => id !== comment.id && author === 'human' && at < comment.at);
+    const since = earlier === undefined ? 0 : Date.parse(earlier.at);
+    const resumeId = issueAssigneeResumeId(issue.assignee);
+    const { entries } = await options.inboxStore.read({ limit: 20 });
+    const reports = entries
+      .filter(({ ts, origin }) => ts > since && ts < Date.parse(comment.at) && (!resumeId || origin?.resumeId !== resumeId))
+      .slice(0, MAX_REPORTS);
+    return { ...comment, markdown: wordsAfterReports(comment.markdown, reports.map(({ body }) => body).toReversed()) };
+  }
 
   /** Gives whether the messages are settled. */
   async function askAgent({ desk, comment }: NonNullable<MessagePlan['question']>, callerGone: AbortSignal): Promise<boolean> {

@@ -350,6 +350,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     takeovers: executions.takeovers,
     hasOwnerSpokenSince: dispatches.hasOwnerSpokenSince,
     connector,
+    inboxStore,
     log: logOf('desk-inbound'),
     clock,
   });
