@@ -188,6 +188,18 @@ test('an agent is told of the reports that its owner has got from others since h
   await inbound.stop();
 });
 
+test('a long message, which Telegram delivers as several, reaches the agent whole', async () => {
+  await using at = await chat();
+  const inbound = at.start();
+  const beginning = `Buy 10 NVDA. ${'My reasons. '.repeat(300)}`.trim();
+  at.say(beginning);
+  await expect.poll(() => at.connector.loans).toBe(1);
+  at.say('But not before Friday.');
+  await at.polled(() => at.requests.length === 1);
+  expect(at.requests.map(({ prompt }) => prompt)).toEqual([`> ${beginning}\n> But not before Friday.`]);
+  await inbound.stop();
+});
+
 test('what a platform delivers late stands before what he wrote after it', async () => {
   await using at = await chat();
   const inbound = at.start();

@@ -47,6 +47,8 @@ const POLL_MS = 1500;
 const LEASE_MS = 30_000;
 /** For so long a message may wait without a word. */
 const PATIENCE_MS = 60_000;
+/** Telegram cuts a message of more than 4,096 characters, where it likes, and delivers the rest a moment later. */
+const MAYBE_CUT_CHARS = 2000;
 /** Of the reports that he may answer to, the newest. */
 const MAX_REPORTS = 3;
 const NO_DESK = 'no workspace answers in this chat. Choose one on the page Connectors.';
@@ -260,7 +262,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
       const issue = waiting && !deskGenerating(waiting.desk) && { workspaceId: waiting.desk.wsId, issueId: waiting.desk.issue.id };
       const held = issue && heldIssueWords(options.takeovers.list(), issue, PATIENCE_MS);
       if (held) refuse(connectorId, held, messages);
-      if (open.length === 0) continue;
+      if (open.length === 0 || open.some((message) => items.includes(message) && message.text.length > MAYBE_CUT_CHARS)) continue;
       if (waiting !== undefined) {
         // What he adds may take back what still waits for its agent, so all of it goes there together, or to the chat's next agent.
         if (open.some(({ queueId, text }) => text.trim() !== '' && !waiting.queueIds.has(queueId))) waiting.caller.abort();
