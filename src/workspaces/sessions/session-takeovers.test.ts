@@ -88,6 +88,17 @@ test.for<[string, Holder | undefined, approved: boolean, waited: boolean, Partia
   expect(takeovers.isHandingOff('amber-fox')).toBe(false);
 });
 
+test('what has waited while the computer slept leaves its owner’s words from the phone a minute to arrive first', async () => {
+  await using session = await openTakeovers(headless);
+  await session.ask(); // "Sell half"
+  session.clock.set(3 * 3_600_000);
+  session.at.holder = undefined;
+  await session.clock.advance(50_000);
+  expect(session.request()).toMatchObject({ state: 'pending' });
+  await session.clock.advance(11_000);
+  await session.reaches({ state: 'running' });
+});
+
 test('the work that the owner lets into his terminal begins there, also before other work that he has not decided on', async () => {
   await using session = await openTakeovers(terminal);
   await session.ask();

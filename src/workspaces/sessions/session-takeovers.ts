@@ -40,6 +40,8 @@ const MAX_WAITING = 100;
 /** At most so many requests of one asking Session, so that the owner's own and scheduled ones find room. */
 const MAX_REQUESTS_PER_ASKER = 10;
 const LOOK_EVERY_MS = 250;
+/** After the computer has slept for so long, nothing that has waited begins for as long: first its owner's words are fetched from his phone. */
+const WAKING_MS = 60_000;
 /** A caller that can't wait as long as the idle time lasts asks again within this time, and it goes on where it was. */
 const ASK_AGAIN_MS = 60_000;
 
@@ -125,6 +127,10 @@ export class SessionTakeovers {
   #waiters: Waiter[] = [];
   #isClosed = false;
   #stopTimer: (() => void) | undefined;
+  /** Infinity while nothing waits. */
+  #nextLookAt = Infinity;
+  /** On the clock of elapsed time. */
+  #awakeAt = -Infinity;
 
   private constructor(options: TakeoverOptions, { idleSeconds, requests }: z.infer<typeof fileSchema>) {
     this.#options = options;
@@ -274,15 +280,20 @@ export class SessionTakeovers {
   /** Advances each request as far as possible, and runs again while one waits. Of the requests for one Session only the first advances. */
   #advance(): void {
     this.#stopTimer?.();
+    const { clock } = this.#options;
+    if (clock.now() - this.#nextLookAt > WAKING_MS) this.#awakeAt = clock.elapsed() + WAKING_MS;
+    const isAwake = clock.elapsed() >= this.#awakeAt;
     const firstRequests = new Map<string, TakeoverRequest>();
     for (const waiter of this.#waiters) {
       const { request } = waiter;
       const first = firstRequests.get(request.resumeId);
       if (first !== undefined) request.blocker = first.blocker ?? 'queued';
-      else if (!hasSession(waiter)) this.#advanceWaiter(waiter);
+      else if (!hasSession(waiter) && isAwake) this.#advanceWaiter(waiter);
       firstRequests.set(request.resumeId, first ?? request);
     }
-    this.#stopTimer = this.#waiters.every(hasSession) ? undefined : this.#options.clock.after(LOOK_EVERY_MS, () => this.#advance());
+    const isWaiting = !this.#waiters.every(hasSession);
+    this.#nextLookAt = isWaiting ? clock.now() + LOOK_EVERY_MS : Infinity;
+    this.#stopTimer = isWaiting ? clock.after(LOOK_EVERY_MS, () => this.#advance()) : undefined;
   }
 
   #advanceWaiter(waiter: Waiter): void {
