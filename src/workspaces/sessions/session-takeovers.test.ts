@@ -99,6 +99,25 @@ test('what has waited while the computer slept leaves its owner’s words from t
   await session.reaches({ state: 'running' });
 });
 
+test('after a start, what had waited before it leaves those words the same time', async () => {
+  await using session = await openTakeovers(headless);
+  await session.ask();
+  await session.takeovers.close();
+  session.at.holder = undefined;
+  const next = await session.open();
+  const asked = next.acquire(target, issue, 60);
+  await eventually(() => expect(session.clock.waiting()).toHaveLength(1));
+  await session.clock.advance(50_000);
+  expect(next.list().at(-1)).toMatchObject({ state: 'pending' });
+  await session.clock.advance(11_000);
+  await (
+    await asked
+  )();
+  await (
+    await (await session.open()).acquire(target, issue, 60)
+  )(); // nothing has waited
+});
+
 test('the work that the owner lets into his terminal begins there, also before other work that he has not decided on', async () => {
   await using session = await openTakeovers(terminal);
   await session.ask();

@@ -40,7 +40,10 @@ const MAX_WAITING = 100;
 /** At most so many requests of one asking Session, so that the owner's own and scheduled ones find room. */
 const MAX_REQUESTS_PER_ASKER = 10;
 const LOOK_EVERY_MS = 250;
-/** After the computer has slept for so long, nothing that has waited begins for as long: first its owner's words are fetched from his phone. */
+/**
+ * After the computer has slept for so long, nothing begins for as long that has waited, nor after a start where something had waited before it:
+ * first the owner's words are fetched from his phone.
+ */
 const WAKING_MS = 60_000;
 /** A caller that can't wait as long as the idle time lasts asks again within this time, and it goes on where it was. */
 const ASK_AGAIN_MS = 60_000;
@@ -137,6 +140,7 @@ export class SessionTakeovers {
     this.#idleSeconds = idleSeconds;
     this.#requests = requests;
     this.cutOff = requests.filter((request) => !isFinished(request) || request.decision === 'shutdown');
+    if (this.cutOff.length > 0) this.#awakeAt = options.clock.elapsed() + WAKING_MS;
     this.#file = new SnapshotFile(options.path, () => this.#content(), {
       mode: 0o600,
       onForeignChange: foreignChangeListener(options.log),
