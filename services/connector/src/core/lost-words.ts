@@ -27,5 +27,5 @@ export function watchForLostWords({ home, host, clock }: { home: string; host: A
     for (const id of host.ids().filter((one) => builtinConnectorHasCapability(one, 'desk')))
       void host.callAdapter(id, (adapter) => adapter.sendOwnerText(text, 'report')).catch(() => undefined); // it may have no owner yet
   };
-  return createPump({ name: 'lost-words', every: '1m', onTick, clock });
+  return createPump({ name: 'lost-words', every: '10m', onTick, clock });
 }
