@@ -7,15 +7,14 @@ const [open, between, close] = ['\n    ', ',\n    ', '\n  ]\n}'].map((part) => B
  */
 export function jsonListSerializer<Row extends object>({
   name = 'records',
-  isFinal = () => true,
-  stored = (row) => row,
-}: { name?: string; isFinal?: (row: Row) => boolean; stored?: (row: Row) => unknown } = {}): (
-  rows: Iterable<Row>,
-  fields?: object,
-) => Buffer {
+  isFinal,
+}: {
+  name?: string;
+  isFinal: (row: Row) => boolean;
+}): (rows: Iterable<Row>, fields?: object) => Buffer {
   const kept = new WeakMap<Row, Buffer>();
   const textOf = (row: Row): Buffer => {
-    const text = kept.get(row) ?? Buffer.from(JSON.stringify(stored(row), null, 2).replaceAll('\n', '\n    '));
+    const text = kept.get(row) ?? Buffer.from(JSON.stringify(row, null, 2).replaceAll('\n', '\n    '));
     if (isFinal(row)) kept.set(row, text);
     return text;
   };
