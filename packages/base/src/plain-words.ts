@@ -317,7 +317,6 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^agent exited during startup \([^)]*\): (.*)$/s, 'The agent stopped right after its start. It says: $1'],
   [/^Web session is not running: .*$/, 'The agent stopped right after its start. Its conversation in the list shows why.'],
   [/^The agent process did not start\.$/, 'The agent could not be started. {again}.'],
-  [/^Latest (?:scheduled )?run failed\. .*$/, stopped],
   [/^Latest (?:scheduled )?run completed\.$/, 'Its last run went well.'],
   [/^Schedule is valid and has not run yet\.$/, 'It has not run yet.'],
   [/^The schedule is due and waiting to dispatch\.$/, 'It starts in a moment.'],

@@ -144,7 +144,7 @@ function Connector({ definition, takesApprovals, config, isServiceOn, health, is
     </Fragment>
   ));
   // The mark at its title says so already.
-  const detail = (health?.detail ?? '').replace(/^(?:External connector is unavailable|Connecting to the external platform)\. ?/, '');
+  const detail = (health?.detail ?? '').replace(/^External connector is unavailable\. ?/, '');
   const save = useAction((change: ConnectorAdapterMutation) => patch(path, change), ['connectors']);
   return (
     <section class="card" aria-label={label}>
