@@ -36,21 +36,15 @@ export class ApiError extends Error {
   }
 }
 
-/** A service that does not answer yet. The message also says what to do if that lasts. */
+/** Trading does not answer yet. The message also says what to do if that lasts. */
 export class StartingError extends Error {
-  readonly title: string;
-  constructor(title: string, help: string) {
-    super(`${title} ${help}`);
-    this.title = title;
-  }
+  readonly title = 'Trading is starting.';
+  override message = `${this.title} If it stays so, save the trading settings: that starts it anew.`;
 }
 
 /** Whether a query has its answer or has failed. A service that is starting will answer soon. */
 export const isSettled = ({ data, error }: { data: unknown; error: Error | null }): boolean =>
   data !== undefined || (error !== null && !(error instanceof StartingError));
-
-export const tradingIsStarting = () =>
-  new StartingError('Trading is starting.', 'If it stays so, save the trading settings: that starts it anew.');
 
 export const tradingHasStopped = () =>
   new Error('Trading has stopped. It is started again by itself, after 5 minutes at most. Save the trading settings to start it at once.');
@@ -104,7 +98,7 @@ async function request<T>(method: string, path: string, body?: unknown, saidAt =
   if (response.status === 401) void queryClient.invalidateQueries({ queryKey: ['login'] }, { cancelRefetch: false });
   const { error, reason } = (answer ?? {}) as { error?: string; reason?: string };
   if (isRead && error === TRADING_UNREACHABLE) {
-    throw reason === 'stopped' ? tradingHasStopped() : reason === 'timeout' ? tradingIsSilent() : tradingIsStarting();
+    throw reason === 'stopped' ? tradingHasStopped() : reason === 'timeout' ? tradingIsSilent() : new StartingError();
   }
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
   return answer;

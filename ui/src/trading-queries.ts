@@ -11,7 +11,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
-import { every, get, LATER, post, queryClient, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
+import { every, get, LATER, post, queryClient, SOON, StartingError, tradingHasStopped } from './api.ts';
 import type { ListPart } from './long-list.tsx';
 import { askToConfirm } from './dialog.tsx';
 import { pageLocale, quotedText } from './format.ts';
@@ -75,7 +75,7 @@ async function readAccounts(): Promise<RunningAccounts> {
   // Without an account there is no trading service to ask.
   const { reason } = await get<{ reason?: string }>('/trading/status');
   if (reason === 'lite_mode') return { utas: [], startFailures: {} };
-  if (reason === 'unreachable') throw tradingIsStarting();
+  if (reason === 'unreachable') throw new StartingError();
   if (reason === 'stopped') throw tradingHasStopped();
   const before = queryClient.getQueryData<RunningAccounts>(accountsKey)?.utas.filter(hasTrouble) ?? [];
   const running = await get<RunningAccounts>('/trading/uta');
