@@ -119,8 +119,8 @@ async function endsWithLine(file: FileHandle, size: number): Promise<boolean> {
 }
 
 /** The lines of a text file, one after another; none when it is missing. Memory holds one piece of the file at a time. */
-export async function* readLines(path: string, start = 0): AsyncGenerator<string> {
-  for await (const lines of linePieces(path, start)) yield* lines;
+export async function* readLines(path: string): AsyncGenerator<string> {
+  for await (const lines of linePieces(path)) yield* lines;
 }
 
 /** The same from the last line to the first. Who stops early leaves the rest of the file unread. */
@@ -130,12 +130,12 @@ export async function* readLinesBackwards(path: string): AsyncGenerator<string> 
 
 /** The values of a log in order. Blank lines are skipped; so are lines that are no JSON, after telling `onBadLine`. */
 export async function* readJsonLines(path: string, onBadLine?: (line: string) => void): AsyncGenerator<unknown> {
-  for await (const lines of linePieces(path, 0)) yield* parseLines(lines, onBadLine);
+  for await (const lines of linePieces(path)) yield* parseLines(lines, onBadLine);
 }
 
 /** The same of a log that another program keeps, without lines that are too large to be a record. */
 export async function* readForeignJsonLines(path: string): AsyncGenerator<unknown> {
-  for await (const lines of linePieces(path, 0)) yield* parseLines(lines, undefined, (line) => parseForeignJson(line, MAX_VALUES));
+  for await (const lines of linePieces(path)) yield* parseLines(lines, undefined, (line) => parseForeignJson(line, MAX_VALUES));
 }
 
 /** The same from the newest value to the oldest. Who stops early leaves the rest of the file unread. */
@@ -167,12 +167,12 @@ const MAX_LINE = 64 << 20;
 const MAX_VALUES = 500_000;
 
 /** The lines as they come off the disk, many at once: waiting for each line would cost more than parsing it. */
-async function* linePieces(path: string, start: number): AsyncGenerator<string[]> {
+async function* linePieces(path: string): AsyncGenerator<string[]> {
   /** What was read of the line that goes on in a later piece; joined once, since a line may be as long as the file. */
   let rest: string[] = [];
   let length = 0;
   try {
-    for await (const chunk of createReadStream(path, { fd: openForeignFile(path), encoding: 'utf8', start, highWaterMark: pieceBytes })) {
+    for await (const chunk of createReadStream(path, { fd: openForeignFile(path), encoding: 'utf8', highWaterMark: pieceBytes })) {
       const [first = '', ...lines] = String(chunk).split('\n');
       length += first.length;
       if (length <= MAX_LINE) rest.push(first);
