@@ -36,7 +36,7 @@ type Release = z.output<typeof releaseSchema>;
 const lockWaitMs = 10 * 60_000;
 
 /** How the launcher will name this release to machines that are to get the same. */
-function installSourceOf(release: Release, { installerUrl, sha256, ...target }: InstallRequest, now = new Date()): InstallSource {
+function installSourceOf(release: Release, { installerUrl, sha256, ...target }: InstallRequest): InstallSource {
   const { version: cliVersion, platform, arch } = release;
   const selector =
     target.channel === 'stable'
@@ -58,7 +58,7 @@ function installSourceOf(release: Release, { installerUrl, sha256, ...target }: 
     updateChannel,
     method: 'direct',
     artifact: { platform, arch, sha256 },
-    installedAt: now.toISOString(),
+    installedAt: new Date().toISOString(),
   });
 }
 

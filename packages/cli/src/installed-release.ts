@@ -16,19 +16,15 @@ export const resolveStandaloneResourceRoot = (env: Env, executable: string): str
 const contentNamePattern = /^[A-Za-z0-9._-]{1,128}$/;
 
 /** Null when nothing names the content; what is damaged is passed over. */
-export function resolveStandaloneContentIdentity(
-  resourceRoot: string,
-  env: Env,
-  readText = (path: string) => readFileSync(path, 'utf8'),
-): string | null {
+export function resolveStandaloneContentIdentity(resourceRoot: string, env: Env): string | null {
   const contentIdentity = env['BRIVORA_RUNTIME_CONTENT_IDENTITY']?.trim() ?? '';
   if (contentNamePattern.test(contentIdentity)) return contentIdentity;
-  return releaseIdentity(resolve(resourceRoot, '../..'), readText) ?? releaseIdentity(resourceRoot, readText);
+  return releaseIdentity(resolve(resourceRoot, '../..')) ?? releaseIdentity(resourceRoot);
 }
 
 /** As the release in a directory names itself; null where none lies. */
-export function releaseIdentity(directory: string, readText = (path: string) => readFileSync(path, 'utf8')): string | null {
-  const release = ifPossible((): unknown => JSON.parse(readText(join(directory, 'release.json'))));
+export function releaseIdentity(directory: string): string | null {
+  const release = ifPossible((): unknown => JSON.parse(readFileSync(join(directory, 'release.json'), 'utf8')));
   const identity = isRecord(release) ? release['contentIdentity'] : undefined;
   return typeof identity === 'string' && contentNamePattern.test(identity) ? identity : null;
 }
