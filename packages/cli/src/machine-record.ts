@@ -1,10 +1,9 @@
 // What the launcher's list of other computers holds. This computer is always there, as "local", and in no file.
 import { isAbsolute, resolve } from 'node:path';
-import { isRecord } from '@corvask/base/is-record.ts';
 import { PROJECT_KEY } from '@corvask/guardian-runtime/project-identity.ts';
-import { isPort } from '@corvask/base/web-port.ts';
 import { LauncherError } from './launcher-error.ts';
 import { isSshDestination } from './ssh-arguments.ts';
+import { valueChecks } from './value-checks.ts';
 
 export const LOCAL_MACHINE = 'local';
 
@@ -31,16 +30,9 @@ export const MACHINE_ID_PATTERN = /^[a-f0-9]{32}$/;
 // oxlint-disable-next-line no-control-regex
 const control = /[\u0000-\u001f\u007f]/;
 
-function requireObject(value: unknown, label: string): Record<string, unknown> {
-  if (isRecord(value)) return value;
-  throw machineFault(`${label} must be a JSON object.`);
-}
+const { requireObject, requirePort, requireFlag, ...checks } = valueChecks(machineFault);
 
-export function requireText(value: unknown, label: string): string {
-  const text = typeof value === 'string' ? value.trim() : '';
-  if (text === '') throw machineFault(`${label} must be a non-empty string.`);
-  return text;
-}
+export const requireText = (value: unknown, label: string): string => checks.requireText(value, label).trim();
 
 function checkKey(key: string): string {
   if (PROJECT_KEY.test(key)) return key;
@@ -66,19 +58,13 @@ export const machineChecks = {
     if (isSshDestination(target)) return target;
     throw machineFault('sshTarget contains unsupported characters.');
   },
-  sshPort(value: unknown, label: string): number {
-    if (isPort(value)) return value;
-    throw machineFault(`${label} must be an integer between 1 and 65535.`);
-  },
+  sshPort: requirePort,
   identityFile(value: unknown, label: string): string {
     const path = requireText(value, label);
     if (isAbsolute(path)) return resolve(path);
     throw machineFault(`${label} must be an absolute local path.`);
   },
-  enabled(value: unknown, label: string): boolean {
-    if (typeof value === 'boolean') return value;
-    throw machineFault(`${label} must be a boolean.`);
-  },
+  enabled: requireFlag,
 };
 
 function parseStoredMachine(value: unknown, label: string): MachineRecord {

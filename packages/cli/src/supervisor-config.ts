@@ -1,11 +1,10 @@
 // The projects of this machine, each a complete home of its own, as its owner has written them down.
 import { join } from 'node:path';
-import { isRecord } from '@corvask/base/is-record.ts';
-import { isPort } from '@corvask/base/web-port.ts';
 import { defaultDisplayName, PROJECT_KEY } from '@corvask/guardian-runtime/project-identity.ts';
 import type { LaunchValues } from './launch-context.ts';
 import { LauncherError } from './launcher-error.ts';
 import { readLauncherFile } from './launcher-file.ts';
+import { valueChecks } from './value-checks.ts';
 
 export const CONFIG_SCHEMA_VERSION = 2;
 
@@ -24,6 +23,8 @@ export const supervisorConfigPath = (supervisorRoot: string): string => join(sup
 
 export const configFault = (message: string, { code = 'ESUPERVISORCONFIG', cause }: { code?: string; cause?: unknown } = {}) =>
   new LauncherError(code, message, { exitCode: 2, cause });
+
+const { requireObject, requireText, requirePort, requireFlag } = valueChecks(configFault);
 
 export const readSupervisorConfig = async (supervisorRoot: string): Promise<SupervisorConfig> =>
   (await readLauncherFile({
@@ -93,16 +94,6 @@ function parseProjects(
   return { schemaVersion: CONFIG_SCHEMA_VERSION, defaultProject, defaults, projects };
 }
 
-function requireObject(value: unknown, label: string): Record<string, unknown> {
-  if (isRecord(value)) return value;
-  throw configFault(`${label} must be a JSON object.`);
-}
-
-function requireText(value: unknown, label: string): string {
-  if (typeof value === 'string' && value.trim() !== '') return value;
-  throw configFault(`${label} must be a non-empty string.`);
-}
-
 function requireKey(value: unknown, label: string): string {
   const key = requireText(value, label);
   if (PROJECT_KEY.test(key)) return key;
@@ -124,14 +115,8 @@ const launchValueRules: Record<keyof ProjectValues, (value: unknown, label: stri
   },
   home: requireText,
   appDir: (value, label) => (value === null ? null : requireText(value, label)),
-  port(value, label) {
-    if (isPort(value)) return value;
-    throw configFault(`${label} must be an integer between 1 and 65535.`);
-  },
-  updateChecks(value, label) {
-    if (typeof value === 'boolean') return value;
-    throw configFault(`${label} must be a boolean.`);
-  },
+  port: requirePort,
+  updateChecks: requireFlag,
 };
 
 function parseLaunchValues(
