@@ -174,7 +174,7 @@ export function createHoldingTools(manager: UTAManagerSDK) {
         });
         const positions = settled.ok.flat();
         const fxWarnings = rates.flatMap(({ currency, source: origin, updatedAt, isOld }) => {
-          if (origin === 'default' || origin === 'fallback') return [`${currency} rate using ${origin} table`];
+          if (origin === 'default') return [`${currency} rate using default table`];
           return isOld ? [`${currency} rate is of ${updatedAt.slice(0, 10)}`] : [];
         });
         const problems = { ...(fxWarnings.length > 0 && { fxWarnings: [...new Set(fxWarnings)] }), ...missingAccountFields(settled) };

@@ -30,13 +30,7 @@ const assetSchema = (version: string) =>
   );
 export type BrokerPackAsset = z.infer<ReturnType<typeof assetSchema>>;
 
-export interface BrokerPackCatalog {
-  schemaVersion: 1;
-  brivoraVersion: string;
-  platform: string;
-  arch: string;
-  packs: BrokerPackAsset[];
-}
+export type BrokerPackCatalog = ReturnType<typeof validateCatalog>;
 
 /** A catalogue, and the address that its archives lie beside. */
 export interface LocatedCatalog {
@@ -55,7 +49,7 @@ export function validateAsset(value: unknown, version: string): BrokerPackAsset 
   return asset.data;
 }
 
-export function validateCatalog(value: unknown, version: string): BrokerPackCatalog {
+export function validateCatalog(value: unknown, version: string) {
   const catalogSchema = z.object({
     schemaVersion: z.literal(1),
     brivoraVersion: z.literal(version),

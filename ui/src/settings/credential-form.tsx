@@ -1,7 +1,7 @@
 import { plain } from '@corvask/base/plain-words.ts';
 import { useId, useRef, useState } from 'preact/hooks';
 import { vendorOf } from '../../../src/ai-providers/preset-vendor.ts';
-import type { CredentialVendor, CredentialWireShape, WireMap } from '../../../src/core/credential.ts';
+import type { CredentialWireShape, WireMap } from '../../../src/core/credential.ts';
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { post, put } from '../api.ts';
@@ -49,13 +49,7 @@ interface FormProps {
 }
 
 /** As the server takes it. */
-interface Entry {
-  vendor: CredentialVendor;
-  label: string;
-  apiKey: string;
-  wires: WireMap;
-  lastModel: string;
-}
+type Entry = Required<Pick<StoredCredential, 'vendor' | 'label' | 'wires' | 'lastModel'>> & { apiKey: string };
 
 const endpointOf = ({ wires, apiKey }: Entry) => {
   const [wireShape, baseUrl] = Object.entries(wires)[0] ?? [];
