@@ -195,9 +195,9 @@ export const assignedLine = ({ wsId, id, title, place }: IssueWithWorkspace): Wa
   href: issueHref(wsId, id),
 });
 
-export const reportLine = ({ id, body, workspaceLabel, ts }: InboxEntry): WaitingLine => ({
+export const reportLine = ({ id, body, workspaceLabel, ts, readAt }: InboxEntry): WaitingLine => ({
   icon: 'inbox',
   title: titleOf(body),
-  about: ['New report', workspaceLabel, moment(ts)].filter(Boolean).join(' · '),
+  about: [readAt === undefined ? 'New report' : 'Report, read', workspaceLabel, moment(ts)].filter(Boolean).join(' · '),
   href: reportHref(id),
 });

@@ -8,10 +8,11 @@ import { Button } from '../button.tsx';
 import { count, moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, runWords, troubleOf, type IssueRun, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { useLate } from '../late.ts';
-import { plainExcerpt, reportHref, titleOf } from '../report-title.ts';
+import { plainExcerpt } from '../report-title.ts';
 import { countTrades, readTrades, useAccounts, useIsTradingOff, useWallets } from '../trading-queries.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
+import { reportLine } from '../waiting-lines.ts';
 import { readReports } from '../waiting-queries.ts';
 import { Line, Lines } from '../line.tsx';
 import { refusedOrders } from './refused-orders.ts';
@@ -110,18 +111,7 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
     ...(isFolded ? [...tradeLines.filter(({ isRealMoney }) => isRealMoney), paperLine] : tradeLines),
     ...(reports.data?.items ?? [])
       .filter(({ readAt }) => readAt !== undefined)
-      .map(({ id, ts, body, workspaceLabel }) => ({
-        at: ts,
-        line: (
-          <Line
-            key={id}
-            icon="inbox"
-            title={titleOf(body)}
-            href={reportHref(id)}
-            about={['Report, read', workspaceLabel, moment(ts)].filter(Boolean).join(' · ')}
-          />
-        ),
-      })),
+      .map((report) => ({ at: report.ts, line: <Line key={report.id} {...reportLine(report)} /> })),
     ...issueLines(runs.data?.items ?? [], issues),
   ];
   const ofDay = all.filter(isOfDay).toSorted((a, b) => Number(b.isOpen ?? false) - Number(a.isOpen ?? false) || b.at - a.at);
