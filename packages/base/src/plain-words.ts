@@ -264,8 +264,8 @@ const phrases: [pattern: RegExp, words: string][] = [
     'It has no time at which it would run again. Ask an agent in Chat for one, such as “every weekday at 8:00”.',
   ],
   [
-    /^Its latest run completed, and its schedule names no later time\. .*$/,
-    'Its one run has ended well, and it has no time for another. If that was all, mark it as done.',
+    /^It was to run once, and has done so, or may have\. .*$/,
+    'It was to run once, and has done so, or may have. If it was done, mark it as done; if not, run it now.',
   ],
   [/^Issue file cannot be read: .*$/s, 'Its file is damaged. Ask an agent in Chat to repair this Issue.'],
   [/^Workspace cannot be read: .*$/s, 'Its workspace can’t be read, as when its drive is away.'],

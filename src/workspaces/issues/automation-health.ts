@@ -37,7 +37,7 @@ export interface IssueAutomationFacts {
   now: number;
   /** Never in the past; null when the schedule has no time to come. */
   nextDueAtMs: number | null;
-  /** The schedule names a single moment, and the latest run began after that. */
+  /** The schedule names a single moment, which counts as run. After a backup was put back, that may be a guess. */
   hasRunOnce?: boolean | undefined;
   ownerState: IssueOwnerState;
   /** Why nothing may start in the exact Session that has the Issue. */
@@ -61,7 +61,7 @@ export interface IssueAutomationFacts {
 const STILL_AT_WORK =
   'This is canceled, and an agent is still at work on it. To stop that as well, open it on the Overview, under “At work”, and choose “Interrupt” under “Options”.';
 
-const HAS_RUN_ONCE = 'Its latest run completed, and its schedule names no later time. If that was all, its status is to be done.';
+const HAS_RUN_ONCE = 'It was to run once, and has done so, or may have. If it was done, its status is to be done; if not, run it now.';
 
 export const notInstalledText = (displayName: string): string =>
   `${displayName} is not installed or not on PATH. Install it before the next scheduled run.`;
@@ -84,7 +84,7 @@ export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomat
   if (refused !== undefined) return health('blocked', `The last scheduled run did not start: ${refused}`);
   const { failure } = latestRun ?? {};
   if (failure !== undefined) return health(isCutOff(failure) ? 'interrupted' : 'failed', failure.message);
-  // Its file was away when the run ended, or the disk full. Whoever gave it another time would have a purchase made twice.
+  // Its file was away when the run ended, the disk full, or a backup put back. Whoever gave it another time would have a purchase made twice.
   if (nextDueAtMs === null && hasRunOnce) return health('blocked', HAS_RUN_ONCE);
   if (nextDueAtMs === null) return health('blocked', 'Schedule has no future fire. Check its expression and timestamp.');
   if (nextDueAtMs <= now) return health('due', 'The schedule is due and waiting to dispatch.');

@@ -101,7 +101,17 @@ test('nobody is asked for a new time of a purchase that was made once, though it
   await views.service.dispatches.waitUntilSettled();
   await rename(views.home.path(`desk/${issues}/bought.md`), views.home.path(`desk/${issues}/buy.md`));
   const [{ automationHealth: health } = expect.fail()] = await views.scheduledWork();
-  expect(plainWords(health.message)).toMatch(/^Its one run has ended well, .* If that was all, mark it as done\.$/);
+  expect(plainWords(health.message)).toMatch(/^It was to run once, and has done so, or may have\. /);
+});
+
+test('nobody is asked for a new time of a purchase that may have been made after the backup which was put back', async () => {
+  await using views = await openViews({
+    'state/markers.json': { version: 2, savedAt: Date.now() - 86_400_000, markers: {} },
+    'desk/.nerith/issues/buy.md': issue(`title: T\nwhen: { kind: at, at: ${new Date(Date.now() - 3_600_000).toISOString()} }`),
+  });
+  await views.scanner.scan();
+  const [{ automationHealth: health } = expect.fail()] = await views.scheduledWork();
+  expect(plainWords(health.message)).toMatch(/^It was to run once, and has done so, or may have\. /);
 });
 
 test('schedules that stand still since their workspace is away are in trouble', async () => {

@@ -142,7 +142,7 @@ export function createIssueViews(options: IssueViewOptions) {
       status: issue.status,
       now: moment.now,
       nextDueAtMs,
-      hasRunOnce: issue.when.kind === 'at' && latest !== undefined && latest.startedAt >= (namedTime(issue.when, 0) ?? Infinity),
+      hasRunOnce: issue.when.kind === 'at' && (lastFiredAtMs ?? 0) >= (namedTime(issue.when, 0) ?? Infinity),
       ownerState: issueAutomationOwnerState(issue.assignee, owner),
       sessionBlock: blocks.find(({ kind }) => kind !== 'user-cooldown')?.reason, // a cooldown ends without the owner
       runtime: issueAutomationRuntime({
