@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect } from 'vitest';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
@@ -13,11 +13,15 @@ browserTest('the owner makes two workspaces, takes one over into the other, and 
     await page.getByRole('button', { name: 'Make it' }).click();
     await page.getByRole('heading', { name: tag, exact: true }).waitFor();
     const { workspaces } = (await owner.system.get('/api/workspaces')).body as { workspaces: { tag: string; dir: string }[] };
-    await writeFile(join(workspaces.find((workspace) => workspace.tag === tag)!.dir, 'plan.md'), `The plan of ${tag}`);
+    const { dir } = workspaces.find((workspace) => workspace.tag === tag)!;
+    await writeFile(join(dir, 'plan.md'), `The plan of ${tag}`);
     await page.getByRole('link', { name: 'plan.md' }).waitFor();
     await page.getByRole('link', { name: 'All workspaces' }).click();
+    return dir;
   };
-  await create('old');
+  const issues = join(await create('old'), '.nerith/issues');
+  await mkdir(issues, { recursive: true });
+  await writeFile(join(issues, 'savings-plan.md'), '---\ntitle: Savings plan\nwhen: { kind: cron, cron: 0 9 1 * * }\n---\n\nBuy for 50\n');
   await create('new');
   await page.getByRole('link', { name: 'new', exact: true }).click();
   await page.getByRole('link', { name: 'Updates' }).click();
@@ -27,6 +31,7 @@ browserTest('the owner makes two workspaces, takes one over into the other, and 
     .getByRole('radio', { name: /Keep both/ })
     .first()
     .waitFor();
+  await page.getByText(/Its schedules stop, .*: Savings Plan\./).waitFor();
   for (const choice of await page.getByRole('radio', { name: /Keep both/ }).all()) await choice.check();
   await pictured(page, 'absorb');
   expect(await faultsOf(page)).toEqual([]);

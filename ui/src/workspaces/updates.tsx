@@ -1,5 +1,6 @@
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
+import { titleFromId } from '../../../src/workspaces/issues/issue-title.ts';
 import type { WorkspaceAbsorbPlan } from '../../../src/workspaces/upgrades/absorb-plan.ts';
 import type { HarnessSourceUpgradePlan } from '../../../src/workspaces/upgrades/source-upgrades.ts';
 import type { TemplateUpgradePlan } from '../../../src/workspaces/upgrades/upgrade-plan.ts';
@@ -10,6 +11,7 @@ import { Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { useLate } from '../late.ts';
 import { enteredText } from '../schema-fields.tsx';
+import { Warning } from '../warning.tsx';
 import { FileChoices, type PlannedFile } from './file-choices.tsx';
 import { Stickers } from './stickers.tsx';
 import { blockerText } from './update-blockers.ts';
@@ -195,6 +197,12 @@ function Absorb({ workspace }: { workspace: Workspace }) {
       </form>
       <Problem error={error} />
       {data?.reason && <p role="alert">{data.reason}</p>}
+      {plan && plan.sourceInventory.scheduledIssues.length > 0 && (
+        <Warning>
+          Its schedules stop, since Issues don’t come along: {plan.sourceInventory.scheduledIssues.map(titleFromId).join(', ')}. Ask an
+          agent here to plan anew what is to go on.
+        </Warning>
+      )}
       {plan && (
         <FileChoices
           files={plan.files
