@@ -405,18 +405,19 @@ test('of more Issues than can run, each has its turn', async () => {
   expect(await runAt(5, 2)).toEqual(['5', '8']);
 });
 
-test('an owner who keeps his Session is not asked for it again at the next scan', async () => {
+test('an owner who keeps his Session for now is asked again, not at the next scan, and meanwhile reads nowhere that the run is off', async () => {
   let asked = 0;
   const dispatch = async () => {
     asked += 1;
     throw new HeadlessResumeError('takeover_declined', 'Session takeover declined by the user');
   };
   await using home = await scheduler({ 'a/own': `${every4h}\nassignee: "@resume-b"` }, { dispatch });
+  const refusal = () => home.markers.marks('a', 'own').refused;
   const asksAt = async (minutes: number) => {
     await home.at(HOUR + minutes * MINUTE);
     return asked;
   };
-  expect([await asksAt(0), await asksAt(1), await asksAt(14), await asksAt(16)]).toEqual([1, 1, 1, 2]);
+  expect([await asksAt(0), refusal(), await asksAt(1), await asksAt(14), await asksAt(16)]).toEqual([1, undefined, 1, 1, 2]);
   home.clock.set(-365 * 24 * HOUR);
   await home.clock.advance(16 * MINUTE);
   await home.scanner.scan();

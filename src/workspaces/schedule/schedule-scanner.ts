@@ -97,7 +97,7 @@ const isRunOf = ({ trigger }: HeadlessTaskRecord, wsId: string, issueId: string)
 const isPassing = (error: unknown): boolean =>
   error instanceof SessionAdmissionError
     ? error.retryAt !== undefined
-    : ['already_running', 'busy', 'capacity', 'not_installed', 'shutting_down'].includes(errorCode(error) ?? '');
+    : ['already_running', 'busy', 'capacity', 'not_installed', 'shutting_down', 'takeover_declined'].includes(errorCode(error) ?? '');
 
 /** One pass over all workspaces. */
 interface Scan {
