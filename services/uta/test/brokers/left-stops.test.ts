@@ -67,6 +67,25 @@ test.for(sides)('the owner is told of two stops that come to more together than 
   expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopTooLarge'] }]);
 });
 
+test('of two stops for more than is left of a position, the owner is still told once he has bought something else', async () => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, push, okx } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', totalQuantity: '5' } as const;
+  for (let count = 0; count < 2; count += 1) {
+    account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+    account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80' });
+    await push();
+  }
+  const position = okx.positions.get('SOL-USDT-SWAP') ?? expect.unreachable();
+  position.pos = position.pos.sub(6); // he has sold three coins on his phone
+  await passTime(opened);
+  const told = () => account.git.status().refused?.flatMap(({ outcomes }) => outcomes);
+  expect(told()).toContain('stopTooLarge');
+  account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
+  await push();
+  expect(told()).toContain('stopTooLarge');
+});
+
 const entries = {
   long: [
     { action: 'BUY', LMT: 95, STP: 105 },

@@ -34,7 +34,9 @@ export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder,
 }
 
 /** Stops for more than is there for them, of orders that are to end a position. */
-export function stopsTooLarge(orders: readonly OpenOrder[], positions: readonly Position[]): OpenOrder[] {
+export function stopsTooLarge(exits: readonly OpenOrder[], positions: readonly Position[]): OpenOrder[] {
+  // Of those that are too much only together, it is the same one however they are listed: only that one is told.
+  const orders = exits.toSorted((one, other) => (one.orderId < other.orderId ? -1 : 1));
   const stops = orders.filter(({ order }) => waitsForTrigger(order.orderType));
   // One that can't open a position does nothing without one, but ends the next: many exchanges keep it.
   const endsNext = (open: OpenOrder) =>
