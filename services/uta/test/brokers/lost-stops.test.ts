@@ -49,6 +49,29 @@ test('a sale names no stop as left over that has ended with the take profit befo
   expect(sale?.orderState?.warningText).toBeUndefined();
 });
 
+test('a sale names no stop as left over that guards the rest, with what a bid had bought that was cancelled for the sale', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, alpaca, clock, push } = opened;
+  const buy = { nerithId: 'alpaca|AAPL', action: 'BUY', totalQuantity: '10' } as const;
+  await account.reader.getPositions(); // from then on the ledger accounts for them
+  account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
+  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  const [, guard] = (await push()).submitted;
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '90', tif: 'GTC' });
+  const [bid] = (await push()).submitted;
+  alpaca.fill(bid!.orderId!, 2);
+  await pause(10_000, clock);
+  await account.orderSync.sync();
+  const first = { cancelFirst: [bid!.orderId!], reduceFirst: [{ orderId: guard!.orderId!, totalQuantity: '7' }] };
+  const sale = await closeAtOnce(account, 'A part', { nerithId: buy.nerithId, qty: '5', ...first }, Infinity);
+  const answers = sale.ok ? sale.result.submitted : [];
+  expect(answers.map(({ action, orderState }) => [action, orderState?.warningText])).toEqual([
+    ['modifyOrder', undefined],
+    ['cancelOrder', undefined],
+    ['closePosition', undefined],
+  ]);
+});
+
 test('whoever cancels an exit while the account cannot be read is told to look after its stop', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, alpaca, push } = opened;

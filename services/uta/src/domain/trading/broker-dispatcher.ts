@@ -13,7 +13,7 @@ import type { CommitContext } from './git/operation-sending.ts';
 import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
 import { finalFill, sideOf } from './broker-order.ts';
-import { outlivingWarning } from './outliving-orders.ts';
+import { outlivingWarning, type OutlivingContext } from './outliving-orders.ts';
 import { timeLimiter, tradeProblem } from './trade-obstacles.ts';
 
 const leftOutExitsText = 'This paper account keeps no exits, so they were left out: place a stop of its own once it is bought';
@@ -71,7 +71,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const withOutcome = async (
     { order: readByEngine, ...answer }: Partial<PlaceOrderResult>,
     operation: Operation,
-    { others, heldBefore }: { others: readonly Operation[]; heldBefore: readonly Position[] | undefined },
+    context: Pick<OutlivingContext, 'operations' | 'filledOrders' | 'heldBefore'>,
   ): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
     const isDone = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
@@ -88,9 +88,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const outlivingText =
       order &&
       (await readInTime(
-        outlivingWarning({ ...options, operations: others, heldBefore }, contract, { ...order, legs: answer.legs }).then(
-          (warning) => warning ?? '',
-        ),
+        outlivingWarning({ ...options, ...context }, contract, { ...order, legs: answer.legs }).then((warning) => warning ?? ''),
       ));
     const isClosedAmongOrders = operation.action === 'closePosition' && options.mayHaveOrders(contract);
     const warnings = [
@@ -104,7 +102,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   /** One attempt: the last checks, the call, and what its answer says. */
   const attempt = async (
     operation: Operation,
-    { otherOperations = [], lateProblem }: CommitContext = {},
+    { otherOperations: operations = [], filledOrders = [], lateProblem }: CommitContext = {},
   ): Promise<Partial<PlaceOrderResult>> => {
     const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     const [positions, obstacle] = await Promise.all([
@@ -130,7 +128,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       return Object.assign(lostResult('Invalid response from trading engine'), { answer });
     }
     if (answer.wasLost) return { ...answer, ...lostResult(answer.error ?? '') };
-    return withOutcome(answer, operation, { others: otherOperations, heldBefore });
+    return withOutcome(answer, operation, { operations, filledOrders, heldBefore });
   };
 
   /** Whether the broker says for sure that it doesn't have the order: a proxy may have sent a copy. */

@@ -37,6 +37,8 @@ export interface CommitContext {
   unasked?: boolean;
   /** What else changes orders: what has done so before it, which the broker may not list yet, and what goes out after it. */
   otherOperations?: readonly Operation[];
+  /** What those before it have filled. The ledger counts that once the whole commit is recorded. */
+  filledOrders?: readonly AnyOpenOrder[];
   /** What came of it when it went out before, where it goes out once more. */
   earlier?: OperationResult | undefined;
   /** Asked right before it goes out: why it may not any more, if so. */
@@ -219,6 +221,7 @@ class CommitSending {
       earlier,
       unasked: this.#approved.unasked === true && !this.#isReturnedExit(index),
       otherOperations: this.#operations.filter((_, place) => place !== index && !this.#isUndone(place)),
+      filledOrders: this.#filledOrders(),
       lateProblem: () => this.#lateProblem(index),
     });
     this.#busyUntil = this.#approved.clock.elapsed() + (retryAfterMsOf(result) || 0);
