@@ -76,6 +76,7 @@ test.for([
   ['STK', '10', '10.5', '10', []],
   ['CRYPTO', '9.987', '9.9876544', '3', ['6.987']],
   ['CRYPTO', '10', '10', '3.333', ['6.667']],
+  ['CRYPTO_PERP', '1', '1', '0.3', ['0.7']],
 ] as const)(
   'the stop of %s for %s of %s goes on for what an order can be for, once %s are sold',
   ([secType, size, quantity, sold, sizes]) => {

@@ -425,7 +425,7 @@ export function exitsToReduce<O extends AnyOpenOrder>(
   const canShrink = (group: O[]) => group.every((one) => one.order.action === end.action && !one.notCancellableHere);
   const { group: exits = [], room = zero } = groupsOutliving(orders, end).find(({ group }) => canShrink(group)) ?? {};
   // Fees leave parts of a coin for which no order can be, and the stop of whole shares is for whole ones.
-  const steps = ({ order }: O) => [order.totalQuantity, close.contract.secType === 'CRYPTO' ? close.quantity : '0'].map(decimalOrZero);
+  const steps = ({ order }: O) => [order.totalQuantity, close.contract.secType === 'STK' ? '0' : close.quantity].map(decimalOrZero);
   return exits.flatMap((order) => {
     const filled = decimalOrZero(order.order.filledQuantity);
     const size = Decimal.min(room, unfilledQuantity(order.order)).add(filled); // one may be smaller
