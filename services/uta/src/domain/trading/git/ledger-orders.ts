@@ -237,7 +237,10 @@ export class LedgerOrders {
   }
 
   #settleEndedPositions({ stateAfter: { positions } }: GitCommit<WireOrder>): void {
-    const ends = new Set(positions.map((position) => `${endingSide(position)} ${holdingKey(position.contract)}`));
+    const { positionBook } = this.fills;
+    // The account may not have been read, or the broker's list lag behind a fill.
+    const counted = positionBook.nerithIds.map((nerithId) => `${positionBook.sizeOf(nerithId).lt(0) ? 'BUY' : 'SELL'} ${nerithId}`);
+    const ends = new Set([...positions.map((position) => `${endingSide(position)} ${holdingKey(position.contract)}`), ...counted]);
     const waiting = this.waitingOrders();
     for (const order of waiting) {
       const { terms } = order;
