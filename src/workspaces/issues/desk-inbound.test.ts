@@ -178,13 +178,22 @@ test('an agent is told of the reports that its owner has got from others since h
   await pause(5, systemClock);
   await sayNow('At once');
   await sayNow('Thanks');
+  await report('F fell.', 'resume-eve');
+  at.launches.admit = async () => Promise.reject(new HeadlessCapacityError(8));
+  at.say('Sell it', 'telegram', new Date().toISOString());
+  await at.polled(() => at.queue.length === 0); // he reads that too many are at work, and asks again
+  at.launches.admit = async () => undefined;
+  await sayNow('Sell it now');
   expect(at.requests.map(({ prompt }) => prompt)).toEqual([
     expect.stringMatching(/^Hello\n\n.*\n\n> Bought 5 MSFT\.$/),
     expect.stringMatching(/^Yes, sell half\n\n.*\n\n> TSLA fell 8 %\.\n> Sell half\?$/),
     expect.stringMatching(/^> Yes, sell half\n> At once\n\n.*\n\n> TSLA fell 8 %\.\n> Sell half\?$/),
     'Thanks',
+    expect.stringMatching(/^Sell it\n\n.*\n\n> F fell\.$/),
+    expect.stringMatching(/^Sell it now\n\n.*\n\n> F fell\.$/),
   ]);
-  expect((await at.comments()).map(({ markdown }) => markdown)).toEqual(['Hello', '> Yes, sell half\n> At once', 'Thanks']);
+  const written = ['Hello', '> Yes, sell half\n> At once', 'Thanks', 'Sell it', 'Sell it now'];
+  expect((await at.comments()).map(({ markdown }) => markdown)).toEqual(written);
   await inbound.stop();
 });
 

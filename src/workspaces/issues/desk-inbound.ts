@@ -180,7 +180,10 @@ export function startDeskInbound(options: DeskInboundOptions) {
 
   /** His chat shows him all reports, and "Yes, sell half" may answer to one that this agent has not written. */
   async function withReports({ issue }: ConnectorDesk, comment: IssueComment, thread: readonly IssueComment[]): Promise<IssueComment> {
-    const earlier = thread.findLast(({ id, author, at }) => id !== comment.id && author === 'human' && at < comment.at);
+    // No agent was told of the reports by what has failed: he was to ask again.
+    const earlier = thread.findLast(
+      ({ id, author, at, delivery }) => id !== comment.id && author === 'human' && at < comment.at && delivery?.state !== 'failed',
+    );
     const since = earlier === undefined ? 0 : Date.parse(earlier.at);
     const resumeId = issueAssigneeResumeId(issue.assignee);
     const { entries } = await options.inboxStore.read({ limit: 20 });
