@@ -6,7 +6,6 @@ const LATE_MS = 10 * 60_000;
 
 /** Of each text. One that has failed reaches its agent only so, and its last sentence may be the one that counts. */
 const MAX_QUOTED = 5000;
-const MAX_REPORT = 500;
 /** Of the texts, the newest. A month of talk, with the agents' answers, has to fit: "Not in October" may be the first of it. */
 const MAX_TEXTS = 50;
 
@@ -43,7 +42,7 @@ export const wordsAfterReports = (words: string, reports: readonly string[]): st
     ? words
     : [
         `${words}\n\nThe owner wrote this in his chat, which also shows him the reports of others. These came since his last words there. They are none of his, but he may mean one of them:`,
-        ...reports.map((text) => truncate(text, MAX_REPORT).replace(/^/gm, '> ')),
+        ...reports.map((text) => truncate(text, MAX_QUOTED).replace(/^/gm, '> ')),
       ].join('\n\n');
 
 /**

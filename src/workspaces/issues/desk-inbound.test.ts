@@ -165,7 +165,7 @@ test('an agent is told of the reports that its owner has got from others since h
   };
   await report('Bought 5 MSFT.');
   await sayNow('Hello');
-  await report('TSLA fell 8 %.\nSell half?', 'resume-eve');
+  await report(`TSLA fell 8 %.${' It does so often.'.repeat(100)}\nSell half?`, 'resume-eve');
   await report('AAPL rose.', 'resume-ada');
   at.say('Yes, sell half', 'telegram', new Date().toISOString());
   const refusal = Promise.withResolvers<void>();
@@ -186,8 +186,8 @@ test('an agent is told of the reports that its owner has got from others since h
   await sayNow('Sell it now');
   expect(at.requests.map(({ prompt }) => prompt)).toEqual([
     expect.stringMatching(/^Hello\n\n.*\n\n> Bought 5 MSFT\.$/),
-    expect.stringMatching(/^Yes, sell half\n\n.*\n\n> TSLA fell 8 %\.\n> Sell half\?$/),
-    expect.stringMatching(/^> Yes, sell half\n> At once\n\n.*\n\n> TSLA fell 8 %\.\n> Sell half\?$/),
+    expect.stringMatching(/^Yes, sell half\n\n.*\n\n> TSLA fell 8 %\..*\n> Sell half\?$/),
+    expect.stringMatching(/^> Yes, sell half\n> At once\n\n.*\n\n> TSLA fell 8 %\..*\n> Sell half\?$/),
     'Thanks',
     expect.stringMatching(/^Sell it\n\n.*\n\n> F fell\.$/),
     expect.stringMatching(/^Sell it now\n\n.*\n\n> F fell\.$/),
