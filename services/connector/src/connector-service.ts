@@ -82,7 +82,6 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
   const lostWords = watchForLostWords({ home, host: manager.host, clock: systemClock });
   stops.add('lost words', () => lostWords.stop());
   lostWords.start();
-  void lostWords.runNow();
   serve(
     createConnectorApp({
       project,

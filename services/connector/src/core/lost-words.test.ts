@@ -28,3 +28,20 @@ test('after days without the computer the owner reads which of his words no agen
   await eventually(() => expect(told()).toHaveLength(2));
   expect(service.chat('slack').received).toEqual([]); // no agent answers there
 });
+
+test('so he does where the computer was on, and had no way to that chat', async () => {
+  const isOnline = { telegram: true, feishu: true };
+  await using service = await openChatService({ connectors: { telegram: {}, feishu: {} } });
+  await service.host.start();
+  for (const id of ['telegram', 'feishu'] as const) Object.assign(service.host.adapter(id), { isConnected: () => isOnline[id] });
+  await using home = await tempHome();
+  const clock = manualClock();
+  const watch = watchForLostWords({ home: home.root, host: service.host, clock });
+  for (const telegram of [true, false, false, false, true]) {
+    isOnline.telegram = telegram;
+    await watch.runNow();
+    clock.set(12 * HOUR);
+  }
+  await eventually(() => expect(service.chat().received).toEqual([expect.stringMatching(/between 1 January 2030 at .* and 2 January/)]));
+  expect(service.chat('feishu').received).toEqual([]);
+});
