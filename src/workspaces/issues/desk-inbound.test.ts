@@ -197,13 +197,16 @@ test('an agent is told of the reports that its owner has got from others since h
   await inbound.stop();
 });
 
-test('a long message, which Telegram delivers as several, reaches the agent whole', async () => {
+test.for([
+  ['a long message, which Telegram delivers as several,', `Buy 10 NVDA. ${'My reasons. '.repeat(300)}`.trim(), 0],
+  ['what the owner wrote while the computer slept', 'Sell half', 60_000],
+] as const)('%s reaches the agent whole', async ([, beginning, ageMs]) => {
   await using at = await chat();
   const inbound = at.start();
-  const beginning = `Buy 10 NVDA. ${'My reasons. '.repeat(300)}`.trim();
-  at.say(beginning);
+  const writtenAt = new Date(at.clock.now() - ageMs).toISOString();
+  at.say(beginning, 'telegram', writtenAt);
   await expect.poll(() => at.connector.loans).toBe(1);
-  at.say('But not before Friday.');
+  at.say('But not before Friday.', 'telegram', writtenAt);
   await at.polled(() => at.requests.length === 1);
   expect(at.requests.map(({ prompt }) => prompt)).toEqual([`> ${beginning}\n> But not before Friday.`]);
   await inbound.stop();

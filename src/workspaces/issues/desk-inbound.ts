@@ -49,6 +49,8 @@ const LEASE_MS = 30_000;
 const PATIENCE_MS = 60_000;
 /** Telegram cuts a message of more than 4,096 characters, where it likes, and delivers the rest a moment later. */
 const MAYBE_CUT_CHARS = 2000;
+/** What comes later than this has waited for the way to this computer, and what he has written after it comes one by one. */
+const DELAYED_MS = 3000;
 /** Of the reports that he may answer to, the newest. */
 const MAX_REPORTS = 3;
 const NO_DESK = 'no workspace answers in this chat. Choose one on the page Connectors.';
@@ -90,6 +92,9 @@ export function startDeskInbound(options: DeskInboundOptions) {
     const running = [{ issue }, { inquiry: { kind: 'issue', ...issue } }] as const;
     return running.some((filter) => headlessTasks.list({ ...filter, status, limit }).length > 0);
   };
+  /** "Sell half" must not begin a moment before its "But not before Friday", or "No, keep it", is there. */
+  const mayBeFollowed = ({ text, writtenAt = '' }: QueuedOwnerMessage): boolean =>
+    text.length > MAYBE_CUT_CHARS || clock.now() - Date.parse(writtenAt) > DELAYED_MS;
   /** A stop may have come between the comment and the question, or between the question and its mark on the comment. */
   const wasAgentAsked = ({ wsId: workspaceId, issue }: ConnectorDesk, { id: commentId, delivery }: IssueComment): boolean =>
     delivery !== undefined || headlessTasks.findRunForComment({ workspaceId, issueId: issue.id, commentId }) !== undefined;
@@ -265,7 +270,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
       const issue = waiting && !deskGenerating(waiting.desk) && { workspaceId: waiting.desk.wsId, issueId: waiting.desk.issue.id };
       const held = issue && heldIssueWords(options.takeovers.list(), issue, PATIENCE_MS);
       if (held) refuse(connectorId, held, messages);
-      if (open.length === 0 || open.some((message) => items.includes(message) && message.text.length > MAYBE_CUT_CHARS)) continue;
+      if (open.length === 0 || open.some((message) => items.includes(message) && mayBeFollowed(message))) continue;
       if (waiting !== undefined) {
         // What he adds may take back what still waits for its agent, so all of it goes there together, or to the chat's next agent.
         if (open.some(({ queueId, text }) => text.trim() !== '' && !waiting.queueIds.has(queueId))) waiting.caller.abort();
