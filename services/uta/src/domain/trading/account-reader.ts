@@ -13,7 +13,7 @@ import type { ContractIdentity } from './contract-identity.ts';
 import { maxLagMs } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { listLagMs } from './order-updates.ts';
-import { PositionChanges, type PositionChangesOptions } from './position-changes.ts';
+import { PositionChanges, sizesName, type PositionChangesOptions } from './position-changes.ts';
 import { toDecimal } from './position.ts';
 import { endedOrderOf } from './sent-terms.ts';
 import { unansweredInstruments } from './unanswered-orders.ts';
@@ -135,11 +135,17 @@ export class AccountReader {
     const isCurrent = () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore;
     if (isWhole) {
       this.#positionsToldAt = this.#options.clock.elapsed();
+      if (this.lastPositions && sizesName(this.lastPositions) !== sizesName(positions)) this.#forgetOrders();
       this.lastPositions = positions;
     }
     await this.wallet.reconcileWalletPositions(positions, isCurrent);
     await this.#changes.compare(positions, isCurrent);
     return positions;
+  }
+
+  /** What has changed the positions may wait in answers from before: a stop that has sold its shares would seem to sell them once more. */
+  #forgetOrders(): void {
+    for (const name of this.#answers.keys()) if (/^(?:open )?orders/.test(name)) this.#answers.delete(name);
   }
 
   /** Looks again at what seems to have changed without an order, also while no page is open: it counts once several looks agree. */

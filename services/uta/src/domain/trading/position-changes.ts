@@ -52,7 +52,8 @@ interface FoundChange extends PositionChange {
 }
 
 const sizeName = ({ nerithId }: Partial<Contract>, size: Decimal): string => `${nerithId} ${size.toFixed()}`;
-const sizesName = (positions: readonly Position[]): string =>
+/** Equal as long as the same is held. */
+export const sizesName = (positions: readonly Position[]): string =>
   positions
     .map((position) => sizeName(position.contract, signedSize(position)))
     .toSorted()
