@@ -208,6 +208,9 @@ export async function sessionWorkspaces({
       resumeIdsAtWork: () => manager.resumeIdsAtWork(),
       takeovers: manager.takeovers,
     },
+    isResumeActive: (resumeId) => claims.has(resumeId),
+    claimUnusedSession: (resumeId) => claims.claimUnused(resumeId),
+    releaseResume: (resumeId) => claims.release(resumeId),
     ...createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles }),
     resolveDefaultAgentId: async () => 'claude',
     resolveOrCreateChatWorkspace: async (preferredId) => {

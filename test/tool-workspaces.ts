@@ -54,7 +54,7 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
     refreshSessionTitles: refused,
     sessionDirectory: refused,
     setSessionDisplayName: refused,
-    issueRuns: { retry: refused, runNow: refused },
+    startIssueRun: refused,
     ...replaced,
   };
   const proofs = createCallerProofs();

@@ -18,7 +18,14 @@ export interface ConnectorModelOptions {
   home: string;
   service: Pick<
     WorkspaceService,
-    'connectorDesk' | 'registry' | 'adapters' | 'resumeRegistry' | 'headlessTasks' | 'replaceSessionRuntime' | 'claims'
+    | 'connectorDesk'
+    | 'registry'
+    | 'adapters'
+    | 'resumeRegistry'
+    | 'headlessTasks'
+    | 'replaceSessionRuntime'
+    | 'claimResume'
+    | 'releaseResume'
   > & { executions: Pick<WorkspaceService['executions'], 'current'> };
 }
 
@@ -100,7 +107,7 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
     if (saving.has(resumeId)) throw new Error('A settings update is already in progress. Try again.');
     saving.add(resumeId);
     // False when a run has the Session: that run keeps its settings. Otherwise no run can start while they change.
-    const isClaimed = service.claims.claim(resumeId);
+    const isClaimed = service.claimResume(resumeId);
     try {
       assertNoSurface(resumeId);
       const runtime = await createSessionRuntimeBinding({
@@ -126,7 +133,7 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
       const saved = { ...selection, model: runtime.binding.model ?? null, effort: runtime.binding.reasoningEffort ?? null };
       return { ...panelOf(saved), revision: revisionOf(service.resumeRegistry.get(resumeId)?.runtimeBinding), saved: true };
     } finally {
-      if (isClaimed) service.claims.release(resumeId);
+      if (isClaimed) service.releaseResume(resumeId);
       saving.delete(resumeId);
     }
   };

@@ -31,7 +31,7 @@ async function support() {
   const routes = createConnectorSupportRoutes({
     home: home.root,
     toolCenter,
-    service: { ...service, ...desks, executions, headlessTasks, resumeRegistry, claims } as never,
+    service: { ...service, ...desks, executions, headlessTasks, resumeRegistry, claimResume: (id: string) => claims.claim(id) } as never,
   });
   const call = routeClient(routes);
   const model = async (body: object, connector = 'telegram') => {

@@ -105,7 +105,7 @@ test.for<[tool: string, args: object]>([
   });
   const { agents, service } = tools;
   await agents.session('resume-eve', 'lab');
-  service.issueRuns.runNow = (workspaceId, issueId) => agents.scanner.runIssueNow(workspaceId, issueId);
+  service.startIssueRun = (workspaceId, issueId) => agents.scanner.runIssueNow(workspaceId, issueId);
   const command = new AbortController();
   const cutOff = tools.call(name, { ...args, await: true }, 'desk', command.signal);
   await expect.poll(() => agents.headlessTasks.runningCount()).toBe(1);

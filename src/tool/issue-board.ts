@@ -250,12 +250,8 @@ async function runIssue(
     const candidates = found.map((match) => ({ wsId: match.wsId, id: match.id, title: match.title }));
     throw new ToolRefusal('Issue name is ambiguous; specify --ws-id', { candidates });
   }
-  const { issueRuns } = service;
-  const by = { resumeId: origin?.resumeId };
-  const startRun = () =>
-    runId === undefined ? issueRuns.runNow(issue.wsId, issue.id, by) : issueRuns.retry(issue.wsId, issue.id, { ...by, runId });
   const start = () =>
-    startRun().catch((error: unknown) => {
+    service.startIssueRun(issue.wsId, issue.id, runId, origin?.resumeId).catch((error: unknown) => {
       throw new ToolRefusal(errorMessage(error), { code: errorCode(error) });
     });
   const command = [origin?.resumeId ?? context.workspaceId, issue.wsId, issue.id, runId];

@@ -208,7 +208,7 @@ test('an Issue is shown by its name, wherever it is, and its runs can be started
   });
   const { agents } = tools;
   expect((await tools.call('issue_show', { id: 'SAME' })).ambiguous).toHaveLength(2);
-  tools.service.issueRuns.runNow = (workspaceId, issueId) => agents.scanner.runIssueNow(workspaceId, issueId);
+  tools.service.startIssueRun = (workspaceId, issueId) => agents.scanner.runIssueNow(workspaceId, issueId);
   const waiting = tools.call('issue_run', { id: 'weekly', await: true });
   await expect.poll(() => agents.headlessTasks.runningCount()).toBe(1);
   const [run] = agents.headlessTasks.list({ limit: 100 });

@@ -27,7 +27,7 @@ export interface ToolWorkspaceService extends Pick<
   | 'sessionDirectory'
   | 'sessionRegistry'
   | 'sessionWaits'
-  | 'issueRuns'
+  | 'startIssueRun'
   | 'unheardTurns'
   | 'workspaceRuntimeActivity'
 > {

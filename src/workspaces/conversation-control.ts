@@ -18,8 +18,8 @@ import { readIssue } from './issues/workspace-issues.ts';
 import type { SessionRuntimeSelection } from './launch/session-runtime-binding.ts';
 import { chosenWorkspace, defaultWorkspaces, type WorkspaceResolution } from './lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from './lifecycle/workspace-registry.ts';
-import type { ScheduleScanner } from './schedule/schedule-scanner.ts';
-import type { HeadlessDispatch, StartedTurn } from './service/dispatch.ts';
+import type { ScheduleScanner, StartedRun } from './schedule/schedule-scanner.ts';
+import type { HeadlessDispatch } from './service/dispatch.ts';
 import type { ExecutionOrigin } from './sessions/execution.ts';
 import type { SessionCreatedBy } from './sessions/session-birth.ts';
 
@@ -57,7 +57,7 @@ export interface ConversationAskInput {
 }
 
 export type ConversationAskResult =
-  | (StartedTurn & {
+  | (StartedRun & {
       status: 'dispatched';
       workspaceId: string;
       /** Its tag. */

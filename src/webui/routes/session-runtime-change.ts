@@ -23,9 +23,9 @@ export async function changeSessionRuntime(
   busy: HttpError,
 ): Promise<SessionRuntimeBinding> {
   const { agent, resumeId } = session;
-  if (!service.claims.claimUnused(resumeId)) throw busy;
+  if (!service.claimUnusedSession(resumeId)) throw busy;
   using held = new DisposableStack();
-  held.defer(() => service.claims.release(resumeId));
+  held.defer(() => service.releaseResume(resumeId));
   const adapter = service.adapters.get(agent);
   if (adapter === undefined || !isAgentRuntime(adapter)) {
     throw refusal(400, 'runtime_selection_unsupported', `Session runtime "${agent}" does not support managed AI configuration`);

@@ -63,7 +63,7 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
           const message = `${adapter.displayName} has no Web conversation surface; open it in the terminal instead`;
           throw refusal(409, 'unsupported_surface', message);
         }
-        if (service.claims.has(resumeId)) throw sessionInUseError(service, record);
+        if (service.isResumeActive(resumeId)) throw sessionInUseError(service, record);
         const choice = await readOptionalJson(c).catch((error: unknown) => {
           throw error instanceof SyntaxError ? refusal(400, 'bad_request') : error;
         });
@@ -99,7 +99,7 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
         const record = sessionNamed(service, c);
         const { message } = await safeJson(c);
         const { id, resumeId } = record;
-        if (service.executions.takeovers.isHandingOff(resumeId) || service.claims.has(resumeId)) {
+        if (service.executions.takeovers.isHandingOff(resumeId) || service.isResumeActive(resumeId)) {
           throw sessionBusyError('Session configuration is changing; try again shortly');
         }
         assertAvailable(service.resumeRegistry.get(resumeId));

@@ -22,7 +22,6 @@ import type { IssueTalk } from '../issues/issue-talk.ts';
 import { firstTry, isStoppedByOwner, missingRuns } from '../issues/issue-runs.ts';
 import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
-import type { StartedTurn } from '../service/dispatch.ts';
 import { MAX_CONCURRENT_HEADLESS } from '../service/headless-places.ts';
 import { issueRunRequest, type IssueFire, type IssueRunRequest } from './issue-run.ts';
 import { SessionAdmissionError } from '../sessions/launch-block.ts';
@@ -31,12 +30,17 @@ import { nextIssueRun, scheduledIn, type ScheduledIssue } from './scheduled-issu
 
 const DEFAULT_INTERVAL_MS = 60_000;
 
+export interface StartedRun {
+  taskId: string;
+  resumeId: string;
+}
+
 export interface ScheduleScannerDeps {
   registry: Pick<WorkspaceRegistry, 'list' | 'get'>;
   markers: ScheduleMarkerStore;
   log: StructuredLogger;
   /** Starts a run and settles once it is recorded. Throws when it cannot start. */
-  dispatch: (request: IssueRunRequest) => Promise<StartedTurn>;
+  dispatch: (request: IssueRunRequest) => Promise<StartedRun>;
   /**
    * Where a run of an Issue takes place, and its agent: an exact Session has its own, else it is the agent of the Issue or of the workspace.
    * Throws when there is none, or the Session can't go on.
@@ -52,7 +56,7 @@ export interface ScheduleScannerDeps {
    * Makes a run's new Session the assignee of its Issue once it is known that the Session can go on. Settles when that is
    * decided, at the latest with the end of the run; until then the Issue gets no other new Session.
    */
-  claimFreshSession: (claim: StartedTurn & { issueWorkspace: WorkspaceMeta; issueId: string; agent: string }) => Promise<void>;
+  claimFreshSession: (claim: StartedRun & { issueWorkspace: WorkspaceMeta; issueId: string; agent: string }) => Promise<void>;
   /** All background turns of agents that are under way. */
   runningTasks: () => HeadlessTaskRecord[];
   /** Of an Issue, the newest first. */
@@ -365,10 +369,11 @@ export class ScheduleScanner {
     workspaceId: string,
     issueId: string,
     { retryOfTaskId, resumeId }: { retryOfTaskId?: string | undefined; /** The Session that asks. */ resumeId?: string | undefined } = {},
-  ): Promise<StartedTurn> {
+  ): Promise<Pick<StartedRun, 'taskId'>> {
     const workspace = await this.findRunnable(workspaceId, issueId);
     const fire: IssueFire = retryOfTaskId === undefined ? { kind: 'manual', resumeId } : { kind: 'retry', taskId: retryOfTaskId, resumeId };
-    return this.#dispatchIssue(workspace, issueId, fire);
+    const { taskId } = await this.#dispatchIssue(workspace, issueId, fire);
+    return { taskId };
   }
 
   #isDue(wsId: string, issue: IssueRecord, now: number): boolean {
@@ -386,13 +391,13 @@ export class ScheduleScanner {
     prompt: string;
     commentId: string;
     source?: ConversationSource | undefined;
-  }): Promise<StartedTurn> {
+  }): Promise<StartedRun> {
     const workspace = this.#options.registry.get(workspaceId);
     if (workspace === undefined) throw new Error('Workspace not found.');
     return this.#dispatchIssue(workspace, issueId, { kind: 'comment', ...comment });
   }
 
-  async #dispatchIssue(issueWorkspace: WorkspaceMeta, issueId: string, fire: IssueFire): Promise<StartedTurn> {
+  async #dispatchIssue(issueWorkspace: WorkspaceMeta, issueId: string, fire: IssueFire): Promise<StartedRun> {
     const wsId = issueWorkspace.id;
     const key = this.#options.markers.key(wsId, issueId);
     if (this.#options.runningTasks().some((task) => isRunOf(task, wsId, issueId))) {
@@ -413,7 +418,7 @@ export class ScheduleScanner {
     }
   }
 
-  async #startRun(issueWorkspace: WorkspaceMeta, issueId: string, fire: IssueFire): Promise<StartedTurn & { claim: Promise<void> }> {
+  async #startRun(issueWorkspace: WorkspaceMeta, issueId: string, fire: IssueFire): Promise<StartedRun & { claim: Promise<void> }> {
     const { log, markers, ...hooks } = this.#options;
     const wsId = issueWorkspace.id;
     const issue = await readIssue(issueWorkspace.dir, issueId); // another run may just have assigned it to its Session

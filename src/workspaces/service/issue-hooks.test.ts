@@ -259,8 +259,8 @@ test('only a failed latest run is run again, and no agent waits for itself', asy
     ['not_scheduled', () => it.retry('desk', 'plain')],
     ['not_fireable', () => it.runNow('desk', 'done')],
     ['not_retryable', () => it.retry('desk', 'a')],
-    ['not_retryable', () => it.retry('desk', 'a', { runId: 'run-old' })],
-    ['busy', () => it.runNow('desk', 'a', { resumeId })],
+    ['not_retryable', () => it.startIssueRun('desk', 'a', 'run-old')],
+    ['busy', () => it.startIssueRun('desk', 'a', undefined, resumeId)],
   ] as const;
   for (const [code, run] of refused) await expect(run(), code).rejects.toMatchObject({ code });
   const { resumeRegistry } = it.service;

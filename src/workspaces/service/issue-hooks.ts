@@ -92,27 +92,34 @@ export function createIssueRuns({
   headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
   log: Pick<StructuredLogger, 'info'>;
 }) {
-  return {
-    /** Without `runId`, the latest run is meant. `resumeId` is the Session that asks, which an Issue of its own would keep waiting. */
-    async retry(workspaceId: string, issueId: string, { runId, resumeId }: { runId?: string; resumeId?: string | undefined } = {}) {
-      await scanner.findRunnable(workspaceId, issueId);
-      const [latest] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });
-      if (runId !== undefined && latest?.taskId !== runId) {
-        throw new ScheduledIssueRunNowError('not_retryable', 'Retry must target this Issue’s latest failed or interrupted run.');
-      }
-      if (latest?.status === 'running') throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
-      if (latest === undefined || !isFailedOrInterrupted(latest)) {
-        throw new ScheduledIssueRunNowError('not_retryable', 'Only the latest failed or interrupted scheduled run can be retried.');
-      }
-      const started = await scanner.runIssueNow(workspaceId, issueId, { resumeId, retryOfTaskId: latest.taskId });
-      log.info('issue.retry_dispatched', { wsId: workspaceId, issueId, previousTaskId: latest.taskId, ...started });
-      return started;
-    },
+  /** Without a run, the latest one is meant. */
+  async function retryIssue(workspaceId: string, issueId: string, by: { resumeId?: string | undefined }, runId?: string) {
+    await scanner.findRunnable(workspaceId, issueId);
+    const [latest] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });
+    if (runId !== undefined && latest?.taskId !== runId) {
+      throw new ScheduledIssueRunNowError('not_retryable', 'Retry must target this Issue’s latest failed or interrupted run.');
+    }
+    if (latest?.status === 'running') throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
+    if (latest === undefined || !isFailedOrInterrupted(latest)) {
+      throw new ScheduledIssueRunNowError('not_retryable', 'Only the latest failed or interrupted scheduled run can be retried.');
+    }
+    const started = await scanner.runIssueNow(workspaceId, issueId, { ...by, retryOfTaskId: latest.taskId });
+    log.info('issue.retry_dispatched', { wsId: workspaceId, issueId, previousTaskId: latest.taskId, ...started });
+    return started;
+  }
 
-    async runNow(workspaceId: string, issueId: string, by: { resumeId?: string | undefined } = {}) {
-      const started = await scanner.runIssueNow(workspaceId, issueId, by);
-      log.info('issue.manual_run_dispatched', { wsId: workspaceId, issueId, ...started });
-      return started;
-    },
+  async function runNow(workspaceId: string, issueId: string, by: { resumeId?: string | undefined }) {
+    const started = await scanner.runIssueNow(workspaceId, issueId, by);
+    log.info('issue.manual_run_dispatched', { wsId: workspaceId, issueId, ...started });
+    return started;
+  }
+
+  return {
+    retry: (workspaceId: string, issueId: string) => retryIssue(workspaceId, issueId, {}),
+    runNow: (workspaceId: string, issueId: string) => runNow(workspaceId, issueId, {}),
+
+    /** For agents: a run, or the given one again. `resumeId` is the Session that asks, which an Issue of its own would keep waiting. */
+    startIssueRun: (workspaceId: string, issueId: string, retryRunId?: string, resumeId?: string) =>
+      retryRunId === undefined ? runNow(workspaceId, issueId, { resumeId }) : retryIssue(workspaceId, issueId, { resumeId }, retryRunId),
   };
 }
