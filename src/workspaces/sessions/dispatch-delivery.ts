@@ -59,11 +59,11 @@ export class DispatchDelivery {
   /** What the agent has said before it went on with something else. */
   async sendProgress(task: HeadlessTaskRecord, progress: HeadlessTurnProgress): Promise<void> {
     if (task.status !== 'running' || task.terminalDelivery !== undefined) return;
-    const sent = this.#sentMessageIds.get(task.taskId);
     for (const text of sealedProgressTexts(progress)) {
-      const id = `desk-progress-${task.taskId}-${hash('sha256', text, 'base64url').slice(0, 12)}`; // the chat shows each text once
-      const message = sent?.has(id) ? undefined : dispatchMessage(task, 'progress', { text, id });
-      if (message !== undefined && (await this.#send(message, 'dispatch.delivery_progress_failed'))) sent?.add(id);
+      const sent = this.#sentMessageIds.get(task.taskId);
+      const message = dispatchMessage(task, 'progress', { text, id: deskProgressMessageId(task.taskId, text) });
+      if (message === undefined || sent?.has(message.id)) continue;
+      if (await this.#send(message, 'dispatch.delivery_progress_failed')) sent?.add(message.id);
     }
   }
 
@@ -178,9 +178,13 @@ function dispatchMessage(
 }
 
 /** The finished texts of a turn: those that are followed by something other than text. */
-const sealedProgressTexts = ({ blocks }: Pick<HeadlessTurnProgress, 'blocks'>): string[] =>
+export const sealedProgressTexts = ({ blocks }: Pick<HeadlessTurnProgress, 'blocks'>): string[] =>
   blocks.flatMap((block, index) => {
     const next = blocks[index + 1];
     const text = block.type === 'text' && next !== undefined && next.type !== 'text' && block.text.trim().slice(0, OWNER_CHAT_TEXT_MAX);
     return text ? [text] : [];
   });
+
+/** The id depends only on the turn and the text: the desk and the delivery may both send it, and the chat shows it once. */
+export const deskProgressMessageId = (scopeId: string, text: string): string =>
+  `desk-progress-${scopeId}-${hash('sha256', text, 'base64url').slice(0, 12)}`;
