@@ -99,11 +99,9 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     log,
     clock,
     dispatch,
+    resolveAdapter: () => adapterOf('claude'),
     isInstalled: () => true,
-    runnerOf: async (workspace, _, resumeId = '') => ({
-      workspace: registry.get(resumeRegistry.get(resumeId)?.wsId ?? workspace.id)!,
-      adapter: adapterOf('claude'),
-    }),
+    resolveResumeWorkspace: (resumeId) => registry.get(resumeRegistry.get(resumeId)!.wsId)!,
     claimFreshSession: async () => undefined,
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
     latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 }),

@@ -63,10 +63,10 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
       if (request.trigger?.issueId === 'one') running.set('a/one', {});
       return { taskId: `run-${requests.length}`, resumeId: request.resumeId ?? `resume-${requests.length}` };
     },
+    resolveAdapter: () => adapter,
     isInstalled: () => true,
-    async runnerOf(workspace, _, resumeId) {
-      if (resumeId === undefined) return { workspace, adapter };
-      if (resumeId === 'resume-b') return { workspace: workspaces[1]!, adapter };
+    resolveResumeWorkspace(resumeId) {
+      if (resumeId === 'resume-b') return workspaces[1]!;
       throw new Error(`${resumeId} cannot go on`);
     },
     claimFreshSession: async (claim) => void claims.push(claim),

@@ -41,17 +41,12 @@ export interface ScheduleScannerDeps {
   log: StructuredLogger;
   /** Starts a run and settles once it is recorded. Throws when it cannot start. */
   dispatch: (request: IssueRunRequest) => Promise<StartedRun>;
-  /**
-   * Where a run of an Issue takes place, and its agent: an exact Session has its own, else it is the agent of the Issue or of the workspace.
-   * Throws when there is none, or the Session can't go on.
-   */
-  runnerOf: (
-    issueWorkspace: WorkspaceMeta,
-    agentId: string | undefined,
-    resumeId: string | undefined,
-  ) => Promise<{ workspace: WorkspaceMeta; adapter: CliAdapter }>;
+  /** The agent of the Session, else of the Issue, else of the workspace. Throws when there is none. */
+  resolveAdapter: (workspace: WorkspaceMeta, agentId: string | undefined, resumeId: string | undefined) => Promise<CliAdapter> | CliAdapter;
   /** Whether the program of an agent is there. */
   isInstalled: (adapter: CliAdapter) => boolean;
+  /** The workspace of a Session. Throws when the Session can't go on. */
+  resolveResumeWorkspace: (resumeId: string) => WorkspaceMeta;
   /**
    * Makes a run's new Session the assignee of its Issue once it is known that the Session can go on. Settles when that is
    * decided, at the latest with the end of the run; until then the Issue gets no other new Session.
@@ -439,7 +434,8 @@ export class ScheduleScanner {
     if (resumeId === undefined && !claims && issue.assignee !== NEW_EACH_RUN_ASSIGNEE) {
       throw new Error('Issue ownership changed; no Agent owner is selected.');
     }
-    const { workspace, adapter } = await hooks.runnerOf(issueWorkspace, issue.agent, resumeId);
+    const workspace = resumeId === undefined ? issueWorkspace : hooks.resolveResumeWorkspace(resumeId);
+    const adapter = await hooks.resolveAdapter(workspace, issue.agent, resumeId);
     // What is begun without its program has had its time, and no purchase follows when that is back.
     if (fire.kind === 'schedule' && !hooks.isInstalled(adapter)) {
       throw new ScheduledIssueRunNowError('not_installed', notInstalledText(adapter.displayName));

@@ -8,7 +8,7 @@ import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../issues/issue-changes.ts';
 import { createIssueTalk, type IssueTalkOptions } from '../issues/issue-talk.ts';
 import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerDeps } from '../schedule/schedule-scanner.ts';
-import { isAvailable, resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
+import { isAvailable, resumeObstacle, type ResumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { AgentDetection } from './agent-availability.ts';
 import type { HeadlessDispatch } from './dispatch.ts';
 import type { IssueObserver } from './issue-observer.ts';
@@ -41,16 +41,23 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
 
     saidOf: createIssueTalk(options),
 
-    async runnerOf(issueWorkspace, agentId, resumeId) {
-      if (resumeId === undefined) {
-        const adapter = adapters.resolve(agentId ?? (await launch.resolveHeadlessDefaultAgentId(issueWorkspace)));
-        return { workspace: issueWorkspace, adapter };
-      }
+    resolveResumeWorkspace(resumeId) {
       const identity = resumeRegistry.get(resumeId);
-      const workspace = registry.get(identity?.wsId ?? '');
-      if (isAvailable(identity) && workspace !== undefined) return { workspace, adapter: adapters.resolve(identity.agent) };
-      const reason = isAvailable(identity) ? 'retired' : (resumeObstacle(identity) ?? 'not_found');
-      throw new HeadlessResumeError(reason, `assigned Session Workspace is unavailable: ${resumeId}`);
+      const resumeError = (reason: ResumeObstacle) =>
+        new HeadlessResumeError(reason, `assigned Session Workspace is unavailable: ${resumeId}`);
+      if (!isAvailable(identity)) throw resumeError(resumeObstacle(identity) ?? 'not_found');
+      const workspace = registry.get(identity.wsId);
+      if (workspace === undefined) throw resumeError('retired');
+      return workspace;
+    },
+
+    async resolveAdapter(workspace, agentId, resumeId) {
+      if (resumeId === undefined) return adapters.resolve(agentId ?? (await launch.resolveHeadlessDefaultAgentId(workspace)));
+      const identity = resumeRegistry.get(resumeId);
+      if (identity === undefined) throw new Error(`unknown resume conversation: ${resumeId}`);
+      if (!isAvailable(identity)) throw new Error(`${resumeObstacle(identity)} resume conversation: ${resumeId}`);
+      if (identity.wsId !== workspace.id) throw new Error('resume conversation workspace resolution drifted');
+      return adapters.resolve(identity.agent);
     },
 
     async claimFreshSession({ issueWorkspace, issueId, taskId, resumeId, agent }) {
