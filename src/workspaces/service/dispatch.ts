@@ -29,7 +29,7 @@ import { executionOriginSchema } from '../sessions/execution.ts';
 import type { OwnerWords, UnheardWords } from '../sessions/owner-words.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { SessionCreatedBy } from '../sessions/session-birth.ts';
-import type { ReleaseSession, TurnNeeds } from '../sessions/session-takeovers.ts';
+import { SessionTakeoverDeclinedError, type ReleaseSession, type TurnNeeds } from '../sessions/session-takeovers.ts';
 import type { DispatchCompletion, DispatchedTurn, TurnEnd } from './dispatch-completion.ts';
 import type { HeadlessPlaces } from './headless-places.ts';
 import { assertActive, composeHeadlessCommandOf, type HeadlessRuns } from './headless-runs.ts';
@@ -174,7 +174,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       return { releaseSession, releasePlace };
     } catch (error) {
       if (errorCode(withdrawn.reason) === 'called_off') throw withdrawn.reason;
-      throw error;
+      throw error instanceof SessionTakeoverDeclinedError ? new HeadlessResumeError('takeover_declined', error.message) : error;
     } finally {
       void watch.stop();
       endWait();
@@ -237,7 +237,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       prompt,
       startedAt,
       resumeId,
-      parentTaskId: headlessTasks.latestForResumeId(resumeId)?.taskId,
+      parentTaskId: resumeRegistry.get(resumeId)?.latestTaskId ?? headlessTasks.latestForResumeId(resumeId)?.taskId,
       trigger,
       inquiry,
       timeoutMs,

@@ -284,9 +284,10 @@ test('with a file that cannot be written nobody is stopped and no Session stays 
   expect(takeovers.isHandingOff('amber-fox')).toBe(false);
 });
 
-test('refuses more than a hundred at once; a restart ends them all', async () => {
+test('refuses a Session that wants itself and more than a hundred at once; a restart ends them all', async () => {
   await using session = await openTakeovers(terminal);
   const { takeovers } = session;
+  await expect(takeovers.acquire(target, { ...issue, resumeId: 'amber-fox' }, 60)).rejects.toMatchObject({ code: 'own_takeover' });
   const eager = { ...issue, resumeId: 'eager-bee' };
   const many = Array.from({ length: 11 }, (_, index) => takeovers.acquire({ ...target, resumeId: `e${index}` }, eager, 60));
   await expect(many.at(-1)).rejects.toMatchObject({ code: 'takeover_queue_full' });

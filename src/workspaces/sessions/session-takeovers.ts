@@ -8,7 +8,6 @@ import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { readStored, foreignChangeListener } from '#src/core/stored-file.ts';
 import { executionOriginSchema, mayGoOn, type ExecutionOrigin, type SessionExecutionRecord } from './execution.ts';
-import { HeadlessResumeError } from './resume-claims.ts';
 
 const text = z.string().min(1).max(256);
 
@@ -50,6 +49,7 @@ const ASK_AGAIN_MS = 60_000;
 
 const sentences = {
   takeover_unavailable: 'Session takeover admission unavailable',
+  own_takeover: 'A Session cannot request its own takeover',
   takeover_queue_full: 'Session takeover queue is full',
   takeover_withdrawn: 'Nobody waits for the Session any longer',
   takeover_interrupted: 'Session was interrupted; queued request canceled',
@@ -62,6 +62,14 @@ export class TakeoverError extends CodedError<keyof typeof sentences> {
   override name = 'TakeoverError';
   constructor(code: keyof typeof sentences) {
     super(code, sentences[code]);
+  }
+}
+
+/** The owner said no. */
+export class SessionTakeoverDeclinedError extends CodedError<'takeover_declined'> {
+  override name = 'SessionTakeoverDeclinedError';
+  constructor() {
+    super('takeover_declined', 'Session takeover declined by the user');
   }
 }
 
@@ -198,6 +206,7 @@ export class SessionTakeovers {
   ): Promise<ReleaseSession> {
     this.#options.assertAllowed(resumeId);
     if (this.#isClosed) throw new TakeoverError('takeover_unavailable');
+    if (origin.resumeId === resumeId) throw new TakeoverError('own_takeover');
     const sameAsker = this.#waiters.filter(({ request }) => origin.resumeId !== undefined && request.origin.resumeId === origin.resumeId);
     if (this.#waiters.length >= MAX_WAITING || sameAsker.length >= MAX_REQUESTS_PER_ASKER) throw new TakeoverError('takeover_queue_full');
     const requestedAt = this.#options.clock.now();
@@ -240,7 +249,7 @@ export class SessionTakeovers {
       request.state = 'waiting-idle';
       // Its turn must not wait for his word on another one, which he may never give.
       this.#waiters = this.#waiters.toSorted((a, b) => Number(isUndecided(a)) - Number(isUndecided(b)));
-    } else this.#end(waiter, 'rejected', new HeadlessResumeError('takeover_declined', 'Session takeover declined by the user'));
+    } else this.#end(waiter, 'rejected', new SessionTakeoverDeclinedError());
     await this.#file.save();
     this.#advance();
   }
