@@ -7,7 +7,7 @@ import { Document } from 'yaml';
 import { createIssue, updateIssueFields, type IssueInput, type IssuePatch } from './issue-changes.ts';
 import { splitFrontmatter, type IssueRecord } from './issue-document.ts';
 import { cleanWhat, serializeIssue, parseSettings, setSetting } from './issue-text.ts';
-import { completeOneShotIssue } from './one-shot.ts';
+import { completeOneShotIssueAfterRun } from './one-shot.ts';
 import { readWorkspaceIssues } from './workspace-issues.ts';
 
 const issuePath = (id: string) => `.nerith/issues/${id}.md`;
@@ -227,15 +227,19 @@ test('a file of an old editor keeps its letters', async () => {
 });
 
 const startedAt = Date.UTC(2030, 0, 1, 9);
+const run = { status: 'done', exitCode: 0, killed: false, startedAt } as const;
 test.for([
-  ['at: 2030-01-01T09:00Z', 'todo', true],
-  ['at: soon', 'in_progress', true],
-  ['at: 2030-01-01T09:01Z', 'todo', false], // given a new time while it ran
-  ['at: 2030-01-01T09:00Z', 'canceled', false],
-  ['every: 4h', 'todo', false],
-] as const)('after its run an Issue with "%s" that is %s is done: %s', async ([when, status, isDone]) => {
+  ['at: 2030-01-01T09:00Z', 'todo', run, true],
+  ['at: soon', 'in_progress', run, true],
+  ['at: 2030-01-01T09:01Z', 'todo', run, 'rescheduled'], // given a new time while it ran
+  ['at: 2030-01-01T09:00Z', 'canceled', run, 'terminal'],
+  ['every: 4h', 'todo', run, 'not_one_shot'],
+  ['at: 2030-01-01T09:00Z', 'todo', { ...run, exitCode: 1 }, 'not_success'],
+  ['at: 2030-01-01T09:00Z', 'todo', { ...run, killed: true }, 'not_success'],
+] as const)('after its run an Issue with "%s" that is %s', async ([when, status, ended, expected]) => {
   const text = `---\ntitle: T\nstatus: ${status}\nwhen: { kind: ${when.split(':')[0]}, ${when} }\n---\n`;
   await using home = await workspace({ a: text });
-  expect(await completeOneShotIssue(home.root, 'a', startedAt)).toMatchObject(isDone ? { previous: { status } } : { reason: 'changed' });
-  expect((await home.read('a')).includes('status: done')).toBe(isDone);
+  const result = await completeOneShotIssueAfterRun({ workspaceDir: home.root, issueId: 'a', run: ended });
+  expect(result).toMatchObject(expected === true ? { updated: true, previousStatus: status } : { updated: false, reason: expected });
+  expect((await home.read('a')).includes('status: done')).toBe(expected === true);
 });

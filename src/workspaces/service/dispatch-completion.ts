@@ -12,7 +12,7 @@ import { headlessCompletionAssets } from '../headless/turn-journal.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { addDeskRunComment } from '../issues/desk-messages.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
-import { completeOneShotIssue } from '../issues/one-shot.ts';
+import { completeOneShotIssueAfterRun } from '../issues/one-shot.ts';
 import { PREVIEW_CHARS } from '../issues/run-finding.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
@@ -134,16 +134,20 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
   }
 
   async function completeOneShot(task: HeadlessTaskRecord): Promise<void> {
-    const { taskId, trigger, status, startedAt } = task;
-    if (trigger === undefined || status !== 'done') return;
-    const { workspaceId: wsId, issueId } = trigger;
-    const dir = registry.get(wsId)?.dir;
-    if (dir === undefined) return;
-    const done = await tracker.change({ workspaceId: wsId, origin: runOrigin(task) }, () => completeOneShotIssue(dir, issueId, startedAt));
-    const fields = { wsId, issueId, taskId };
-    if (done.ok) log.info('issue.oneshot_completed', { ...fields, previousStatus: done.previous.status });
-    else if (done.reason === 'invalid')
-      log.warn('issue.oneshot_complete_skipped', { ...fields, reason: 'mutation_failed', error: done.error });
+    const { taskId, trigger } = task;
+    const issueWorkspace = trigger && registry.get(trigger.workspaceId);
+    if (issueWorkspace === undefined) return;
+    const { id: wsId, dir: workspaceDir } = issueWorkspace;
+    const done = await completeOneShotIssueAfterRun({
+      workspaceDir,
+      issueId: trigger?.issueId,
+      run: task,
+      change: (write) => tracker.change({ workspaceId: wsId, origin: runOrigin(task) }, write),
+    });
+    const fields = { wsId, issueId: done.issueId, taskId };
+    if (done.updated) log.info('issue.oneshot_completed', { ...fields, previousStatus: done.previousStatus });
+    else if (done.reason === 'mutation_failed')
+      log.warn('issue.oneshot_complete_skipped', { ...fields, reason: done.reason, error: done.error });
   }
 
   return {

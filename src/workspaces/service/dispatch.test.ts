@@ -571,16 +571,12 @@ test('an answer to a comment is written down as soon as there is room again', as
   expect(thread.ok && thread.comments.map(({ markdown }) => markdown)).toEqual(['Why?', 'Because.']);
 });
 
-test('what was to be done once is marked as done after a run that ended well, and as soon as there is room again', async () => {
+test('what was to be done once is marked as done as soon as there is room again', async () => {
   await using service = await openService();
   const { desk, completion, tracker } = service;
   await createIssue(desk.dir, { title: 'Buy', when: { kind: 'at', at: '2026-01-01T09:00Z' } });
-  const trigger = { kind: 'issue', fire: 'schedule', workspaceId: 'desk', issueId: 'buy' } as const;
-  await service.dispatch('exit 1', { trigger });
-  await service.dispatches.waitUntilSettled();
-  expect((await readIssue(desk.dir, 'buy'))?.status).toBe('todo');
   vi.spyOn(tracker, 'change').mockRejectedValueOnce(new Error('no space left on device'));
-  await service.dispatch(talk, { trigger });
+  await service.dispatch(talk, { trigger: { kind: 'issue', fire: 'schedule', workspaceId: 'desk', issueId: 'buy' } });
   await service.dispatches.waitUntilSettled();
   await completion.writePending();
   expect((await readIssue(desk.dir, 'buy'))?.status).toBe('done');
