@@ -85,6 +85,8 @@ export const isTerminalStatus = (status: IssueStatus): boolean => status === 'do
 export const isFireable = ({ when, status }: Pick<IssueRecord, 'when' | 'status'>): boolean =>
   when !== undefined && !isTerminalStatus(status);
 
+export const issueFirePrompt = ({ what }: Pick<IssueRecord, 'what'>): string => what;
+
 /** At a desk the owner waits for an answer: one that hangs would hold up all that he writes after it. */
 const deskTimeout: IssueTimeout = '60m';
 

@@ -1,6 +1,6 @@
 import { computeNextRun, fireBase, type IssueWhen, type ScheduleMarks } from '../../core/schedule.ts';
 import { deskKey } from '../issues/connector-desk.ts';
-import { isTerminalStatus, runSettingsOf, type IssueRecord, type IssueRunSettings } from '../issues/issue-document.ts';
+import { issueFirePrompt, isTerminalStatus, runSettingsOf, type IssueRecord, type IssueRunSettings } from '../issues/issue-document.ts';
 import type { ReadIssues } from '../issues/workspace-issues.ts';
 
 export interface ScheduledIssue extends IssueRecord {
@@ -42,13 +42,13 @@ export const nextIssueRun = (when: IssueWhen, { marks, now }: ScheduleMoment): n
   computeNextRun(when, fireBase(when, marks, now));
 
 export function snapshotScheduledIssue(issue: ScheduledIssue, moment: ScheduleMoment): ScheduledIssueSnapshot {
-  const { id, title, when, what, assignee, status } = issue;
+  const { id, title, when, assignee, status } = issue;
   const next = nextIssueRun(when, moment);
   return {
     id,
     issue: title,
     when,
-    what,
+    what: issueFirePrompt(issue),
     assignee,
     ...runSettingsOf(issue),
     enabled: !isTerminalStatus(status),

@@ -34,7 +34,7 @@ import type { DispatchCompletion, DispatchedTurn, TurnEnd } from './dispatch-com
 import type { HeadlessPlaces } from './headless-places.ts';
 import { assertActive, composeHeadlessCommandOf, type HeadlessRuns } from './headless-runs.ts';
 import type { HeadlessSession, HeadlessSessions } from './headless-session.ts';
-import type { ResumeClaims } from '../sessions/resume-claims.ts';
+import { HeadlessResumeError, type ResumeClaims } from '../sessions/resume-claims.ts';
 import type { SessionWaits } from './session-waits.ts';
 
 /** A turn to be run. Without `resumeId` it makes a new Session. */
