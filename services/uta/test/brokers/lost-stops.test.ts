@@ -388,6 +388,33 @@ test.for([
   expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopReduced'] }]);
 });
 
+test('a part whose sale is called off is told as held without a stop, also where half of the shares had none and were sold on the phone', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, alpaca, clock, push } = opened;
+  const order = { nerithId: 'alpaca|AAPL', totalQuantity: '10' } as const;
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT', totalQuantity: '20' });
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  const orderId = (await push()).submitted[1]?.orderId ?? '';
+  const look = async () => {
+    for (let minute = 0; minute < 10; minute += 1) {
+      await account.reader.getPositions(undefined, { isFresh: true });
+      await pause(60_000, clock);
+    }
+  };
+  await look();
+  const position = alpaca.positions.get('AAPL') ?? expect.unreachable();
+  position.qty = position.qty.sub(10);
+  await look();
+  alpaca.setMarketOpen(false);
+  const reduceFirst = [{ orderId, totalQuantity: '7' }];
+  const sale = await closeAtOnce(account, 'A part', { nerithId: order.nerithId, qty: '3', cancelFirst: [], reduceFirst }, Infinity);
+  const waiting = (sale.ok && sale.result.submitted[1]?.orderId) || expect.unreachable();
+  await pause(60_000, clock);
+  const [cancelled] = (await account.cancelAtOnce({ orderId: waiting }, 'Not now')).submitted;
+  expect(cancelled?.orderState?.warningText).toBe('Held without a stop now: 3 AAPL');
+  expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toContain('stopReduced');
+});
+
 test('a stop that was made smaller, and then sells what it is still for, leaves nothing of that without a stop', async () => {
   await using opened = await openGateway({ cash: '100000' });
   const { account, gateway, push } = opened;

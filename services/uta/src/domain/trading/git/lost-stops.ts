@@ -83,6 +83,8 @@ export class LostStops {
   readonly #guarded = new WeakMap<Position, Decimal>();
   /** The newest commit that tells the whole account. */
   #last: GitCommit<WireOrder> | undefined;
+  /** As the newest commit tells them that does, also one that books what has changed without an order. */
+  #positions: readonly Position[] = [];
   /** By holding, what it has become: a split or a merger gives shares another number or name. */
   readonly #successors = new Map<string, Contract>();
 
@@ -105,7 +107,8 @@ export class LostStops {
   /** `orders` has the commit before it comes here. */
   addCommit(commit: GitCommit<WireOrder>): void {
     const isWhole = tellsAccount(commit);
-    const { positions: positionsBefore = [] } = this.#last?.stateAfter ?? {};
+    const positionsBefore = this.#positions;
+    if (!commit.repeatsState) this.#positions = commit.stateAfter.positions;
     if (isWhole) {
       this.#noteSuccessors(commit);
       this.#last = commit;
