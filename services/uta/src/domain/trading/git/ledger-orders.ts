@@ -243,8 +243,10 @@ export class LedgerOrders {
     const ends = new Set([...positions.map((position) => `${endingSide(position)} ${holdingKey(position.contract)}`), ...counted]);
     const waiting = this.waitingOrders();
     for (const order of waiting) {
-      const { terms } = order;
-      if (terms && ends.has(`${terms.order.action} ${holdingKey(terms.contract)}`)) order.endedPosition = 'known';
+      const { terms, endedPosition } = order;
+      // A bid that waited before there was a short position is no less a purchase once that has come and gone.
+      const isBid = endedPosition === 'none' && terms?.order.action === 'BUY' && !waitsForTrigger(terms.order.orderType);
+      if (terms && !isBid && ends.has(`${terms.order.action} ${holdingKey(terms.contract)}`)) order.endedPosition = 'known';
     }
     for (const order of waiting) order.endedPosition ??= this.#hasWaitingEntry(order) ? 'expected' : 'none';
   }
