@@ -77,7 +77,7 @@ const archive = async (files: Record<string, unknown>, links: Record<string, str
   await using source = await tempHome({ 'pack/index.js': '', 'outside.js': 'leaked', ...files });
   for (const [name, target] of Object.entries(links)) await symlink(target, source.path('pack', name));
   const members = [...(await readdir(source.path('pack'))), ...names.map((name) => name.replace('ROOT', source.root))];
-  return buffer(create({ gzip: true, cwd: source.path('pack'), preservePaths: true }, members));
+  return await buffer(create({ gzip: true, cwd: source.path('pack'), preservePaths: true }, members));
 };
 
 test.concurrent.for<[string, { change?: Record<string, unknown>; archive?: () => Promise<Buffer> }, string]>([
