@@ -2,7 +2,9 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
+import type { IssueRecord } from '../issues/issue-document.ts';
 import { ScheduleMarkerStore } from './schedule-markers.ts';
+import { nextIssueRun } from './scheduled-issue.ts';
 
 async function markersOf(content: unknown, runs: Record<string, number> = {}) {
   const home = await tempHome(content === undefined ? {} : { 'state/markers.json': content });
@@ -117,4 +119,21 @@ test('a first start has no markers and says nothing; a failed write is told', as
   await lost.setFired('w', 'a', 5);
   expect(lost.marks('w', 'a')).toEqual({ fired: 5 });
   expect(taken().at(-1)).toMatchObject({ level: 'warn', msg: 'schedule_marker.flush_failed' });
+});
+
+// Of two clocks that are half a day apart, one shows another date than that of this computer.
+test.for([0, 12])('a purchase that waits is moved to an earlier hour of its own day, where clocks are %i hours ahead', async (ahead) => {
+  await using home = await markersOf(undefined);
+  const plan = (hour: number) => {
+    const when = { kind: 'cron', cron: `0 ${hour} * * *`, timezone: `Etc/GMT-${ahead}` } as const;
+    return { id: 'a', title: 'a', status: 'todo', priority: 'none', assignee: '@new-each-run', what: '', when } satisfies IssueRecord;
+  };
+  const due = Date.UTC(2030, 0, 8, 15 - ahead);
+  const scan = (hour: number, time: number) =>
+    home.markers.follow('w', plan(hour), { now: time, since: () => time - 60_000, isClosed: false, isBack: false });
+  scan(15, due - 25 * HOUR);
+  await home.markers.setFired('w', 'a', due - 24 * HOUR);
+  scan(15, due);
+  scan(1, due + HOUR);
+  expect(nextIssueRun(plan(1).when, home.markers.momentOf('w', plan(1), due + HOUR))).toBe(due - 14 * HOUR);
 });

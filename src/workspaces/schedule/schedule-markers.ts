@@ -9,7 +9,7 @@ import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import * as z from 'zod';
 import { longTime } from '../../core/local-time.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { isFrequent, issueWhenSchema } from '../../core/schedule.ts';
+import { isFrequent, issueWhenSchema, namedTime } from '../../core/schedule.ts';
 import { foreignChangeListener, PLACED_AT_ONCE_MS, placeTimeOf, readStored } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueAuditSnapshot } from '../issues/issue-audit.ts';
@@ -293,7 +293,9 @@ function waitingSince({ schedule = '', ...marks }: ScheduleMarker, now: number):
   const when = ifPossible(() => issueWhenSchema.parse(JSON.parse(schedule)));
   const due = when && nextIssueRun(when, { marks, now });
   if (!due || due > now) return Infinity;
-  return isFrequent(when, due) ? due - 1 : new Date(due).setHours(0, 0, 0, -1);
+  if (isFrequent(when, due)) return due - 1;
+  const timezone = when.kind === 'cron' ? when.timezone : undefined; // in Tokyo, a new day begins while New York trades
+  return (namedTime({ kind: 'cron', cron: '0 0 * * *', timezone }, due) ?? due) - 1;
 }
 
 /** What changes in a marker when no time up to this one counts. */
