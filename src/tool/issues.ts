@@ -14,6 +14,7 @@ import {
   whyNotAssignable,
 } from '../workspaces/issues/issue-assignee.ts';
 import { issueSettings } from '../workspaces/issues/issue-board.ts';
+import { taskChanges } from '../workspaces/issues/issue-change-tracker.ts';
 import { createIssue, updateIssueFields } from '../workspaces/issues/issue-changes.ts';
 import { isConnectorDeskIssue, isTerminalStatus, type IssueRecord } from '../workspaces/issues/issue-document.ts';
 import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS } from '../workspaces/issues/issue-frontmatter.ts';
@@ -92,9 +93,9 @@ const shownChanges = new Set<string>();
 function assertKnowsWhat({ id, what }: IssueRecord, context: WorkspaceToolContext): void {
   const { workspaceId, service } = context;
   const session = service.resumeRegistry.get(callingSession(context)?.resumeId ?? '');
-  const last = service.provenanceStore
-    .list({ artifact: { kind: 'issue', workspaceId, issueId: id }, action: 'updated', limit: 100 })
-    .find(({ mutation }) => mutation?.fields.some(({ field }) => field === 'what'));
+  const last = taskChanges(service.provenanceStore, { workspaceId, issueId: id }).find(({ mutation }) =>
+    mutation?.fields.some(({ field }) => field === 'what'),
+  );
   if (session === undefined || last === undefined || last.at < session.createdAt) return;
   const change = `${last.id} ${last.at} ${session.resumeId}`;
   if ((last.origin.kind === 'session' && last.origin.resumeId === session.resumeId) || shownChanges.has(change)) return;

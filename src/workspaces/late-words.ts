@@ -80,3 +80,7 @@ export const datedTask = (task: string, dueAt: number, startsAt: number): string
 /** A task that comes by its schedule right after "Do not buy today" would read as if the owner had changed his mind. */
 export const outweighedTask = (task: string): string =>
   `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, that counts more.`;
+
+/** The same where he has changed the Issue after that: "From now on for 200" must not outweigh the 50 that it says since. */
+export const outweighingTask = (task: string): string =>
+  `${task}\n\nThe owner has changed this Issue since he last told you something in this conversation. Where the two differ, the Issue counts. What it leaves open, such as a month to skip, he still wants.`;

@@ -362,7 +362,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^Session takeover declined by the user$/, 'You kept the conversation for yourself, so this was not done.'],
   [
     /^(?:User interrupted this Session; new starts are cooling down\.|Session was interrupted; queued request canceled)$/,
-    'You have stopped this conversation, so nothing starts there for some minutes. {allow} if it shall go on at once.',
+    'You have stopped this conversation, so nothing starts there for some minutes, and what you ask of it meanwhile is dropped. Ask again then, or {allow} first.',
   ],
   [/^A background turn is at work in this Session\.$/, atWork],
   [

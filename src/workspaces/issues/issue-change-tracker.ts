@@ -8,10 +8,10 @@ import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { readStored, foreignChangeListener } from '../../core/stored-file.ts';
 import { ACTIVITY_UPDATE_COALESCE_MS, type ArtifactProvenanceStore } from '../../core/provenance-store.ts';
-import type { ProvenanceMutation, ProvenanceOrigin } from '../../core/provenance.ts';
+import type { ProvenanceMutation, ProvenanceOrigin, ProvenanceRecord } from '../../core/provenance.ts';
 import { issueAuditSnapshot, issueMutation, issueMutationFingerprint, type IssueAuditSnapshot } from './issue-audit.ts';
 import type { IssueTitles } from '../sessions/session-title.ts';
-import { issueKey } from './issue-key.ts';
+import { issueKey, type IssueName } from './issue-key.ts';
 import type { IssueRecord } from './issue-document.ts';
 import type { ReadIssues } from './workspace-issues.ts';
 
@@ -42,6 +42,12 @@ interface IssueAct {
 }
 
 type SnapshotsByWorkspace = Map<string, Map<string, IssueAuditSnapshot>>;
+
+/** The changes of an Issue that say what is to be done, and when, the newest first. */
+export const taskChanges = (provenance: Pick<ArtifactProvenanceStore, 'list'>, { workspaceId, issueId }: IssueName): ProvenanceRecord[] =>
+  provenance
+    .list({ artifact: { kind: 'issue', workspaceId, issueId }, action: 'updated', limit: 100 })
+    .filter(({ mutation }) => mutation?.fields.some(({ field }) => ['what', 'status', 'schedule'].includes(field)));
 
 /** How long after a change a reader may still report the Issue as it was before. */
 const STALE_READ_MS = 10_000;

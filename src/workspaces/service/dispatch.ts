@@ -3,6 +3,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
+import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { createPump } from '#src/core/pump.ts';
 import { namedTime } from '#src/core/schedule.ts';
 import { conversationCause, issueCause, type ProductActivityJournal } from '../activity-journal.ts';
@@ -13,10 +14,11 @@ import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-
 import { createHeadlessTurnJournal } from '../headless/turn-journal.ts';
 import { readIssueComments, updateIssueCommentProgress } from '../issues/issue-comments.ts';
 import { CalledOffError } from '../issues/called-off.ts';
+import { taskChanges } from '../issues/issue-change-tracker.ts';
 import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
-import { datedTask, datedWords, outweighedTask, taskBefore, wordsAbout, wordsBefore } from '../late-words.ts';
+import { datedTask, datedWords, outweighedTask, outweighingTask, taskBefore, wordsAbout, wordsBefore } from '../late-words.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -66,6 +68,7 @@ export interface HeadlessDispatchOptions {
   delivery: Pick<DispatchDelivery, 'sendActivity' | 'sendProgress'>;
   conversationLog: Pick<AgentConversationLog, 'recordDispatch'>;
   activityJournal: Pick<ProductActivityJournal, 'record'>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
   places: HeadlessPlaces;
   claims: ResumeClaims;
   waits: SessionWaits;
@@ -93,7 +96,7 @@ export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
 
 export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const { registry, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
-  const { places, claims, waits, ownerWords, log } = options;
+  const { places, claims, waits, ownerWords, provenanceStore, log } = options;
   const openedAt = Date.now();
   /** The turns that are not over, with all that follows them, by task. */
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
@@ -189,11 +192,13 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         .activeSince(resumeRegistry.get(resumeId)?.wsId ?? '', since)
         .some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
 
-  /** Whether the owner may have talked to the agent of a plan since it did that last. */
-  function mayBeOutweighed(resumeId: string, { when, trigger }: HeadlessDispatchRequest): boolean {
-    if (when === undefined || trigger === undefined) return false;
-    const [lastRun] = headlessTasks.list({ issue: trigger, limit: 1 });
-    return mayHaveTalked(resumeId, lastRun?.startedAt ?? 0);
+  /** The task of a plan, whose owner may have talked to its agent since it did that last, or changed the Issue after that. */
+  function weighedTask(task: string, resumeId: string | undefined, { when, trigger }: HeadlessDispatchRequest): string {
+    if (resumeId === undefined || when === undefined || trigger === undefined) return task;
+    const lastRunAt = headlessTasks.list({ issue: trigger, limit: 1 })[0]?.startedAt ?? 0;
+    if (!mayHaveTalked(resumeId, lastRunAt)) return task;
+    const changedAt = taskChanges(provenanceStore, trigger).find(({ origin }) => origin.kind === 'human')?.at ?? 0;
+    return changedAt > lastRunAt && !mayHaveTalked(resumeId, changedAt) ? outweighingTask(task) : outweighedTask(task);
   }
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
@@ -335,8 +340,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         datedWords(wordsAbout(question.subject, text), saidAt, Date.now(), mayHaveTalked(session.resumeId, saidAt)),
       );
       const startedAt = Date.now(); // what the owner writes from here on, the next run is told
-      const task = (await request.promptNow?.()) ?? request.prompt;
-      const prompt = resumeId !== undefined && mayBeOutweighed(resumeId, request) ? outweighedTask(task) : task;
+      const prompt = weighedTask((await request.promptNow?.()) ?? request.prompt, resumeId, request);
       const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said });
       const turn = await record({ ...delivered, prompt }, { session, comment, startedAt }); // pages name it by what was said
       const { taskId } = turn.task;
