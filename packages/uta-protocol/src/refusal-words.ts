@@ -20,7 +20,7 @@ const titles: Record<ToldOutcome, string> = {
   stopEnded: 'A stop has ended',
   stopReduced: 'A stop guards less than before',
   stopPassed: 'The price has passed a stop and its limit',
-  stopTooLarge: 'A stop is for more than is there for it',
+  stopTooLarge: 'An order is for more than is there for it',
   positionChanged: '', // its words are a sentence
   refused: 'Not carried out',
   expired: 'An order has ended',

@@ -37,6 +37,8 @@ export class OrderUpdateFinder {
   readonly #absences: Absences;
   /** Whether more looks have to tell the same of a stop before it is told. */
   hasIdleStops = false;
+  /** By what the ledger has heard of a stop last, what was wrong with it then. Once it has fitted its position since, that is news again. */
+  readonly #problemsTold = new WeakMap<OperationResult, 'too large' | 'passed' | undefined>();
   /** When orders that have ended are asked for again, and how long the pause is until then, by what the ledger has heard of each last. */
   readonly #endedLooks = new WeakMap<OperationResult, { dueAt: number; pauseMs: number }>();
 
@@ -75,8 +77,10 @@ export class OrderUpdateFinder {
       const { orderId, contract } = open;
       const name = `use of ${orderId}`;
       const order = orders.find(orderId);
-      const isIdle = order && (tooLarge.has(open) || isPassed(order, open, positions));
-      if (!isIdle || order.result?.action === 'syncOrders') {
+      const problem = order && (tooLarge.has(open) ? 'too large' : isPassed(order, open, positions) ? 'passed' : undefined);
+      if (order?.result && !(problem && this.#problemsTold.has(order.result))) this.#problemsTold.set(order.result, problem);
+      const isTold = order?.result?.action === 'syncOrders' && this.#problemsTold.get(order.result) === problem;
+      if (!problem || isTold) {
         this.#absences.forget(name);
         return [];
       }

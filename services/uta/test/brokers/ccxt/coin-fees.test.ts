@@ -98,7 +98,7 @@ test.for(['MKT', 'LMT'] as const)(
     await opened.restart();
     await passMinutes(opened, 10);
     expect(refusalReports(opened.account.git.status())).toMatchObject([
-      { title: expect.stringMatching(/^A stop is for more than is there for it: Sell 10 SOL/), isNews: true },
+      { title: expect.stringMatching(/^An order is for more than is there for it: Sell 10 SOL/), isNews: true },
     ]);
     opened.account.stageCancelOrder({ orderId: bought?.legs?.[0]?.orderId ?? '' });
     opened.account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '9.99' });

@@ -33,7 +33,7 @@ export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder,
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
 }
 
-/** Stops for more than is there for them, of orders that are to end a position. */
+/** Stops for more than is there for them, and limit orders for which nothing is there, of orders that are to end a position. */
 export function stopsTooLarge(exits: readonly OpenOrder[], positions: readonly Position[]): OpenOrder[] {
   // Of those that are too much only together, it is the same one however they are listed: only that one is told.
   const orders = exits.toSorted((one, other) => (one.orderId < other.orderId ? -1 : 1));
@@ -41,7 +41,15 @@ export function stopsTooLarge(exits: readonly OpenOrder[], positions: readonly P
   // One that can't open a position does nothing without one, but ends the next: many exchanges keep it.
   const endsNext = (open: OpenOrder) =>
     open.contract.secType === 'CRYPTO_PERP' && open.endsWithPosition === true && positionsEndedBy(open, positions).length === 0;
-  return [...oversizedStops(orders, positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...stops.filter(endsNext)];
+  // Beside a stop, a limit order is its other half. Without a position it would open one: he has sold elsewhere what it was to take the profit of.
+  const isLeft = (open: OpenOrder) =>
+    !waitsForTrigger(open.order.orderType) && open.contract.secType !== 'CASH' && positionsEndedBy(open, positions).length === 0;
+  return [
+    ...oversizedStops(orders, positions),
+    ...ordersEndingTooMuch(stops, positions, 'BUY'),
+    ...stops.filter(endsNext),
+    ...orders.filter(isLeft),
+  ];
 }
 
 const hasFilled = (order: OrderRecord): boolean => statusOf(order) === 'filled' || Number(order.told?.filledQty) > 0;
