@@ -1,3 +1,4 @@
+import { succeeds } from '@corvask/base/error-code.ts';
 import { expect } from 'vitest';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
 
@@ -40,8 +41,11 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
 
   // A click whose request does not arrive is not repeated once the network is back.
   await page.context().setOffline(true);
-  await send.click();
-  await page.getByText('No answer came').waitFor();
+  const isUnanswered = async () => {
+    await send.click(); // does nothing in the moment in which the page still moves
+    return succeeds(page.getByText('No answer came').waitFor({ timeout: 5000 }));
+  };
+  await expect.poll(isUnanswered, { timeout: 60_000 }).toBe(true);
   await page.context().setOffline(false);
   await page.waitForResponse('**/trading/wallets?*');
   // A page that was left open over night has old figures: nothing goes out on them.
