@@ -67,7 +67,7 @@ export class OrderUpdateFinder {
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
   }
 
-  /** Stops that do nothing for their position, each told once: for more than is there for them, or with a limit that the price has gone past. */
+  /** Orders that do nothing for their position: for more than is there for them, or a stop whose limit the price has gone past. Each is told once of each. */
   idleStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
     const { orders } = this.#options.git;
     const exits = openOrders.filter((open) => isWorking(open) && orders.isDueExit(open.orderId));

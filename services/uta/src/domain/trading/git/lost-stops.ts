@@ -38,18 +38,9 @@ export function stopsTooLarge(exits: readonly OpenOrder[], positions: readonly P
   // Of those that are too much only together, it is the same one however they are listed: only that one is told.
   const orders = exits.toSorted((one, other) => (one.orderId < other.orderId ? -1 : 1));
   const stops = orders.filter(({ order }) => waitsForTrigger(order.orderType));
-  // One that can't open a position does nothing without one, but ends the next: many exchanges keep it.
-  const endsNext = (open: OpenOrder) =>
-    open.contract.secType === 'CRYPTO_PERP' && open.endsWithPosition === true && positionsEndedBy(open, positions).length === 0;
-  // Beside a stop, a limit order is its other half. Without a position it would open one: he has sold elsewhere what it was to take the profit of.
-  const isLeft = (open: OpenOrder) =>
-    !waitsForTrigger(open.order.orderType) && open.contract.secType !== 'CASH' && positionsEndedBy(open, positions).length === 0;
-  return [
-    ...oversizedStops(orders, positions),
-    ...ordersEndingTooMuch(stops, positions, 'BUY'),
-    ...stops.filter(endsNext),
-    ...orders.filter(isLeft),
-  ];
+  // Without its position, one opens another, or ends the next: a limit order, too, where he has sold elsewhere what it was to take the profit of.
+  const isLeft = (open: OpenOrder) => open.contract.secType !== 'CASH' && positionsEndedBy(open, positions).length === 0;
+  return [...oversizedStops(orders, positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...orders.filter(isLeft)];
 }
 
 const hasFilled = (order: OrderRecord): boolean => statusOf(order) === 'filled' || Number(order.told?.filledQty) > 0;
