@@ -32,7 +32,12 @@ import { recordedLogger } from './recorded-logger.ts';
 const adapterOf = (id: string, more: object = {}) =>
   ({ id, displayName: id, capabilities: { headless: true }, composeHeadlessCommand: () => [], ...more }) as unknown as CliAdapter;
 const adapters = new Map(
-  [adapterOf('claude'), adapterOf('pi'), adapterOf('shell', { kind: 'utility' })].map((adapter) => [adapter.id, adapter]),
+  [
+    adapterOf('claude'),
+    adapterOf('pi'),
+    adapterOf('mute', { capabilities: {}, composeHeadlessCommand: undefined }),
+    adapterOf('shell', { kind: 'utility' }),
+  ].map((adapter) => [adapter.id, adapter]),
 );
 
 type Dispatch = ConversationService['dispatches']['dispatch'];

@@ -127,6 +127,7 @@ test('whoever reconstructs an artifact answers for it from then on, as soon as h
 test.for([
   ['nobody', 'unknown agent runtime: nobody'],
   ['shell', 'unknown agent runtime: shell'],
+  ['mute', 'agent runtime has no headless mode: mute'],
 ])('the agent %s cannot be asked', async ([agent, message]) => {
   await using at = await sessionsInEveryState();
   await expect(at.conversation.ask({ prompt: 'Why?', target: { kind: 'workspace', workspaceId: 'lab' }, agent })).rejects.toThrow(message);

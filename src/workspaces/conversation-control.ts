@@ -124,6 +124,9 @@ export function createWorkspaceConversationControl({
     if (id === undefined) throw new Error(`workspace has no agent runtime: ${workspace.tag}`);
     const adapter = service.adapters.get(id);
     if (adapter === undefined || !isAgentRuntime(adapter)) throw new Error(`unknown agent runtime: ${id}`);
+    if (adapter.composeHeadlessCommand === undefined) {
+      throw new Error(`agent runtime has no headless mode: ${id}`);
+    }
     return adapter;
   }
 

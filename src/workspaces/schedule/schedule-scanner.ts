@@ -436,6 +436,9 @@ export class ScheduleScanner {
     }
     const workspace = resumeId === undefined ? issueWorkspace : hooks.resolveResumeWorkspace(resumeId);
     const adapter = await hooks.resolveAdapter(workspace, issue.agent, resumeId);
+    if (adapter.composeHeadlessCommand === undefined) {
+      throw new Error(`agent runtime does not support headless work: ${adapter.id}`);
+    }
     // What is begun without its program has had its time, and no purchase follows when that is back.
     if (fire.kind === 'schedule' && !hooks.isInstalled(adapter)) {
       throw new ScheduledIssueRunNowError('not_installed', notInstalledText(adapter.displayName));

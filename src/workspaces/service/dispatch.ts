@@ -63,7 +63,7 @@ export interface HeadlessDispatchOptions {
   headlessTasks: HeadlessTaskRegistry;
   headlessSessions: HeadlessSessions;
   headlessRuns: Pick<HeadlessRuns, 'runTurn'>;
-  executions: Pick<SessionExecutionManager, 'takeovers' | 'current' | 'activeSince'>;
+  executions: Pick<SessionExecutionManager, 'admission' | 'takeovers' | 'current' | 'activeSince'>;
   completion: DispatchCompletion;
   delivery: Pick<DispatchDelivery, 'sendActivity' | 'sendProgress'>;
   conversationLog: Pick<AgentConversationLog, 'recordDispatch'>;
@@ -95,7 +95,7 @@ interface TakenSession {
 export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
 
 export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
-  const { registry, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
+  const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
   const { places, claims, waits, ownerWords, provenanceStore, log } = options;
   const openedAt = Date.now();
   /** The turns that are not over, with all that follows them, by task. */
@@ -128,6 +128,9 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     // Since it was handed over, the owner may have begun to change it.
     while (!claims.claim(resumeId)) await claims.waitForRelease(resumeId);
     resources.defer(() => void claims.release(resumeId));
+    if (executions.current(resumeId) !== null) {
+      throw new HeadlessResumeError('busy', 'interactive execution must pass takeover admission');
+    }
     const session = await headlessSessions.resume(resumeId, turnRequestOf(request));
     return { session, releasePlace, later: await ownerWords.beginTurn(resumeId, words) };
   }
@@ -141,7 +144,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     resumeId: string,
   ): Promise<{ releaseSession: ReleaseSession; releasePlace: () => void }> {
     const { workspace, origin, trigger, inquiry, callerGone } = request;
-    const { takeovers } = executions;
+    const { takeovers, admission } = executions;
+    admission.assertAllowed(resumeId);
     const row = sessionRegistry.findByResumeId(workspace.id, resumeId);
     const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);
     const assertWanted = async () => {
@@ -335,6 +339,9 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         resumeId === undefined
           ? await newSession(request, resources)
           : await ownerWords.keepDuring(words, () => takeSession(request, resumeId, words, resources));
+      if (catalog.get(workspace.id)?.lifecycle !== 'active') {
+        throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
+      }
       const hasTalked = resumeId !== undefined && mayHaveTalked(resumeId, writtenAt);
       const said = later.map(({ text, writtenAt: saidAt, question }) =>
         datedWords(wordsAbout(question.subject, text), saidAt, Date.now(), mayHaveTalked(session.resumeId, saidAt)),

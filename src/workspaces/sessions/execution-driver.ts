@@ -33,6 +33,7 @@ export interface StartedExecution<Value> {
   /** The result of the start, for its caller. */
   value: Value;
   pid?: number | undefined;
+  taskId?: string | undefined;
   /**
    * Settles when the process has ended. A `SessionTerminationError` says that it may still run, which keeps the Session
    * occupied; any other error counts as a failed execution.

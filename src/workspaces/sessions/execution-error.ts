@@ -9,6 +9,7 @@ const sentences = {
   process_not_started: 'Process did not start',
   exit_unconfirmed: 'Process exit is unconfirmed; Session remains occupied',
   stop_not_recorded: 'Process stopped but its execution journal could not be updated',
+  stop_reason_required: 'Stop reason is required',
   execution_not_found: 'Execution not found',
   execution_changed: 'Execution changed; refresh before interrupting',
 };

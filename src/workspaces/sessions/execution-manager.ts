@@ -241,9 +241,11 @@ export class SessionExecutionManager {
 
   /** Ends the Session's live execution; false when there was none. While the end cannot be confirmed, it throws and can be tried again. */
   async stop(resumeId: string, reason: string): Promise<boolean> {
+    const reasonText = toRecordText(reason);
+    if (reasonText === undefined) throw new ExecutionError('stop_reason_required');
     const live = this.#live.get(resumeId);
     if (live === undefined) return false;
-    live.stopping ??= this.#stop(live, reason).finally(() => (live.stopping = undefined));
+    live.stopping ??= this.#stop(live, reasonText).finally(() => (live.stopping = undefined));
     await live.stopping;
     return true;
   }
@@ -255,7 +257,7 @@ export class SessionExecutionManager {
     await this.stop(resumeId, reason);
   }
 
-  /** For the owner: stops an execution, cancels the takeover requests for its Session, and starts a cooldown. */
+  /** Stops an execution and cancels the takeover requests for its Session. An interruption by the owner also starts a cooldown. */
   async interrupt(resumeId: string, executionId: string, actor: ExecutionOrigin): Promise<boolean> {
     const by = executionOriginSchema.parse(actor);
     const execution = await this.#journal.find(executionId);
@@ -263,15 +265,16 @@ export class SessionExecutionManager {
     if (isFinished(execution)) return false;
     const record = this.#live.get(resumeId)?.record;
     if (record?.executionId !== executionId) throw new ExecutionError('execution_changed');
-    record.interruption ??= { requestedAt: this.#clock.now(), actor: by, reason: 'user-interrupted' };
+    const reason = by.kind === 'user' ? 'user-interrupted' : 'system-interrupted';
+    record.interruption ??= { requestedAt: this.#clock.now(), actor: by, reason };
     record.reason = record.interruption.reason;
-    const cooldown = this.admission.addCooldown(resumeId, executionId, by);
+    const cooldown = by.kind === 'user' ? this.admission.addCooldown(resumeId, executionId, by) : undefined;
     const canceled = this.takeovers.cancel(resumeId).catch(nothing); // the waiting callers were rejected before the write, and the next write includes it
     const [cooled, stopped] = await Promise.allSettled([cooldown, this.stop(resumeId, record.reason), canceled]);
     if (cooled.status === 'rejected') throw cooled.reason;
     if (stopped.status === 'rejected') throw stopped.reason;
     // Pausing a Session leaves the servers that its agent has started. An interruption ends them too.
-    await endOrphanedProcess(record, this.#home);
+    if (by.kind === 'user') await endOrphanedProcess(record, this.#home);
     return stopped.value;
   }
 
@@ -364,6 +367,8 @@ export class SessionExecutionManager {
       giveUpIfStopped(live);
       launched(started.pid);
       record.startedAt ??= this.#clock.now();
+      const taskId = toRecordText(started.taskId ?? '');
+      if (taskId !== undefined) record.taskId = taskId;
       await this.#setPhase(record, 'running');
       giveUpIfStopped(live);
       return { value: started.value, end: this.#awaitEnd(live, started.completed) };
