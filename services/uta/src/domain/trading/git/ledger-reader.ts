@@ -29,7 +29,7 @@ import { historyRow } from './order-rows.ts';
 import { projectTradeHistory } from './trade-rows.ts';
 
 const dayMs = 24 * 60 * 60_000;
-/** The status names so many commits with refusals; the order history has them all. */
+/** The status names so many commits with refusals, and as many with news of earlier orders; the order history has them all. */
 const maxRefusedCommits = 5;
 /** The same for what has changed without an order. Who trades at the broker's own page has many of these. */
 const maxChanges = 3;
@@ -194,12 +194,19 @@ export class LedgerReader {
     const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
     const since = lastApproved && lastApproved.timestamp < dayAgo ? lastApproved.timestamp : dayAgo;
     const refused: RefusedCommit[] = [];
+    let refusedBefore = false;
     for (let index = commitsWithRefusals.length - 1; index >= 0; index -= 1) {
       const commit = commitsWithRefusals[index];
       if (commit === undefined || commit.timestamp < since) break;
+      const isNews = !isDecision(commit);
+      const isFull = refused.filter((one) => isNews === (one.isNews ?? false)).length === maxRefusedCommits;
+      if (isFull && refusedBefore) continue;
       const refusals = this.#refusalsOf(commit, formats);
       if (refusals.length === 0) continue;
-      if (refused.length === maxRefusedCommits) return { refused, refusedBefore: true };
+      if (isFull) {
+        refusedBefore = true;
+        continue;
+      }
       const { hash, message, timestamp } = commit;
       refused.push({
         hash,
@@ -207,10 +214,10 @@ export class LedgerReader {
         timestamp,
         operations: refusals.map(({ words }) => words),
         outcomes: refusals.map(({ outcome }) => outcome),
-        ...(!isDecision(commit) && { isNews: true }),
+        ...(isNews && { isNews }),
       });
     }
-    return refused.length > 0 ? { refused } : {};
+    return refused.length > 0 ? { refused, ...(refusedBefore && { refusedBefore }) } : {};
   }
 
   /** What has gone otherwise than the owner wanted. Newest first. */

@@ -472,7 +472,7 @@ test('the status tells the refusals of a day, also of an order taken before, and
     await clock.advance(1000);
     await pushAll(git, placeOperation('BUY', quantity));
   }
-  expect(refusedOperations()?.map((line) => line.slice(4, 5))).toEqual(['7', '6', '5', '4', '3']);
+  expect(refusedOperations()?.map((line) => line.slice(4, 5))).toEqual(['7', '6', '5', '4', '3', '1']); // news of earlier orders have a place of their own
   expect(git.status().refusedBefore).toBe(true);
   await clock.advance(30 * 60 * 60_000);
   expect(refusedOperations()).toEqual([expect.stringMatching(/^Buy 7 AAPL .* → refused: no$/)]);
