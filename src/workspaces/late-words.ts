@@ -77,9 +77,9 @@ export const datedTask = (task: string, dueAt: number, startsAt: number): string
     ? `${task}\n\nThis was due on ${timeText(dueAt)}, and reaches you only now. What it says of that moment may no longer hold: where it would buy or sell, see first whether that is still wanted. What you leave out for that, tell the owner by \`nerith inbox push\`.`
     : task;
 
-/** A task that comes by its schedule right after "Do not buy today" would read as if the owner had changed his mind. */
+/** A task that comes by its schedule after "Do not buy today", or "From now on for 50", would read as if the owner had changed his mind. */
 export const outweighedTask = (task: string): string =>
-  `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, that counts more.`;
+  `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, or for good since the task reads like this, that counts more.`;
 
 /** The same where he has changed the Issue after that: "From now on for 200" must not outweigh the 50 that it says since. */
 export const outweighingTask = (task: string): string =>

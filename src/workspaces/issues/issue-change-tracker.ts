@@ -44,10 +44,21 @@ interface IssueAct {
 type SnapshotsByWorkspace = Map<string, Map<string, IssueAuditSnapshot>>;
 
 /** The changes of an Issue that say what is to be done, and when, the newest first. */
-export const taskChanges = (provenance: Pick<ArtifactProvenanceStore, 'list'>, { workspaceId, issueId }: IssueName): ProvenanceRecord[] =>
+export const taskChanges = (
+  provenance: Pick<ArtifactProvenanceStore, 'list'>,
+  { workspaceId, issueId }: IssueName,
+  fields = ['what', 'status', 'schedule'],
+): ProvenanceRecord[] =>
   provenance
     .list({ artifact: { kind: 'issue', workspaceId, issueId }, action: 'updated', limit: 100 })
-    .filter(({ mutation }) => mutation?.fields.some(({ field }) => ['what', 'status', 'schedule'].includes(field)));
+    .filter(({ mutation }) => mutation?.fields.some(({ field }) => fields.includes(field)));
+
+/** Since when the task of an Issue reads as it does, 0 when that is unknown. */
+export function taskWrittenAt(provenance: Pick<ArtifactProvenanceStore, 'list' | 'latest'>, issue: IssueName): number {
+  const { workspaceId, issueId } = issue;
+  const [change] = taskChanges(provenance, issue, ['what']);
+  return (change ?? provenance.latest({ artifact: { kind: 'issue', workspaceId, issueId }, action: 'created' }))?.at ?? 0;
+}
 
 /** How long after a change a reader may still report the Issue as it was before. */
 const STALE_READ_MS = 10_000;

@@ -14,7 +14,7 @@ import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-
 import { createHeadlessTurnJournal } from '../headless/turn-journal.ts';
 import { readIssueComments, updateIssueCommentProgress } from '../issues/issue-comments.ts';
 import { CalledOffError } from '../issues/called-off.ts';
-import { taskChanges } from '../issues/issue-change-tracker.ts';
+import { taskChanges, taskWrittenAt } from '../issues/issue-change-tracker.ts';
 import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
@@ -68,7 +68,7 @@ export interface HeadlessDispatchOptions {
   delivery: Pick<DispatchDelivery, 'sendActivity' | 'sendProgress'>;
   conversationLog: Pick<AgentConversationLog, 'recordDispatch'>;
   activityJournal: Pick<ProductActivityJournal, 'record'>;
-  provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'list' | 'latest'>;
   places: HeadlessPlaces;
   claims: ResumeClaims;
   waits: SessionWaits;
@@ -196,11 +196,13 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         .activeSince(resumeRegistry.get(resumeId)?.wsId ?? '', since)
         .some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
 
-  /** The task of a plan, whose owner may have talked to its agent since it did that last, or changed the Issue after that. */
+  /** The task of a plan, whose owner may have told its agent otherwise since it did that last, or for good, or may have changed the Issue after that. */
   function weighedTask(task: string, resumeId: string | undefined, { when, trigger }: HeadlessDispatchRequest): string {
     if (resumeId === undefined || when === undefined || trigger === undefined) return task;
     const lastRunAt = headlessTasks.list({ issue: trigger, limit: 1 })[0]?.startedAt ?? 0;
-    if (!mayHaveTalked(resumeId, lastRunAt)) return task;
+    if (!mayHaveTalked(resumeId, lastRunAt)) {
+      return ownerWords.hasTalkedSince(resumeId, taskWrittenAt(provenanceStore, trigger)) ? outweighedTask(task) : task;
+    }
     const changedAt = taskChanges(provenanceStore, trigger).find(({ origin }) => origin.kind === 'human')?.at ?? 0;
     return changedAt > lastRunAt && !mayHaveTalked(resumeId, changedAt) ? outweighingTask(task) : outweighedTask(task);
   }

@@ -207,14 +207,16 @@ test('what the owner has told the agent of a plan right before counts more than 
   await it.until(async () => expect((await it.read('a'))?.assignee).toBe(`@${resumeId}`));
   await service.dispatch('echo All right', { adapter: service.adapters.resolve('pi'), ...asked('Do not buy today', { resumeId }) });
   await service.dispatches.waitUntilSettled();
-  expect((await run()).prompt).toMatch(/exit\n\n.* no new word of the owner\. If he has told you otherwise .* counts more\.$/);
-  expect((await run()).prompt).toMatch(/exit$/);
+  const outweighed = /exit\n\n.* no new word of the owner\. If he has told you otherwise .* counts more\.$/;
+  expect((await run()).prompt).toMatch(outweighed);
+  expect((await run()).prompt).toMatch(outweighed); // "From now on for 50" holds for good
   await service.dispatch('echo All right', { adapter: service.adapters.resolve('pi'), ...asked('From now on for 200', { resumeId }) });
   await service.dispatches.waitUntilSettled();
   const byOwner = { workspaceId: 'desk', origin: { kind: 'human' } } as const;
   const what = 'echo Bought for 50; exit';
   await service.tracker.change(byOwner, () => updateIssueFields(it.home.path('desk'), 'a', { what }));
   expect((await run()).prompt).toMatch(/exit\n\nThe owner has changed this Issue since .* the Issue counts\./);
+  expect((await run()).prompt).toMatch(/exit$/);
 });
 
 test('an owner who assigns the Issue himself is not overruled', async () => {
