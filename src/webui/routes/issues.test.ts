@@ -16,7 +16,7 @@ async function board(replaced: Partial<IssueRouteService> = {}) {
     'desk/.nerith/issues/silver.md': issueFile('assignee: "@human"'),
     'desk/.nerith/issues/tin.md': issueFile('when: { kind: cron, cron: 0 9 * * *, timezone: UTC }\nstatus: canceled'),
   });
-  const issueRuns = createIssueRuns(at);
+  const issueRuns = createIssueRuns({ ...at, tellOwner: async () => undefined });
   const service = {
     ...at,
     adapters: at.service.adapters,

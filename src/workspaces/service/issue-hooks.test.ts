@@ -32,7 +32,7 @@ async function scheduled(issues: Record<string, string>) {
     ...createIssueHooks(service),
   });
   const read = (id: string) => readIssue(home.path('desk'), id);
-  const issueRuns = createIssueRuns({ ...service, scanner });
+  const issueRuns = createIssueRuns({ ...service, scanner, tellOwner: async () => undefined });
   return Object.assign(issueRuns, {
     home,
     service,

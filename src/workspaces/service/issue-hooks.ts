@@ -1,4 +1,6 @@
 // What the schedule scanner needs of the workspace service, and the runs of Issues that are started by hand.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { SessionOrigin } from '#src/core/provenance.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
@@ -11,6 +13,7 @@ import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerDe
 import { isAvailable, resumeObstacle, type ResumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { AgentDetection } from './agent-availability.ts';
 import type { HeadlessDispatch } from './dispatch.ts';
+import { isNoNews, reportUnbegunRun, type UnbegunRunOptions } from './open-questions.ts';
 import type { IssueObserver } from './issue-observer.ts';
 import type { AgentLaunch } from './launch.ts';
 import { HeadlessResumeError } from '../sessions/resume-claims.ts';
@@ -89,16 +92,18 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
 
 const isFailedOrInterrupted = ({ status }: { status: string }): boolean => status === 'failed' || status === 'interrupted';
 
-/** Runs of scheduled Issues besides their schedule. What keeps one from running throws a `ScheduledIssueRunNowError`. */
-export function createIssueRuns({
-  scanner,
-  headlessTasks,
-  log,
-}: {
+/** After so long, the owner may have left the page on which he asked for a run. */
+const PATIENCE_MS = 3000;
+
+export interface IssueRunOptions extends UnbegunRunOptions {
   scanner: Pick<ScheduleScanner, 'findRunnable' | 'runIssueNow'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
   log: Pick<StructuredLogger, 'info'>;
-}) {
+  clock?: Pick<Clock, 'now'>;
+}
+
+/** Runs of scheduled Issues besides their schedule. What keeps one from running throws a `ScheduledIssueRunNowError`. */
+export function createIssueRuns({ scanner, headlessTasks, log, clock = systemClock, ...options }: IssueRunOptions) {
   /** Without a run, the latest one is meant. */
   async function retryIssue(workspaceId: string, issueId: string, by: { resumeId?: string | undefined }, runId?: string) {
     await scanner.findRunnable(workspaceId, issueId);
@@ -121,9 +126,21 @@ export function createIssueRuns({
     return started;
   }
 
+  const forOwner = (run: typeof runNow) => async (workspaceId: string, issueId: string) => {
+    const requestedAt = clock.now();
+    try {
+      return await run(workspaceId, issueId, {});
+    } catch (error) {
+      if (clock.now() - requestedAt > PATIENCE_MS && !isNoNews(error)) {
+        await reportUnbegunRun({ workspaceId, issueId }, requestedAt, errorMessage(error), options);
+      }
+      throw error;
+    }
+  };
+
   return {
-    retry: (workspaceId: string, issueId: string) => retryIssue(workspaceId, issueId, {}),
-    runNow: (workspaceId: string, issueId: string) => runNow(workspaceId, issueId, {}),
+    retry: forOwner(retryIssue),
+    runNow: forOwner(runNow),
 
     /** For agents: a run, or the given one again. `resumeId` is the Session that asks, which an Issue of its own would keep waiting. */
     startIssueRun: (workspaceId: string, issueId: string, retryRunId?: string, resumeId?: string) =>

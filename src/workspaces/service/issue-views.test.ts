@@ -29,7 +29,7 @@ async function openViews(files: Record<string, string | object>) {
     service,
     scanner,
     inboxStore,
-    runs: createIssueRuns({ ...service, scanner }),
+    runs: createIssueRuns({ ...service, scanner, tellOwner: async () => undefined }),
     async [Symbol.asyncDispose]() {
       await service.dispatches.waitUntilSettled();
       await home[Symbol.asyncDispose]();

@@ -14,6 +14,7 @@ import { readStructuredOutput } from '../headless/turn-reply.ts';
 import { headlessLogPaths, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { readIssueComments, updateIssueCommentDelivery } from '../issues/issue-comments.ts';
+import type { IssueName } from '../issues/issue-key.ts';
 import type { IssueDiscussion } from '../issues/issue-discussion.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { ISSUES_DIR_REL, readIssue } from '../issues/workspace-issues.ts';
@@ -68,7 +69,7 @@ export async function askAgain(
 }
 
 /** It is asked again by itself, or he has said no himself. */
-const isNoNews = (error: unknown): boolean => isAskedAgain(error) || errorCode(error) === 'takeover_declined';
+export const isNoNews = (error: unknown): boolean => isAskedAgain(error) || errorCode(error) === 'takeover_declined';
 
 /** Whether a question that could not be asked will be, by the next runtime or since he has asked it anew. */
 export const isAskedAgain = (error: unknown): boolean => ['shutting_down', 'takeover_withdrawn'].includes(errorCode(error) ?? '');
@@ -92,25 +93,31 @@ const textOf = async ({ headlessLogsDir }: OpenQuestionOptions, taskId: string):
 /** Tells the owner of the runs that he had asked for and that have not begun, since their Sessions were in use until the runtime ended. */
 export async function reportUnbegunRuns(
   cutOff: readonly TakeoverRequest[],
-  {
-    registry,
-    headlessTasks,
-    tellOwner,
-  }: Pick<AskAgainOptions, 'registry' | 'tellOwner'> & { headlessTasks: Pick<HeadlessTaskRegistry, 'list'> },
+  { headlessTasks, ...options }: UnbegunRunOptions & { headlessTasks: Pick<HeadlessTaskRegistry, 'list'> },
 ): Promise<void> {
   for (const { origin, requestedAt } of cutOff) {
     const { kind, entry, resumeId, workspaceId = '', issueId = '' } = origin;
-    const workspace = registry.get(workspaceId);
-    if (kind !== 'issue' || entry === 'issue-comment' || resumeId !== undefined || workspace === undefined) continue;
+    if (kind !== 'issue' || entry === 'issue-comment' || resumeId !== undefined) continue;
     const [latestRun] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });
     if (latestRun !== undefined && latestRun.startedAt >= requestedAt) continue;
-    const title = (await readIssue(workspace.dir, issueId))?.title ?? issueId;
-    const reason = 'Brivora ended while its agent was in use. Its page shows when it runs next.';
-    await tellOwner(
-      workspaceId,
-      `${quoted(truncate(title, 100))} did not run when you asked for it on ${longTime(requestedAt)}: ${reason}`,
-    );
+    await reportUnbegunRun({ workspaceId, issueId }, requestedAt, 'Brivora ended while its agent was in use.', options);
   }
+}
+
+export type UnbegunRunOptions = Pick<AskAgainOptions, 'registry' | 'tellOwner'>;
+
+/** Tells the owner of a run that he had asked for, and whose page he may have left while it waited for its agent. */
+export async function reportUnbegunRun(
+  { workspaceId, issueId }: IssueName,
+  requestedAt: number,
+  reason: string,
+  { registry, tellOwner }: UnbegunRunOptions,
+): Promise<void> {
+  const workspace = registry.get(workspaceId);
+  if (workspace === undefined) return;
+  const title = quoted(truncate((await readIssue(workspace.dir, issueId))?.title ?? issueId, 100));
+  const text = `${title} did not run when you asked for it on ${longTime(requestedAt)}: ${plain(reason)} Its page shows when it runs next.`;
+  await tellOwner(workspaceId, text);
 }
 
 /** Writes the answers that agents had finished, and marks the other open comments as failed. */

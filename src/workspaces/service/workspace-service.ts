@@ -296,7 +296,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     intervalMs: options.scheduleScannerIntervalMs,
     log: logOf('schedule'),
   });
-  const issueRuns = createIssueRuns({ scanner, headlessTasks, log });
+  const issueRuns = createIssueRuns({ scanner, registry, headlessTasks, tellOwner, log });
   const conversation = createWorkspaceConversationControl({
     service: {
       ...stores,
