@@ -93,7 +93,7 @@ const shownChanges = new Set<string>();
 function assertKnowsWhat({ id, what }: IssueRecord, context: WorkspaceToolContext): void {
   const { workspaceId, service } = context;
   const session = service.resumeRegistry.get(callingSession(context)?.resumeId ?? '');
-  const [last] = taskChanges(service.provenanceStore, { workspaceId, issueId: id }, ['what']);
+  const [last] = taskChanges(service.provenanceStore, { workspaceId, issueId: id }, 'what');
   if (session === undefined || last === undefined || last.at < session.createdAt) return;
   const change = `${last.id} ${last.at} ${session.resumeId}`;
   if ((last.origin.kind === 'session' && last.origin.resumeId === session.resumeId) || shownChanges.has(change)) return;

@@ -81,6 +81,6 @@ export const datedTask = (task: string, dueAt: number, startsAt: number): string
 export const outweighedTask = (task: string): string =>
   `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, or for good since the task reads like this, that counts more.`;
 
-/** The same where he has changed the Issue after that: "From now on for 200" must not outweigh the 50 that it says since. */
-export const outweighingTask = (task: string): string =>
-  `${task}\n\nThe owner has changed this Issue since he last told you something in this conversation. Where the two differ, the Issue counts. What it leaves open, such as a month to skip, he still wants.`;
+/** The same where he has changed the Issue after that: "From now on for 200" must not outweigh the 50 that it says since. Nor must a pause end it. */
+export const outweighingTask = (task: string, changedFields: readonly string[]): string =>
+  `${task}\n\nSince the owner last told you something in this conversation, he has changed this of the Issue: ${changedFields.join(', ')}. In that the Issue counts. In all else, such as a month to skip, what he has told you counts more.`;

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { ProvenanceOrigin } from '../../core/provenance.ts';
-import { IssueChangeTracker } from './issue-change-tracker.ts';
+import { IssueChangeTracker, taskWrittenAt } from './issue-change-tracker.ts';
 import type { IssueRecord } from './issue-document.ts';
 
 const byHand: ProvenanceOrigin = { kind: 'unknown', reason: 'direct-file-edit' };
@@ -82,6 +82,17 @@ test('a change is its author’s, also for those who read the Issue before it an
   await home.clock.advance(60_000);
   await home.see([old]);
   expect(home.records().slice(1)).toEqual([['updated', 'a', 'unknown', 'status done todo']]);
+});
+
+test('a task that its owner puts back to what it once was is written anew', async () => {
+  await using home = await tracked();
+  const write = (what: string, minutes: number) => home.clock.advance(minutes * 60_000).then(() => home.see([issue('a', { what })], owner));
+  await home.see([issue('a')]);
+  for (const what of ['for 50', 'for 100', 'for 50']) await write(what, 60);
+  await write('for 70', 5); // corrected at once
+  await write('for 50', 60);
+  expect(home.records()).toHaveLength(4);
+  expect(taskWrittenAt(home.provenance, { workspaceId: 'w', issueId: 'a' })).toBe(home.clock.now());
 });
 
 test('a new Issue is created once, and once more when it is made again after it was deleted; a refused change is none', async () => {

@@ -43,20 +43,20 @@ interface IssueAct {
 
 type SnapshotsByWorkspace = Map<string, Map<string, IssueAuditSnapshot>>;
 
-/** The changes of an Issue that say what is to be done, and when, the newest first. */
+/** The changes of a field of an Issue, such as "what", the newest first. */
 export const taskChanges = (
   provenance: Pick<ArtifactProvenanceStore, 'list'>,
   { workspaceId, issueId }: IssueName,
-  fields = ['what', 'status', 'schedule'],
+  field: string,
 ): ProvenanceRecord[] =>
   provenance
-    .list({ artifact: { kind: 'issue', workspaceId, issueId }, action: 'updated', limit: 100 })
-    .filter(({ mutation }) => mutation?.fields.some(({ field }) => fields.includes(field)));
+    .list({ artifact: { kind: 'issue', workspaceId, issueId }, action: 'updated', limit: 1000 })
+    .filter(({ mutation }) => mutation?.fields.some((change) => change.field === field));
 
 /** Since when the task of an Issue reads as it does, 0 when that is unknown. */
 export function taskWrittenAt(provenance: Pick<ArtifactProvenanceStore, 'list' | 'latest'>, issue: IssueName): number {
   const { workspaceId, issueId } = issue;
-  const [change] = taskChanges(provenance, issue, ['what']);
+  const [change] = taskChanges(provenance, issue, 'what');
   return (change ?? provenance.latest({ artifact: { kind: 'issue', workspaceId, issueId }, action: 'created' }))?.at ?? 0;
 }
 
@@ -197,11 +197,14 @@ export class IssueChangeTracker {
     mutation: ProvenanceMutation | undefined,
     state: IssueAuditSnapshot,
   ): Promise<void> {
-    const change = mutation && { mutation, fingerprint: issueMutationFingerprint(workspaceId, issueId, state) };
-    await this.#options.provenance.append(
-      { artifact: { kind: 'issue', workspaceId, issueId }, action: 'updated', origin, at, ...change },
-      { coalesceWithinMs: ACTIVITY_UPDATE_COALESCE_MS },
-    );
+    const { provenance } = this.#options;
+    const artifact = { kind: 'issue', workspaceId, issueId } as const;
+    const update = { artifact, action: 'updated', origin, at, ...(mutation && { mutation }) } as const;
+    const fingerprint = mutation && issueMutationFingerprint(workspaceId, issueId, state);
+    const coalescing = { coalesceWithinMs: ACTIVITY_UPDATE_COALESCE_MS };
+    const { id } = await provenance.append({ ...update, fingerprint }, coalescing);
+    // What is put back to an earlier state is changed once more, though that state has a record.
+    if (id !== provenance.latest({ artifact, action: 'updated' })?.id) await provenance.append(update, coalescing);
   }
 }
 

@@ -203,8 +203,12 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     if (!mayHaveTalked(resumeId, lastRunAt)) {
       return ownerWords.hasTalkedSince(resumeId, taskWrittenAt(provenanceStore, trigger)) ? outweighedTask(task) : task;
     }
-    const changedAt = taskChanges(provenanceStore, trigger).find(({ origin }) => origin.kind === 'human')?.at ?? 0;
-    return changedAt > lastRunAt && !mayHaveTalked(resumeId, changedAt) ? outweighingTask(task) : outweighedTask(task);
+    const changedFields = ['what', 'status', 'schedule'].filter((field) =>
+      taskChanges(provenanceStore, trigger, field).some(
+        ({ origin, at }) => origin.kind === 'human' && at > lastRunAt && !mayHaveTalked(resumeId, at),
+      ),
+    );
+    return changedFields.length > 0 ? outweighingTask(task, changedFields) : outweighedTask(task);
   }
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */

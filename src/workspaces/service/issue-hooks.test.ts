@@ -213,9 +213,15 @@ test('what the owner has told the agent of a plan right before counts more than 
   await service.dispatch('echo All right', { adapter: service.adapters.resolve('pi'), ...asked('From now on for 200', { resumeId }) });
   await service.dispatches.waitUntilSettled();
   const byOwner = { workspaceId: 'desk', origin: { kind: 'human' } } as const;
-  const what = 'echo Bought for 50; exit';
-  await service.tracker.change(byOwner, () => updateIssueFields(it.home.path('desk'), 'a', { what }));
-  expect((await run()).prompt).toMatch(/exit\n\nThe owner has changed this Issue since .* the Issue counts\./);
+  const write = (patch: object) => service.tracker.change(byOwner, () => updateIssueFields(it.home.path('desk'), 'a', patch));
+  await write({ status: 'in_progress' });
+  expect((await run()).prompt).toMatch(
+    /exit\n\n.* of the Issue: status\. In that the Issue counts\. In all else, .* what he has told you counts more\.$/,
+  );
+  await service.dispatch('echo All right', { adapter: service.adapters.resolve('pi'), ...asked('For 300', { resumeId }) });
+  await service.dispatches.waitUntilSettled();
+  await write({ what: 'echo Bought for 50; exit' });
+  expect((await run()).prompt).toMatch(/exit\n\n.* of the Issue: what\b.*\. In that the Issue counts\./);
   expect((await run()).prompt).toMatch(/exit$/);
 });
 
