@@ -196,7 +196,7 @@ export class LedgerOrders {
   /** Whether an order waits that is to open what this one ends. One that waits for a price itself may be for the same position. */
   #hasWaitingEntry({ terms }: OrderRecord): boolean {
     if (terms === undefined) return false;
-    const others = this.waitingOrders().flatMap((one) => (one.terms && one.endedPosition !== 'known' ? one.terms : []));
+    const others = this.waitingOrders().flatMap((one) => (one.terms && one.endedPosition === 'none' ? one.terms : []));
     const entries = ordersAdding(others, { contract: terms.contract, action: terms.order.action });
     return entries.some(({ order }) => !waitsForTrigger(order.orderType));
   }
@@ -248,7 +248,9 @@ export class LedgerOrders {
       const isBid = endedPosition === 'none' && terms?.order.action === 'BUY' && !waitsForTrigger(terms.order.orderType);
       if (terms && !isBid && ends.has(`${terms.order.action} ${holdingKey(terms.contract)}`)) order.endedPosition = 'known';
     }
-    for (const order of waiting) order.endedPosition ??= this.#hasWaitingEntry(order) ? 'expected' : 'none';
+    // A stop may stand before its entry, so it comes last. Of two others, the first is the entry.
+    const others = waiting.filter(({ terms }) => terms && !waitsForTrigger(terms.order.orderType));
+    for (const order of [...others, ...waiting]) order.endedPosition ??= this.#hasWaitingEntry(order) ? 'expected' : 'none';
   }
 
   /** What waits at the broker after a commit, and what it has filled by that place. */
