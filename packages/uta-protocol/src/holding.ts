@@ -41,6 +41,8 @@ export interface AnyOpenOrder {
     orderType?: string;
     totalQuantity?: Amount;
     filledQuantity?: Amount;
+    lmtPrice?: Amount;
+    auxPrice?: Amount;
     ocaGroup?: string;
     parentId?: number;
   };
@@ -240,7 +242,24 @@ export function oversizedStops<O extends AnyOpenOrder>(orders: readonly O[], pos
       return [];
     });
   });
-  return [...ordersEndingTooMuch(others, positions).filter(({ order }) => waitsForTrigger(order.orderType ?? '')), ...ofCoins];
+  const ofOthers = ordersEndingTooMuch(others, positions).filter(({ order }) => waitsForTrigger(order.orderType ?? ''));
+  return [...ofOthers.filter((stop) => !isBoughtBefore(orders, positions, stop)), ...ofCoins];
+}
+
+/** Whether a falling price fills bids before it gets to the stops of a holding, and each of these finds then what it is to sell. */
+function isBoughtBefore(orders: readonly AnyOpenOrder[], positions: readonly SizedPosition[], { contract }: AnyOpenOrder): boolean {
+  const end = { contract, action: 'SELL' };
+  const held = positionsEndedBy({ contract, order: end }, positions).map(({ quantity }) => decimalOrZero(quantity));
+  const isStop = ({ order }: AnyOpenOrder) => waitsForTrigger(order.orderType ?? '');
+  // What is at the market goes first, and a stop that trails the price may.
+  const priceOf = ({ order }: AnyOpenOrder) =>
+    decimalIfSet(/^STP/.test(order.orderType ?? '') ? order.auxPrice : order.lmtPrice) ?? Infinity;
+  const stops = ordersEnding(orders, end).filter((one) => isStop(one) || isAtMarket(one.order));
+  const bids = ordersAdding(orders, end).filter((one) => !isStop(one) && !hasExits(orders, one)); // its own exits sell what it buys
+  return stops.every((stop) => {
+    const isReached = (one: AnyOpenOrder) => new Decimal(priceOf(one)).gte(priceOf(stop));
+    return unfilledSumOfGroups(stops.filter(isReached)).lte(Decimal.sum(0, ...held, unfilledSumOfGroups(bids.filter(isReached))));
+  });
 }
 
 /** The orders that end a position already, if the new one would end more of it than there is. Many brokers refuse that one. */
@@ -260,7 +279,7 @@ export const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL|MIT|LIT)/.t
 
 /** An order, new or open, with its type and limit, which tell what others it would trade with. */
 interface OpenOrderWithPrices extends AnyOpenOrder {
-  order: AnyOpenOrder['order'] & { orderType: string; lmtPrice?: Amount };
+  order: AnyOpenOrder['order'] & { orderType: string };
 }
 
 /** The open orders that a new one would trade with: the owner would buy from himself, which many brokers refuse. */

@@ -285,6 +285,26 @@ test('the second of two bids is no news, once the first has filled and what was 
   expect(account.git.status().refused).toBeUndefined();
 });
 
+test('the stop of a bid that has filled a part is no news, and one that was left before a bid with its own stop is', async () => {
+  await using opened = await openAtAlpaca({ cash: '100000' });
+  const { account, push, alpaca } = opened;
+  const order = { nerithId: 'alpaca|AAPL', totalQuantity: '10', tif: 'GTC' } as const;
+  const bid = { ...order, action: 'BUY', orderType: 'LMT', lmtPrice: '95' } as const;
+  account.stagePlaceOrder(bid);
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80' });
+  const [purchase] = (await push()).submitted;
+  alpaca.fill(purchase!.orderId!, 4);
+  await passTime(opened);
+  const tooLarge = async () => oversizedStops(await account.reader.getWaitingOrders(), await account.reader.getPositions()).length;
+  expect([account.git.status().refused, await tooLarge()]).toEqual([undefined, 0]);
+  await account.cancelAtOnce({ orderId: purchase!.orderId }, 'Enough');
+  account.stagePlaceOrder({ ...bid, stopLoss: { price: '75' } });
+  await push();
+  await passTime(opened);
+  expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toContain('stopTooLarge');
+  expect(await tooLarge()).toBe(1);
+});
+
 test.for(['a short position', 'shares from his phone'])(
   'a bid that its broker ends is told, also where %s came and went while it waited',
   async (what) => {

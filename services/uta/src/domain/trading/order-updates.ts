@@ -70,8 +70,9 @@ export class OrderUpdateFinder {
   /** Orders that do nothing for their position: for more than is there for them, or a stop whose limit the price has gone past. Each is told once of each. */
   idleStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
     const { orders } = this.#options.git;
-    const exits = openOrders.filter((open) => isWorking(open) && orders.isDueExit(open.orderId));
-    const tooLarge = new Set(stopsTooLarge(exits, positions));
+    const working = openOrders.filter(isWorking);
+    const exits = working.filter(({ orderId }) => orders.isDueExit(orderId));
+    const tooLarge = new Set(stopsTooLarge(working, positions, orders));
     this.hasIdleStops = false;
     return exits.flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;

@@ -33,14 +33,20 @@ export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder,
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
 }
 
-/** Stops for more than is there for them, and limit orders for which nothing is there, of orders that are to end a position. */
-export function stopsTooLarge(exits: readonly OpenOrder[], positions: readonly Position[]): OpenOrder[] {
+/** Of the orders that are to end a position by now: stops for more than is there for them, and limit orders for which nothing is there. */
+export function stopsTooLarge(
+  openOrders: readonly OpenOrder[],
+  positions: readonly Position[],
+  orders: Pick<LedgerOrders, 'isDueExit' | 'find'>,
+): OpenOrder[] {
   // Of those that are too much only together, it is the same one however they are listed: only that one is told.
-  const orders = exits.toSorted((one, other) => (one.orderId < other.orderId ? -1 : 1));
-  const stops = orders.filter(({ order }) => waitsForTrigger(order.orderType));
+  const sorted = openOrders.toSorted((one, other) => (one.orderId < other.orderId ? -1 : 1));
+  const { exits = [], entries = [] } = Object.groupBy(sorted, ({ orderId }) => (orders.isDueExit(orderId) ? 'exits' : 'entries'));
+  const bids = entries.filter(({ order, orderId }) => order.action === 'BUY' && !orders.find(orderId)?.exits?.length);
+  const stops = exits.filter(({ order }) => waitsForTrigger(order.orderType));
   // Without its position, one opens another, or ends the next: a limit order, too, where he has sold elsewhere what it was to take the profit of.
   const isLeft = (open: OpenOrder) => open.contract.secType !== 'CASH' && positionsEndedBy(open, positions).length === 0;
-  return [...oversizedStops(orders, positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...orders.filter(isLeft)];
+  return [...oversizedStops([...exits, ...bids], positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...exits.filter(isLeft)];
 }
 
 const hasFilled = (order: OrderRecord): boolean => statusOf(order) === 'filled' || Number(order.told?.filledQty) > 0;
@@ -141,8 +147,7 @@ export class LostStops {
   #idlenessOf(stop: OrderRecord): 'stopTooLarge' | 'stopPassed' | undefined {
     const { pendingOrders = [], positions = [] } = this.#last?.stateAfter ?? {};
     const isSame = ({ orderId }: OpenOrder) => orderId === stop.ref.orderId;
-    const exits = pendingOrders.filter(({ orderId }) => this.#orders.isDueExit(orderId));
-    if (stopsTooLarge(exits, positions).some(isSame)) return 'stopTooLarge';
+    if (stopsTooLarge(pendingOrders, positions, this.#orders).some(isSame)) return 'stopTooLarge';
     return pendingOrders.some((open) => isSame(open) && isPassed(stop, open, positions)) ? 'stopPassed' : undefined;
   }
 
