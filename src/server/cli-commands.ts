@@ -8,7 +8,6 @@ export interface CliGroup {
 }
 
 export interface CliExport {
-  /** The program. */
   binary: string;
   description: string;
   groups: Readonly<Record<string, CliGroup>>;

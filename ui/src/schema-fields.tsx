@@ -22,7 +22,6 @@ interface FieldSchema {
 }
 
 const isNumber = (type: string | undefined) => type === 'number' || type === 'integer';
-/** Whether a field of this name holds a secret. */
 export const isSecret = (name: string) => /key|secret|password|token/i.test(name);
 
 /** Whose money a broker's mode moves. */

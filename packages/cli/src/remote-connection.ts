@@ -47,7 +47,6 @@ export interface RemoteConnectionContext {
   print: PrintText;
   /** Takes what `ssh` and the other machine complain about. */
   warn: PrintText;
-  /** Asks the owner whether to go on. */
   confirmPlan: (question: string) => Promise<boolean>;
   /** Given the first plan before anything else is done with it; may throw. */
   onPlan?: (plan: RemotePlan) => void;

@@ -21,7 +21,6 @@ export interface UTAManagerSDKOptions {
   readonlyMutationReason: () => Promise<string | undefined>;
   /** Gives the ids of all accounts that the owner has, in service or not. */
   readAccountIds: () => Promise<readonly string[]>;
-  /** Has the whole trading service started anew. */
   restartService: () => Promise<UTARestartResult>;
   /** How long a service that does not answer may only be starting (default 8 s). */
   startingMs?: number;

@@ -57,7 +57,6 @@ export function useAgentNames(): (id: string) => string {
   return (id) => data?.agents.find((agent) => agent.id === id)?.displayName ?? id;
 }
 
-/** An agent among others to choose from. */
 export const agentOption = ({
   id,
   displayName,

@@ -21,7 +21,6 @@ export async function changeSection<N extends keyof ConfigSections>(
 
 interface SectionFormProps<N extends keyof ConfigSections> {
   name: N;
-  /** Reads the section's new values from the form. */
   read: (form: FormData, stored: ConfigSections[N]) => ConfigSections[N];
   /** Says whether to go on with it. */
   confirm?: () => Promise<boolean>;

@@ -10,7 +10,6 @@ export interface TelegramButton {
 
 export interface TelegramForm {
   text: string;
-  /** Rows of buttons. */
   actions: TelegramButton[][];
 }
 

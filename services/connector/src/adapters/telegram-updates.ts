@@ -42,7 +42,6 @@ export interface TelegramUpdatesOptions {
   attemptLimitMs: number;
   /** Never fails. An update that is not `fresh` may have waited for the bot for up to a day. */
   handle: (update: Update, fresh: boolean) => Promise<void>;
-  /** Telegram has answered. */
   onAnswer: () => void;
 }
 

@@ -20,7 +20,6 @@ export interface TelegramUtaPagesOptions {
   chat: TelegramChat;
   clock: Clock;
   enqueue: ConnectorAdapterContext['enqueueUtaRequest'];
-  /** Writes to the owner's chat. */
   sendOwnerText: (text: string) => Promise<void>;
   warn: (what: string, error: unknown) => void;
 }

@@ -77,7 +77,6 @@ export interface CommandContext {
   connectorId: string;
   /** With or without its slash, in any case. */
   command: string;
-  /** The text after the command. */
   argument?: string | undefined;
   userId: string;
   chatId?: string | undefined;

@@ -13,7 +13,6 @@ import type { InboxNotification } from '@corvask/connector-protocol/inbox-notifi
 export interface ConnectorIOInput {
   /** Ties the events of one piece of work together. */
   correlationId: string;
-  /** Into the service or out of it. */
   direction: 'inbound' | 'outbound';
   stage: string;
   connectorId?: string | undefined;

@@ -56,7 +56,6 @@ export class MissedMessages {
     return JSON.stringify({ version: 1, missing });
   }
 
-  /** Follows a message on its way. */
   async follow(connectorId: string, id: string, sending: Promise<void>): Promise<void> {
     this.#expect(connectorId, id, Infinity);
     if (await succeeds(sending)) this.#forget(connectorId, [id]);
