@@ -92,45 +92,29 @@ async function lookAround({ page, until }: PageTools, { transport }: { transport
   assertTrue((await fetch('/api/deliberately-unmocked')).status === 501, 'unmocked API silently succeeded');
   const { authed }: { authed: boolean } = await read('/api/auth/status');
   assertTrue(authed, 'demo authentication failed');
-  await until(
-    () => page.document.querySelector('button'),
-    15_000,
-    () => 'Preact UI failed to mount',
-  );
+  await until(() => page.document.querySelector('button'), 15_000, 'Preact UI failed to mount');
 }
 
 async function hideCompanion({ page, until, all }: PageTools): Promise<void> {
-  const notReady = () => 'Companion menu not ready';
+  const notReady = 'Companion menu not ready';
   const item = () => all('[role=menuitem]').find(({ textContent }) => textContent === 'Hide pet');
   (await until(() => page.document.querySelector('.bv-application-menu'), 5000, notReady)).click();
   (await until(item, 5000, notReady)).click();
   await until(() => all('[role=menuitem]').length === 0, 5000, notReady);
-  await until(
-    async () => (await page.brivora?.companion?.getVisible()) === false,
-    5000,
-    () => 'Companion did not hide',
-  );
+  await until(async () => (await page.brivora?.companion?.getVisible()) === false, 5000, 'Companion did not hide');
 }
 
 async function showCompanion({ page, until, all }: PageTools): Promise<void> {
   const end = Date.now() + 5000;
   page.document.querySelector('.bv-application-menu')?.click();
   const item = () => all('[role=menuitem]').find(({ textContent }) => textContent === 'Show pet');
-  (await until(item, 5000, () => 'Show pet recovery entry missing')).click();
-  await until(
-    () => page.brivora?.companion?.getVisible(),
-    end - Date.now(),
-    () => 'Companion did not show',
-  );
+  (await until(item, 5000, 'Show pet recovery entry missing')).click();
+  await until(() => page.brivora?.companion?.getVisible(), end - Date.now(), 'Companion did not show');
 }
 
 async function importSound({ page, until, all }: PageTools, { wav }: { wav: string }): Promise<void> {
   const end = Date.now() + 15_000;
-  const input = await until(
-    () => page.document.querySelector('input[type=file]'),
-    10_000,
-    () => 'Pet settings route missing',
-  );
+  const input = await until(() => page.document.querySelector('input[type=file]'), 10_000, 'Pet settings route missing');
   const transfer = new DataTransfer();
   transfer.items.add(new File([Uint8Array.from(atob(wav), (byte) => byte.charCodeAt(0))], 'smoke-click.wav', { type: 'audio/wav' }));
   Object.assign(input, { files: transfer.files }).dispatchEvent(new Event('change', { bubbles: true }));
@@ -143,27 +127,15 @@ async function importSound({ page, until, all }: PageTools, { wav }: { wav: stri
 
 async function hearClick({ until }: PageTools): Promise<void> {
   const end = Date.now() + 5000;
-  await until(
-    () => clickAudio,
-    5000,
-    () => 'Sound did not reach pet',
-  );
+  await until(() => clickAudio, 5000, 'Sound did not reach pet');
   pet.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
-  await until(
-    () => clickAudio?.ended,
-    end - Date.now(),
-    () => 'Click sound did not play',
-  );
+  await until(() => clickAudio?.ended, end - Date.now(), 'Click sound did not play');
 }
 
 const muteCompanion = async ({ page }: PageTools) => page.brivora?.companion?.updateSound({ enabled: false, volume: 0.2 });
 
 async function hearNothing({ until, pause }: PageTools): Promise<void> {
-  await until(
-    () => sound?.enabled === false,
-    5000,
-    () => 'Mute did not synchronize',
-  );
+  await until(() => sound?.enabled === false, 5000, 'Mute did not synchronize');
   let hasPlayed = false;
   clickAudio?.addEventListener('play', () => (hasPlayed = true), { once: true });
   pet.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
@@ -176,5 +148,5 @@ async function restoreSound({ page, until, all }: PageTools): Promise<void> {
     .find(({ textContent }) => textContent === 'Restore defaults')!
     .click();
   const isRestored = async () => (await page.brivora?.companion?.getSound())?.source?.name === 'Brivora default (Soft double).wav';
-  await until(isRestored, 5000, () => 'Reset failed');
+  await until(isRestored, 5000, 'Reset failed');
 }

@@ -67,11 +67,11 @@ function pageTools() {
   }
 
   /** Calls `look` until it gives a value. An error in `look` ends the wait. */
-  async function until<T>(look: () => T | Promise<T>, ms: number, problem: () => string): Promise<Found<T>> {
+  async function until<T>(look: () => T | Promise<T>, ms: number, problem: string | (() => string)): Promise<Found<T>> {
     for (const end = Date.now() + ms; ; await pause(100)) {
       const found = await look();
       if (found) return found as Found<T>;
-      if (Date.now() >= end) throw new Error(problem());
+      if (Date.now() >= end) throw new Error(typeof problem === 'string' ? problem : problem());
     }
   }
 

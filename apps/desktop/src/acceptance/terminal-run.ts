@@ -52,7 +52,7 @@ async function openTerminal({ page, send, readAnswer, jsonOrText, until }: PageT
       if (attached === undefined && closeCode !== undefined) throw new Error(`PTY closed before attach: ${closeCode}`);
       return attached;
     };
-    const message = await until(isAttached, 10_000, () => 'PTY attached timeout').finally(() => listeners.forEach((remove) => remove()));
+    const message = await until(isAttached, 10_000, 'PTY attached timeout').finally(() => listeners.forEach((remove) => remove()));
     if (typeof message.kittyKeyboardFlags !== 'number') throw new Error('PTY attach omitted Kitty keyboard flags');
 
     stage('attached');

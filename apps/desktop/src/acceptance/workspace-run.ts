@@ -100,7 +100,7 @@ async function useWorkspace({ page, send, requestJson, jsonOrText, until }: Page
       const [newest] = (await readIssue()).runs;
       return newest?.status === 'running' ? undefined : newest;
     };
-    const run = await until(endedRun, 120_000, () => `scheduled managed Pi Automation run timed out: ${scheduledIssueId}`);
+    const run = await until(endedRun, 120_000, `scheduled managed Pi Automation run timed out: ${scheduledIssueId}`);
     const { taskId, issueId, processStarted, status, exitCode, killed, error } = run;
     if (issueId !== scheduledIssueId || !processStarted)
       throw new Error(`scheduled Issue did not produce a process-backed run: ${JSON.stringify(run)}`);
@@ -125,7 +125,7 @@ async function useWorkspace({ page, send, requestJson, jsonOrText, until }: Page
     checks.managedPiDiagnosticCompaction = true;
 
     const isDone = async () => (await readIssue()).issue.status === 'done';
-    await until(isDone, 10_000, () => `scheduled Issue did not reach status done: ${scheduledIssueId}`);
+    await until(isDone, 10_000, `scheduled Issue did not reach status done: ${scheduledIssueId}`);
     checks.scheduledIssueAutoCompleted = true;
   }
 
@@ -151,7 +151,7 @@ async function useWorkspace({ page, send, requestJson, jsonOrText, until }: Page
     const type = (line: string) => pty!.send(terminal, new TextEncoder().encode(`${line}\r`));
     // The message may be printed to a terminal, which must not act on control characters in it.
     const withOutput = (problem: string) => `${problem}: ${output.slice(-4000).replace(/[^\P{Cc}\n](\[[\d;?]*[A-Za-z])?/gu, '')}`;
-    const waitForOutput = (isSeen: () => boolean, ms: number, problem: () => string) => {
+    const waitForOutput = (isSeen: () => boolean, ms: number, problem: string | (() => string)) => {
       const look = () => {
         if (isSeen()) return true;
         if (output.includes('__BRIVORA_WORKSPACE_CLI_STEP_FAILED__')) throw new Error(withOutput('Workspace CLI contract step failed'));
@@ -172,11 +172,7 @@ async function useWorkspace({ page, send, requestJson, jsonOrText, until }: Page
     };
 
     try {
-      await waitForOutput(
-        () => isAttached,
-        10_000,
-        () => 'PTY attached timeout',
-      );
+      await waitForOutput(() => isAttached, 10_000, 'PTY attached timeout');
       // An attached terminal is not yet a shell that reads.
       let typedAt = 0;
       const isReading = () => {
