@@ -1,6 +1,6 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 
-export type StopStep = readonly [name: string, stop: () => Promise<void> | void];
+export type StopStep = readonly [name: string, stop: () => Promise<unknown> | void];
 
 /** However long the others took, a step gets this much. */
 const minMs = 100;

@@ -26,11 +26,7 @@ export class StopList {
   async stop(start: Promise<unknown>, budgetMs: number): Promise<void> {
     this.#isStopRequested = true;
     const began = performance.now();
-    const settled = start.then(
-      () => undefined,
-      () => undefined,
-    );
-    await stopInOrder([['the start', () => settled]], budgetMs / 2);
+    await stopInOrder([['the start', () => start.catch(() => undefined)]], budgetMs / 2);
     await stopInOrder(this.#steps.splice(0), budgetMs - (performance.now() - began));
   }
 }

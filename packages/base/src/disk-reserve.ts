@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, type StatsFs } from 'node:fs';
-import { lstat, rm, statfs, truncate, writeFile } from 'node:fs/promises';
+import { existsSync, lstatSync, type StatsFs } from 'node:fs';
+import { rm, statfs, truncate, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { errorCode } from './error-code.ts';
+import { errorCode, ifPossible } from './error-code.ts';
 
 const SPARE_BYTES = 4 * 1024 * 1024;
 /** What one task gets of it. Some lists are written anew beside the old ones. */
@@ -26,14 +26,10 @@ export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].incl
  */
 export function diskReserve(root: string) {
   const file = join(root, 'state', 'spare-room');
-  const sizeLeft = () =>
-    lstat(file).then(
-      ({ size }) => size,
-      () => 0,
-    );
+  const sizeLeft = () => ifPossible(() => lstatSync(file).size) ?? 0;
   /** False when there is nothing left to give up. */
   const giveUpPart = async (): Promise<boolean> => {
-    const size = await sizeLeft();
+    const size = sizeLeft();
     if (size > PART_BYTES) await truncate(file, size - PART_BYTES);
     else await rm(file, { force: true });
     return size > 0;
@@ -43,7 +39,7 @@ export function diskReserve(root: string) {
     isKept: (): boolean => existsSync(file),
     /** Creates the file, unless the disk is nearly full already. A home that has never run has no place for it. */
     async reserve(): Promise<void> {
-      if (!existsSync(dirname(file)) || (await sizeLeft()) === SPARE_BYTES) return;
+      if (!existsSync(dirname(file)) || sizeLeft() === SPARE_BYTES) return;
       try {
         // Some file systems store what repeats itself in no room at all.
         if ((await freeBytes(dirname(file))) > 10 * SPARE_BYTES) await writeFile(file, randomBytes(SPARE_BYTES));

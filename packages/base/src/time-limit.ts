@@ -5,13 +5,7 @@ export async function endsWithin(work: Promise<unknown>, ms: number, clock: Cloc
   const late = Promise.withResolvers<false>();
   const cancel = clock.after(ms, () => late.resolve(false));
   try {
-    return await Promise.race([
-      work.then(
-        () => true,
-        () => true,
-      ),
-      late.promise,
-    ]);
+    return await Promise.race([work.catch(() => undefined).then(() => true), late.promise]);
   } finally {
     cancel();
   }

@@ -124,19 +124,13 @@ export async function readPositions(
   { contractInQuotedUnit }: Pick<InstrumentCatalog, 'contractInQuotedUnit'>,
 ): Promise<Position[]> {
   // The owner gets out also while the gateway tells only what he holds, and not what it is worth.
-  const [sizes, valuations] = await Promise.all([
-    readPositionSizes(link),
-    readAccountValues(link).then(
-      (account) => account.valuations,
-      () => undefined,
-    ),
-  ]);
+  const [sizes, account] = await Promise.all([readPositionSizes(link), readAccountValues(link).catch(() => undefined)]);
   return Promise.all(
     sizes.map(async ({ contract: given, size, averageCost }) => {
       const contract = await contractInQuotedUnit(contractOf(given));
       const multiplier = new Decimal(contract.multiplier || 1);
       const cost = averageCost.div(multiplier);
-      const valuation = valuations?.get(contract.conId);
+      const valuation = account?.valuations.get(contract.conId);
       const price = valuation ? priceOf(valuation, multiplier) : cost;
       const isCurrent = valuation?.size.eq(size) === true;
       const value = isCurrent && !valuation.value.isZero() ? valuation.value : price.mul(size).mul(multiplier);
@@ -152,7 +146,7 @@ export async function readPositions(
         unrealizedPnL: unrealized.toFixed(),
         realizedPnL: (valuation?.realized ?? new Decimal(0)).toFixed(),
         multiplier: multiplier.toFixed(),
-        ...(!valuations && { priceStatus: 'unknown' as const }),
+        ...(!account && { priceStatus: 'unknown' as const }),
       };
     }),
   );

@@ -234,16 +234,11 @@ export class AdapterHost {
   async #reconcileAdapter(id: string, { enabled, settings }: ConnectorAdapterConfig): Promise<ConnectorAdapterHealth> {
     if (!this.#options.registry.has(id)) throw new Error(`Unknown connector adapter: ${id}`);
     const old = this.#installed.get(id);
-    const failure =
-      old &&
-      (await this.#remove(old, enabled).then(
-        () => undefined,
-        (error: unknown) => this.#concealedError(id, error),
-      ));
+    const failure = old && (await this.#remove(old, enabled).catch((error: unknown) => this.#concealedError(id, error)));
     if (this.#stopped) throw new Error('The connector service is stopping');
     // Also after a failure: the next start must not obey an account that the owner has just removed.
     this.#options.configuration.adapters[id] = { enabled, settings: { ...settings } };
-    if (failure !== undefined) throw failure;
+    if (failure) throw failure;
     if (!enabled) return { id, enabled, status: 'disabled' };
     const installed = this.#install(id);
     await this.#bootAdapter(installed);

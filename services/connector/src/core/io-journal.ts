@@ -1,8 +1,9 @@
 // What the service received and sent, one line an event: evidence of each step, without the files and ids themselves.
 import { hash, randomUUID } from 'node:crypto';
-import { mkdir, stat } from 'node:fs/promises';
+import { statSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { errorMessage, ifPossible } from '@corvask/base/error-code.ts';
 import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
 import { movePath } from '@corvask/base/move-path.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
@@ -66,10 +67,7 @@ export class ConnectorIOJournal implements ConnectorIORecorder {
     return this.#writes.run(async () => {
       try {
         await mkdir(dirname(this.#path), { recursive: true, mode: 0o700 });
-        const size = await stat(this.#path).then(
-          (found) => found.size,
-          () => 0,
-        );
+        const size = ifPossible(() => statSync(this.#path).size) ?? 0;
         const added = Buffer.byteLength(JSON.stringify(event)) + 1;
         if (size > 0 && size + added > this.#maxBytes) await movePath(this.#path, `${this.#path}.1`);
         await this.#log.append(event);
