@@ -250,12 +250,7 @@ export class RecordLog<T extends object> {
     let count = this.#index.count(list);
     for (const [id, { record }] of this.#unindexed) {
       const stored = this.#recordAt(this.#index.find(id));
-      for (const [version, change] of [
-        [stored, -1],
-        [record, 1],
-      ] as const) {
-        if (version !== undefined && this.#listsOf(version).has(list)) count += change;
-      }
+      count += Number(this.isIn([list], record)) - Number(this.isIn([list], stored));
     }
     return count;
   }

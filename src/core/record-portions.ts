@@ -25,12 +25,8 @@ export const portionPath = (path: string, number: number): string =>
 
 /** At least one. A single missing portion counts as empty; a number further off is a copy's, such as "runs.20261225.jsonl". */
 export function portionCount(path: string): number {
-  const [begin, end] = [`${basename(path, '.jsonl')}.`, '.jsonl'];
-  const numbers = readdirSync(dirname(path)).map((name) =>
-    /^\d+$/.test(name.slice(begin.length, -end.length)) && name.startsWith(begin) && name.endsWith(end)
-      ? Number(name.slice(begin.length, -end.length))
-      : 1,
-  );
+  const portionName = new RegExp(`^${RegExp.escape(basename(path, '.jsonl'))}\\.(\\d+)\\.jsonl$`);
+  const numbers = readdirSync(dirname(path)).map((name) => Number(portionName.exec(name)?.[1] ?? 1));
   return numbers.toSorted((a, b) => a - b).reduce((last, number) => (number <= last + 2 ? Math.max(last, number) : last), 1);
 }
 
