@@ -70,7 +70,7 @@ export function bitfinexAnswers(book: ExchangeBook) {
       case 'auth/r/orders':
         return list(book.openOrders(), { limit: 2500, ...sent });
       case 'auth/r/orders/hist':
-        return list(book.orders.filter(({ status }) => status !== 'open').toReversed(), sent);
+        return list(book.endedOrders(), sent);
       case 'auth/w/order/submit': {
         const { symbol: pair, amount = '0', type, price, price_aux_limit: limit, price_trailing: trail, cid } = sent;
         if (typeof cid !== 'number' || cid >= 2 ** 45) return refusal(10_020, 'cid: invalid');

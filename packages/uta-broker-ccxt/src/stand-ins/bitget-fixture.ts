@@ -49,6 +49,8 @@ const planRowOf = (order: BookOrder) => ({
   ...order.words,
 });
 const isPlan = ({ words }: BookOrder) => words !== undefined;
+const isPlain = (order: BookOrder) => !isPlan(order);
+const plainPage = (orders: BookOrder[], id?: string) => bitgetSuccess(ordersBelow(orders.filter(isPlain), id).map(rowOf));
 const planPage = (orders: BookOrder[]) =>
   bitgetSuccess({ nextFlag: false, idLessThan: '', orderList: orders.filter(isPlan).map(planRowOf) });
 
@@ -70,19 +72,9 @@ export function bitgetAnswers(book: ExchangeBook) {
         return bitgetSuccess(order === undefined || isPlan(order) ? [] : [rowOf(order)]);
       }
       case 'unfilled-orders':
-        return bitgetSuccess(
-          ordersBelow(
-            book.openOrders().filter((order) => !isPlan(order)),
-            idLessThan,
-          ).map(rowOf),
-        );
+        return plainPage(book.openOrders(), idLessThan);
       case 'history-orders':
-        return bitgetSuccess(
-          ordersBelow(
-            book.endedOrders().filter((order) => !isPlan(order)),
-            idLessThan,
-          ).map(rowOf),
-        );
+        return plainPage(book.endedOrders(), idLessThan);
       case 'place-plan-order': {
         const { triggerPrice, triggerType, executePrice } = planFields;
         const words = { orderType, triggerPrice, triggerType, ...(executePrice && { executePrice }) };

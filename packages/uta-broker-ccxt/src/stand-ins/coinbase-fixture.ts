@@ -11,7 +11,10 @@ import {
   type Fields,
 } from './exchange-book-fixture.ts';
 
-const perPage = 100;
+function pageOf(all: Fields[], { cursor = '0', limit = '100' }: Record<string, string>) {
+  const end = Number(cursor) + Math.min(Number(limit), 100);
+  return { rows: all.slice(Number(cursor), end), has_next: end < all.length, cursor: end < all.length ? String(end) : '' };
+}
 
 const rowOf = (order: BookOrder): Fields => ({
   order_id: order.id,
@@ -72,14 +75,9 @@ export const coinbaseAnswers = standIn({
     'GET market/products': ({ product_type: type }) => ({ products: type === 'FUTURE' ? [] : book.tickers(productOf) }),
     'GET market/products/SOL-USDC/ticker': () => ({ trades: [{ price: '100', product_id: 'SOL-USDC' }], best_bid: '100', best_ask: '100' }),
     'GET transaction_summary': () => ({ fee_tier: {} }),
-    'GET accounts'({ cursor = '0' }) {
-      const wallets = book.balances().map(wallet);
-      const end = Number(cursor) + perPage;
-      return {
-        accounts: wallets.slice(Number(cursor), end),
-        has_next: end < wallets.length,
-        cursor: end < wallets.length ? String(end) : '',
-      };
+    'GET accounts'(fields) {
+      const { rows: accounts, ...next } = pageOf(book.balances().map(wallet), fields);
+      return { accounts, ...next };
     },
     'POST orders'({ client_order_id: clientId, product_id: pair, side, order_configuration: configuration }) {
       const [[kind, configured] = ['', {} as Record<string, string>]] = Object.entries(
@@ -90,14 +88,10 @@ export const coinbaseAnswers = standIn({
       const order = book.place({ pair, side: sideOf(side), ...(words ? { words } : { price }), quantity, money, clientId });
       return { success: true, success_response: { order_id: order.id, product_id: pair, side, client_order_id: clientId } };
     },
-    'GET orders/historical/batch'({ order_status: status, cursor = '0', limit }) {
-      const from = Number(cursor);
-      const all = book.orders
-        .map(rowOf)
-        .filter((row) => !status || row['status'] === status)
-        .toReversed();
-      const end = from + Math.min(Number(limit ?? perPage), perPage);
-      return { orders: all.slice(from, end), has_next: end < all.length, cursor: end < all.length ? String(end) : '' };
+    'GET orders/historical/batch'({ order_status: status, ...fields }) {
+      const all = book.orders.map(rowOf).filter((row) => !status || row['status'] === status);
+      const { rows: orders, ...next } = pageOf(all.toReversed(), fields);
+      return { orders, ...next };
     },
     'POST orders/batch_cancel': ({ order_ids: ids }) => ({
       results: [...(ids as unknown as string[])].map((id) => ({ success: book.cancel(id) !== undefined, order_id: id })),

@@ -93,11 +93,7 @@ export const cryptocomAnswers = standIn({
     },
     'POST private/get-open-orders': () => ({ data: book.openOrders().map(rowOf) }),
     'POST private/get-order-history': () => ({
-      data: book.orders
-        .filter(({ status }) => status !== 'open')
-        .toReversed()
-        .slice(0, 100)
-        .map(rowOf),
+      data: book.endedOrders().slice(0, 100).map(rowOf),
     }),
     'POST private/get-order-detail': ({ order_id: id }) => rowIf(rowOf, book.find(id)),
     'POST private/cancel-order': ({ order_id: id }) => book.cancel(id) && { order_id: id },
