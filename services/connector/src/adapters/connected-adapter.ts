@@ -177,12 +177,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
       settings: `${label} settings buttons are not implemented yet. Change Inbox push in Brivora → Settings → Connectors.`,
       uta: `UTA review buttons are not implemented for ${label} yet. Approve pending trades in Brivora → Zivuzid uv Ivu (Orders).`,
     };
-    for (const [command, answer] of Object.entries(elsewhere)) {
-      context.commands.register(
-        command,
-        owner.ownerOnly(({ reply }) => reply(answer)),
-      );
-    }
+    for (const [command, answer] of Object.entries(elsewhere)) owner.register(command, ({ reply }) => reply(answer));
     const problem = this.settingProblem(config);
     if (problem !== undefined) {
       const error = new Error(problem);

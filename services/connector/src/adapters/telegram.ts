@@ -182,12 +182,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       inbox: (id: string) => inbox.presentInbox(id),
       settings: (id: string) => inbox.presentSettings(id),
     };
-    for (const [name, open] of Object.entries(pages)) {
-      context.commands.register(
-        name,
-        owner.ownerOnly(({ chatId = '' }) => open(chatId)),
-      );
-    }
+    for (const [name, open] of Object.entries(pages)) owner.register(name, ({ chatId = '' }) => open(chatId));
     context.commands.register('model', async ({ userId, chatId = '', argument, reply }) => {
       if (!owner.isOwner(userId)) return;
       if (context.sessionModel === undefined) await reply('Model controls are unavailable. Update Brivora.');

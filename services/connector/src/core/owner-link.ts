@@ -47,10 +47,10 @@ export function createOwnerLink({ definition, config, context, health, chatRequi
     refusals.set(stranger, refusalCount + 1);
     await reply(text).catch(() => undefined);
   };
-  const ownerOnly =
-    (handler: CommandHandler): CommandHandler =>
-    async (command) =>
-      isOwner(command.userId) ? handler(command) : refuse(command, 'This command is only available to the linked owner.');
+  const register = (name: string, handler: CommandHandler): void =>
+    commands.register(name, async (command) =>
+      isOwner(command.userId) ? handler(command) : refuse(command, 'This command is only available to the linked owner.'),
+    );
 
   const link = async (command: CommandContext): Promise<string> => {
     if (userId !== undefined && userId !== command.userId) return 'This connector is already linked to another account.';
@@ -70,14 +70,10 @@ export function createOwnerLink({ definition, config, context, health, chatRequi
     const answer = await links.run(() => link(command));
     await (isOwner(command.userId) ? command.reply(answer) : refuse(command, answer));
   });
-  const status = ownerOnly(({ reply }) =>
-    reply(`Brivora Connector Service: ${context.getServiceStatus()}. ${label}: ${health.get().status}.`),
-  );
-  for (const name of ['status', 'health']) commands.register(name, status);
-  commands.register(
-    'test',
-    ownerOnly(async ({ reply }) => reply(`Test notification sent. Probe: ${await context.sendTest(id)}`)),
-  );
+  for (const name of ['status', 'health']) {
+    register(name, ({ reply }) => reply(`Brivora Connector Service: ${context.getServiceStatus()}. ${label}: ${health.get().status}.`));
+  }
+  register('test', async ({ reply }) => reply(`Test notification sent. Probe: ${await context.sendTest(id)}`));
 
   return {
     /** The linked owner's account, and the private chat with him where the platform needs it. */
@@ -88,8 +84,8 @@ export function createOwnerLink({ definition, config, context, health, chatRequi
       return chatId;
     },
     isOwner,
-    /** Wraps a command so that it refuses every sender but the owner. */
-    ownerOnly,
+    /** Registers a command that refuses every sender but the owner. */
+    register,
     /** To be called whenever the connection has come up. */
     connected(): void {
       if (userId === undefined) health.awaitingLink(code);
