@@ -105,7 +105,7 @@ export async function connectRemote(requested: RemoteOptions, context: RemoteCon
       return isUsable ? openTunnel(flow, probe) : 0;
     }
   }
-  const applied = await applyPlan(flow, plan, probe);
+  const applied = await applyPlan(flow, { plan, probe });
   if (applied === 'declined') return 0;
   assertReached(options, applied);
   return openTunnel(flow, applied.probe);
@@ -120,14 +120,10 @@ interface PlannedState {
   probe: RemoteProbe;
 }
 
-async function applyPlan(flow: Flow, first: RemotePlan, firstProbe: RemoteProbe): Promise<PlannedState | 'declined'> {
-  let reached: PlannedState = { plan: first, probe: firstProbe };
-  for (const step of [installStep, cloneStep]) {
-    const next = await step(flow, reached);
-    if (next === 'declined') return next;
-    reached = next;
-  }
-  return startStep(flow, reached);
+async function applyPlan(flow: Flow, planned: PlannedState): Promise<PlannedState | 'declined'> {
+  const installed = await installStep(flow, planned);
+  const cloned = installed === 'declined' ? installed : await cloneStep(flow, installed);
+  return cloned === 'declined' ? cloned : startStep(flow, cloned);
 }
 
 // Steps
