@@ -25,16 +25,11 @@ export interface ReconcileOptions extends BrokerPackOptions {
 export async function reconcileInstalledBrokerPacks({ restartUTA, ...options }: ReconcileOptions): Promise<BrokerPackReconciliation> {
   const statuses = await Promise.all(INSTALLABLE_BROKER_ENGINES.map((engine) => getBrokerPackLocalStatus(engine, options)));
   const checked = INSTALLABLE_BROKER_ENGINES.filter((_, index) => statuses[index]?.updateAvailable && statuses[index].version);
-  const outcomes = await Promise.all(
-    checked.map((engine) =>
-      installBrokerPack(engine, options).then(
-        () => ({ engine, error: undefined }),
-        (error: unknown) => ({ engine, error: errorMessage(error) }),
-      ),
-    ),
+  const outcomes = await Promise.allSettled(checked.map((engine) => installBrokerPack(engine, options)));
+  const updated = checked.filter((_, index) => outcomes[index]?.status === 'fulfilled');
+  const failed = outcomes.flatMap((outcome, index) =>
+    outcome.status === 'rejected' ? [{ engine: checked[index]!, error: errorMessage(outcome.reason) }] : [],
   );
-  const updated = outcomes.filter(({ error }) => error === undefined).map(({ engine }) => engine);
-  const failed = outcomes.flatMap(({ engine, error }) => (error === undefined ? [] : [{ engine, error }]));
   return { checked, updated, failed, ...(updated.length > 0 && { restart: await restartUTA() }) };
 }
 
