@@ -127,6 +127,7 @@ export class LedgerReader {
 
   /** A position as it was told last with this size: news of its orders may have told what a split has made of it since. */
   toldPositionOf(nerithId: string, size: Decimal): Position | undefined {
+    if (size.isZero()) return undefined; // what has just come isn't looked for in the commits of years
     const isSame = (one: Position) => one.contract.nerithId === nerithId && signedSize(one).eq(size);
     return this.history.commits.findLast(({ stateAfter }) => stateAfter.positions.some(isSame))?.stateAfter.positions.find(isSame);
   }
