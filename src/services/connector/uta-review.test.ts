@@ -100,6 +100,19 @@ test('what became of orders within a day is told, however it went', async () => 
   );
 });
 
+test('what became of the order that he has just approved is told before what was refused earlier that day', async () => {
+  const operations = ['Buy 10 F (share, USD) at the market, valid today → refused: Cancel that one first, or let it fill: Sell 100 F.'];
+  const refused = [3, 4, 5].map((hours) => ({ hash: `${hours}`, timestamp: hoursAgo(hours), outcomes: ['refused'], operations }));
+  const status = async () => ({ staged: [], pendingHash: null, pendingMessage: null, refused });
+  const trade = { contract, side: 'BUY', quantity: '2', price: '120', source: 'order', timestamp: hoursAgo(0) };
+  const account = { ...silentAccount, status, getOrders: async () => [], tradeHistory: async () => [trade] };
+  const listed = { id: 'paper', label: 'Paper', health: { tier: 'trading' } as const };
+  const review = await buildConnectorUtaReview({ listUTAs: async () => [listed], get: async () => account as never }, { mode: 'pro' });
+  expect(connectorUtaReviewSchema.parse(review).accounts[0]?.note).toMatch(
+    /^Bought 2 AAPL at 120\.00\. Not carried out: Buy 10 F at the market\. Cancel .* Sell 100 F\. Not carried out/,
+  );
+});
+
 test('what one message cannot hold counts as hidden', async () => {
   const long = placing({ totalQuantity: '1', lmtPrice: '5', ocaGroup: 'x'.repeat(250) });
   const { hiddenOperationCount } = await reviewOf(Array.from({ length: 8 }, () => long));

@@ -147,13 +147,20 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
   const remarks = linesThatFit(allRemarks, maxReview - length - allRemarks.length, moreRemarksText);
   // Nor is an order read whole without all that is to be minded.
   if (remarks.includes(moreRemarksText) || allRemarks.some((line) => line.length > maxLine)) readableCount = 0;
+  const news = [
+    ...refusalReports(status, plainInChat).map(({ timestamp, title, reason }) => ({
+      timestamp,
+      text: `${title}.${reason && ` ${reason}`}`.replace(/\.?$/, '.'),
+    })),
+    ...(staged.length === 0 ? await tradesWithinDay(account) : []),
+  ];
   const notes = [
     sending && `On its way to the broker${sending.waitsUntil ? ', which takes no requests for the moment' : ''}: ${sending.message}.`,
     lost && `Trading stopped while this was being sent: ${lost.operations.join('; ')}.`,
     dropped && (await droppedText(dropped, account)),
-    ...refusalReports(status, plainInChat).flatMap(({ title, reason }) => [`${title}.`, reason && `${reason}.`]),
+    // The newest first: the older ones may find no room, and he asks what became of the order that he has just approved.
+    ...news.toSorted((a, b) => b.timestamp.localeCompare(a.timestamp)).map(({ text }) => text),
     staged.length === 0 && (await workingOrdersText(account)),
-    staged.length === 0 && (await tradesText(account)),
   ].filter(Boolean);
   return {
     // A message of nothing but control characters still waits for the owner.
@@ -177,16 +184,13 @@ async function workingOrdersText(account: ReviewedAccount): Promise<string> {
   return working.length === 0 ? '' : `Waits at the broker: ${ordersSentence(working, formats)}.`;
 }
 
-/** What was traded within a day, the newest first. */
-async function tradesText(account: ReviewedAccount): Promise<string> {
+async function tradesWithinDay(account: ReviewedAccount) {
   const since = new Date(Date.now() - DAY_MS).toISOString();
   const trades = (await account.tradeHistory(5)).filter(({ source, timestamp }) => source !== 'reconcile' && timestamp >= since);
-  return trades
-    .map(
-      (trade) =>
-        `${tradeWords(trade, trade.quantity)}${trade.price ? ` at ${priceIn(trade.contract, averagePrice(trade.price, formats))}` : ''}.`,
-    )
-    .join(' ');
+  return trades.map((trade) => {
+    const price = trade.price && ` at ${priceIn(trade.contract, averagePrice(trade.price, formats))}`;
+    return { timestamp: trade.timestamp, text: `${tradeWords(trade, trade.quantity)}${price ?? ''}.` };
+  });
 }
 
 async function droppedText({ hash, message }: NonNullable<WalletStatus['dropped']>, account: ReviewedAccount): Promise<string> {
