@@ -282,13 +282,16 @@ interface OpenOrderWithPrices extends AnyOpenOrder {
   order: AnyOpenOrder['order'] & { orderType: string };
 }
 
-/** The open orders that a new one would trade with: the owner would buy from himself, which many brokers refuse. */
-export function crossingOrders<O extends OpenOrderWithPrices>(orders: readonly O[], { contract, order }: OpenOrderWithPrices): O[] {
+/**
+ * The open orders that a new one would trade with: the owner would buy from himself, which many brokers refuse. Some do so beside a stop, too,
+ * unless the new one has exits.
+ */
+export function crossingOrders<O extends OpenOrderWithPrices>(orders: readonly O[], { contract, order, tpsl }: OpenOrderWithPrices): O[] {
   const isInMarket = (one: OpenOrderWithPrices) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
   if (!isInMarket({ contract, order })) return [];
   return orders.filter((other) => {
     if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
-    if (!isInMarket(other)) return false;
+    if (!isInMarket(other)) return other.refusesOtherSide === true && order.orderType === 'MKT' && tpsl === undefined;
     const [buying, selling] = order.action === 'BUY' ? [order, other.order] : [other.order, order];
     const [most, least] = [buying.lmtPrice, selling.lmtPrice].map(decimalIfSet);
     return most === undefined || least === undefined || most.gte(least);

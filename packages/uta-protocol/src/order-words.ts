@@ -199,7 +199,7 @@ export const mayOpenShort = ({ secType }: { secType: string }): boolean => secTy
  * others no more than before.
  */
 function warningTerms(
-  { contract, order }: WordedOrder,
+  { contract, order, tpsl }: WordedOrder,
   { position, openOrders = [], formats = plainFormats }: WordsContext,
   addsQuantity = true,
 ): OperationWords['terms'] {
@@ -227,7 +227,7 @@ function warningTerms(
     const text = `to other orders already, so it may be refused or ${excess} too much unless they are cancelled before it`;
     terms.push({ name: 'promised', text: `${text}: ${ordersSentence(inTheWay, formats)}` });
   }
-  const crossing = crossingOrders(openOrders, { contract, order });
+  const crossing = crossingOrders(openOrders, { contract, order, tpsl });
   if (crossing.length > 0) {
     const refusal = crossing.some(({ refusesOtherSide }) => refusesOtherSide) ? ', so the broker will refuse it' : '';
     terms.push({ name: 'while', text: `an order the other way is open${refusal}: ${ordersSentence(crossing, formats)}` });

@@ -169,6 +169,23 @@ test('an agent reads which order keeps his own out, before he commits it and whe
   await expect(account.assertTradeFeasible({ place: sale })).rejects.toThrow(`Cancel that one first: ${purchase}`);
 });
 
+test('who buys more of what has a stop reads before he decides that Alpaca takes no such order without exits', async () => {
+  await using opened = await openWith('Alpaca', ['a stop']);
+  const { account, sdk, nerithId } = opened;
+  const purchase = { nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '3', tif: 'GTC' } as const;
+  const outcomes = [];
+  for (const more of [{}, { stopLoss: { price: '70' } }]) {
+    account.stagePlaceOrder({ ...purchase, ...more });
+    const { words } = (await weighOperations(sdk, (await sdk.status()).staged)).operations[0]!;
+    const isTold = words.terms.some(({ text }) => /so the broker will refuse it: Sell 3 AAPL .* once the price falls/.test(text));
+    outcomes.push([isTold, (await account.push(account.commit('More').hash)).rejected.length]);
+  }
+  expect(outcomes).toEqual([
+    [true, 1],
+    [false, 0],
+  ]);
+});
+
 test.for(Object.keys(venues))('at %s a stop that no order can have is refused before the old one is cancelled for it', async (name) => {
   await using opened = await openWith(name, ['a stop']);
   const { account, stop, nerithId } = opened;

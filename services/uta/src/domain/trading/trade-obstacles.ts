@@ -142,7 +142,7 @@ function findObstacle(trade: Trade, { position, suspects, unread }: OrdersBeside
       'The broker refuses an order that could trade with another one of yours.',
       isClose
         ? ordersRefusing(suspects, { contract, action: closing.action })
-        : crossingOrders(suspects, { contract, order: trade.order }).filter((one) => one.refusesOtherSide),
+        : crossingOrders(suspects, trade).filter((one) => one.refusesOtherSide),
     ],
     [
       'The broker keeps for another order what this one would sell.',
