@@ -1,4 +1,5 @@
 // What became of operations, in words.
+import { ownValue } from '@corvask/base/is-record.ts';
 import { plain, plainWords, type RemediesHere } from '@corvask/base/plain-words.ts';
 import type { JsonOperation } from './account-readings.ts';
 import type { OpenOrder } from './broker.ts';
@@ -144,7 +145,7 @@ function fateReport(
   if (whyStillOpen !== undefined) {
     return { kind: 'notCancelled', title: 'The order was not cancelled', text: `It is ${whyStillOpen}. ${whole}` };
   }
-  if (!isTrade && success && status !== 'unknown') {
+  if (!isTrade && (status === 'unknown' ? isMade(operation, order) : success)) {
     const newest = orderOf(orderId) ?? order; // a change may have put another one in its place
     const text = newest ? orderSentence(newest, formats) : capitalize(words.order ?? sentenceOf(words));
     return { kind: 'done', title: pastTense[verb] ?? 'Done', text: `${text}.` };
@@ -210,6 +211,13 @@ function fateReport(
     text: `The broker’s answer was lost. We look for the order for a day, and send nothing twice. Look at the broker before you place it again. ${whole}`,
   };
 }
+
+/** Whether an order is as a change or a cancellation was to leave it, which tells what became of that after a lost answer. */
+const isMade = (operation: JsonOperation, order: JsonForm<OpenOrder> | undefined): boolean =>
+  order !== undefined &&
+  (operation.action === 'modifyOrder'
+    ? Object.entries(operation.changes).every(([field, value]) => value === ownValue(order.order, field))
+    : operation.action === 'cancelOrder' && order.orderState.status === 'Cancelled');
 
 const isAtMarket = (operation: JsonOperation): boolean =>
   operation.action === 'closePosition' || (operation.action === 'placeOrder' && operation.order.orderType === 'MKT');

@@ -111,7 +111,8 @@ const oldOrderStaysText =
 const oldOrderStaysUntilKnownText =
   'Not sent: nobody knows yet whether an order before it, which was to guard or end the same position, was taken. So the old one stays; see whether both wait, and cancel one.';
 
-const oldOrderMayBeGoneText = 'The order that was to make room for it may guard the position no more, or only a part of it: see what does';
+const oldOrderMayBeGoneText =
+  'The order that was to make room for it may guard the position no more, or only a part of it: see what still waits, and place a stop for the rest';
 const oldOrderIsLeftText = 'If that order still waits, cancel it: what was to take its place is sent, and both could open a new position';
 const oldOrderIsBackText =
   'So the stop that was cancelled for it waits again, but nothing that was to take the profit: place that anew. If the stop trails the price, it begins anew at the price of now';
