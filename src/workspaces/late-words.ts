@@ -6,6 +6,8 @@ const LATE_MS = 10 * 60_000;
 
 /** Of each text. One that has failed reaches its agent only so, and its last sentence may be the one that counts. */
 const MAX_QUOTED = 5000;
+/** What he has told another agent may be long, and a change of mind is short. */
+const MAX_QUOTED_TO_ANOTHER = 500;
 /** Of the texts, the newest. A month of talk, with the agents' answers, has to fit: "Not in October" may be the first of it. */
 const MAX_TEXTS = 50;
 
@@ -35,6 +37,10 @@ export function wordsAbout(subject: InquirySubject | undefined, words: string): 
       : `on the page of the Issue ${subject.workspaceId}/${subject.issueId}`;
   return `${words}\n\nThe owner wrote this ${place}, and means that one unless he names another.`;
 }
+
+/** "Don't sell" from his phone takes back the "Sell half" that waits under a report, though another agent answers there. A mere "No" may be for that one. */
+export const wordsToAnother = (words: string): string =>
+  `To another agent, and perhaps about something else:\n\n${truncate(words, MAX_QUOTED_TO_ANOTHER)}`;
 
 /** The owner's words with the reports of other agents that his chat has shown him since he last wrote there, the oldest first. */
 export const wordsAfterReports = (words: string, reports: readonly string[]): string =>

@@ -98,7 +98,14 @@ test.for<[what: string, stop: object, bid: object, isTold: boolean]>([
   const order = { action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', ...stopTerms };
   const bid = { contract, orderId: 'b', order: { action: 'BUY', orderType: 'LMT', totalQuantity: '5', ...bidTerms } };
   const position = { contract: Object.assign(new Contract(), contract), side: 'long', quantity: '5' } as const;
-  const stopBeside = (one: object) => oversizedStops([{ contract, orderId: 's', order }, { ...bid, ...one }], [position]);
+  const stopBeside = (one: object) =>
+    oversizedStops(
+      [
+        { contract, orderId: 's', order },
+        { ...bid, ...one },
+      ],
+      [position],
+    );
   expect(stopBeside({})).toHaveLength(isTold ? 1 : 0);
   expect(stopBeside({ tpsl: { stopLoss: {} } })).toHaveLength(1); // its own stop sells what it buys
 });

@@ -253,7 +253,7 @@ function isBoughtBefore(orders: readonly AnyOpenOrder[], positions: readonly Siz
   const isStop = ({ order }: AnyOpenOrder) => waitsForTrigger(order.orderType ?? '');
   // What is at the market goes first, and a stop that trails the price may.
   const priceOf = ({ order }: AnyOpenOrder) =>
-    decimalIfSet(/^STP/.test(order.orderType ?? '') ? order.auxPrice : order.lmtPrice) ?? Infinity;
+    decimalIfSet(order.orderType?.startsWith('STP') ? order.auxPrice : order.lmtPrice) ?? Infinity;
   const stops = ordersEnding(orders, end).filter((one) => isStop(one) || isAtMarket(one.order));
   const bids = ordersAdding(orders, end).filter((one) => !isStop(one) && !hasExits(orders, one)); // its own exits sell what it buys
   return stops.every((stop) => {

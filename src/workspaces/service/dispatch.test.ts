@@ -422,6 +422,24 @@ test('the owner’s “No” under one report does not take back his “Yes” u
   expect(yes).toMatch(/^Yes\n\n.* --id of-gold`.*> No\n> \n> .* --id of-silver`/s);
 });
 
+test('what waits for a busy agent comes with what the owner has told another one since, such as on his phone, and that one loses none of it', async () => {
+  await using service = await openService();
+  const { resumeId, free, hasQueue } = await heldSession(service);
+  const { resumeId: ofPhone } = await service.dispatch(talk.replace('n-1', 'n-2'));
+  await service.dispatches.waitUntilSettled();
+  const readPrompt = promptReader(service);
+  const say = async (words: string, to: string) => readPrompt((await service.dispatch(words, asked(words, { resumeId: to }))).taskId);
+  const selling = say('Sell half', resumeId);
+  await hasQueue(1);
+  expect(await say('Do not sell', ofPhone)).toBe('Do not sell');
+  await unheard['all places are taken']?.(service, ofPhone);
+  await free();
+  expect(await selling).toMatch(/^Sell half\n\n.*written more since.*> To another agent, .*> Do not sell\n.*> Do not buy$/s);
+  expect(await say('Sell all', resumeId)).toBe('Sell all');
+  const { taskId } = await service.dispatch('Buy 9', { resumeId: ofPhone });
+  expect(await readPrompt(taskId)).toMatch(/^Buy 9\n\n[^>]*> Do not buy\n[^>]*$/);
+});
+
 test('words whose wait the owner has ended himself, by keeping his terminal, still reach the purchase that is due next', async () => {
   await using service = await openService();
   const { takeovers } = service.executions;

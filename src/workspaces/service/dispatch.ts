@@ -18,7 +18,16 @@ import { taskChanges, taskWrittenAt } from '../issues/issue-change-tracker.ts';
 import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
-import { datedTask, datedWords, outweighedTask, outweighingTask, taskBefore, wordsAbout, wordsBefore } from '../late-words.ts';
+import {
+  datedTask,
+  datedWords,
+  outweighedTask,
+  outweighingTask,
+  taskBefore,
+  wordsAbout,
+  wordsBefore,
+  wordsToAnother,
+} from '../late-words.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -349,9 +358,10 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
       const hasTalked = resumeId !== undefined && mayHaveTalked(resumeId, writtenAt);
-      const said = later.map(({ text, writtenAt: saidAt, question }) =>
-        datedWords(wordsAbout(question.subject, text), saidAt, Date.now(), mayHaveTalked(session.resumeId, saidAt)),
-      );
+      const said = later.map(({ resumeId: listener, text, writtenAt: saidAt, question }) => {
+        const about = wordsAbout(question.subject, text);
+        return listener === resumeId ? datedWords(about, saidAt, Date.now(), mayHaveTalked(listener, saidAt)) : wordsToAnother(about);
+      });
       const startedAt = Date.now(); // what the owner writes from here on, the next run is told
       const prompt = weighedTask((await request.promptNow?.()) ?? request.prompt, resumeId, request);
       const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said });
@@ -360,7 +370,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
       const turnResources = resources.move();
       const isOver = () => {
-        if (headlessTasks.get(taskId)?.status === 'done') void ownerWords.noteHeard([words, ...later]);
+        if (headlessTasks.get(taskId)?.status === 'done')
+          void ownerWords.noteHeard([words, ...later].filter((one) => one?.resumeId === resumeId));
         releasePlace();
         ended.resolve();
       };

@@ -26,6 +26,8 @@ const wordsSchema = z.object({
   }),
   /** Their wait is over: it has failed, or a turn has begun with them that has not ended well so far. He is told so there. Else they still wait. */
   hasWaited: z.boolean().optional(),
+  /** Their agent has heard them. They are kept for what he had told another one before and still waits: they may take that back. */
+  isHeard: z.boolean().optional(),
 });
 /** Words of which it is not known that an agent has heard them. */
 export type UnheardWords = z.infer<typeof wordsSchema>;
@@ -122,7 +124,7 @@ export class OwnerWords {
 
   /**
    * To be called when a turn of the Session begins, with his words if it is for them. Gives what else he has written that the turn doesn't know,
-   * the oldest first. What waits gets a turn of its own later.
+   * the oldest first. What waits gets a turn of its own later. His own words get with them what he has said to other agents since.
    */
   async beginTurn(resumeId: string, words: UnheardWords | undefined): Promise<UnheardWords[]> {
     if (words !== undefined) {
@@ -131,13 +133,19 @@ export class OwnerWords {
       await this.#file.save(); // the next runtime would ask them a second time
     }
     return this.#unheard
-      .filter((one) => one.resumeId === resumeId && one.writtenAt > (words?.writtenAt ?? -Infinity))
+      .filter((one) => one.writtenAt > (words?.writtenAt ?? -Infinity))
+      .filter((one) => (one.resumeId === resumeId ? !one.isHeard : words !== undefined))
       .toSorted((a, b) => a.writtenAt - b.writtenAt); // a phone may deliver late
   }
 
-  /** To be called with all that a turn was told, once it has ended well. */
+  /** To be called with all that a turn was told of what was for its agent, once it has ended well. */
   async noteHeard(words: readonly (UnheardWords | undefined)[]): Promise<void> {
-    if (this.#forget((one) => one.hasWaited === true && words.includes(one))) await this.#save();
+    const heard = this.#unheard.filter((one) => one.hasWaited === true && words.includes(one));
+    if (heard.length === 0) return;
+    for (const one of heard) one.isHeard = true;
+    const waitingSince = Math.min(...this.waiting().map(({ writtenAt }) => writtenAt));
+    this.#forget(({ isHeard, writtenAt }) => isHeard === true && writtenAt <= waitingSince);
+    await this.#save();
   }
 
   /** To be called when the agent of the Session hears what he said at that time. The next write keeps it: he may just be typing. */
@@ -157,12 +165,8 @@ export class OwnerWords {
     this.#unheard = [...this.#unheard.filter((one) => nameOf(one) !== nameOf(words)), words].slice(-MAX_KEPT);
   }
 
-  /** Gives whether there was something to forget. */
-  #forget(isOver: (words: UnheardWords) => boolean): boolean {
-    const left = this.#unheard.filter((words) => !isOver(words));
-    const hasForgotten = left.length < this.#unheard.length;
-    this.#unheard = left;
-    return hasForgotten;
+  #forget(isOver: (words: UnheardWords) => boolean): void {
+    this.#unheard = this.#unheard.filter((words) => !isOver(words));
   }
 
   async #save(): Promise<void> {
