@@ -1,5 +1,6 @@
 // For tests: workspaces whose agents run without a terminal, on real files and with real processes. The prompt is the agent's
 // program: a shell script, whose lines "session: x" and "error: x" say which conversation it is and that something failed.
+import { systemClock } from '@corvask/base/clock.ts';
 import { createCallerProofs } from '#src/core/caller-proof.ts';
 import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { AdapterRegistry } from '#src/workspaces/adapter-registry.ts';
@@ -113,6 +114,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     },
     lostConversation: (resumeId) => unclearSessions.get(resumeId) ?? lostConversation(resumeId),
     log,
+    clock: { ...systemClock, elapsed: () => 1000 * performance.now() }, // the minute after a start is over at once
   });
   const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log });
   const launch = createAgentLaunch({
