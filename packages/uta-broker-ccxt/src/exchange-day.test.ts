@@ -84,7 +84,8 @@ describe.for(exchangeRows)('$exchange', (row) => {
       const answer = row.answers(book);
       return (request: PeerRequest) => {
         const said = { ...Object.fromEntries(request.headers), url: request.url.href, body: request.body };
-        signs.push(...Object.entries(said).filter((entry) => /ccxt|p4sve|6b9ad766|partner/i.test(entry.join(' '))));
+        const readable = Object.entries(said).filter(([name]) => !/sign/i.test(name)); // a signature may hold any letters
+        signs.push(...readable.filter((entry) => /ccxt|p4sve|6b9ad766|partner/i.test(entry.join(' '))));
         return answer(request);
       };
     };
