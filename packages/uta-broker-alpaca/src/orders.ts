@@ -75,8 +75,8 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     const open = await listOpen().catch(() => []);
     const others = open.filter((one) => one.refusesOtherSide && symbolOf(one.contract) === symbol && one.order.action !== action);
     const which = others.length === 0 ? '' : `: ${ordersToCancelText(others)}`;
-    const exception = action === 'BUY' ? ', unless it has a stop of its own' : '';
-    return `Alpaca takes no order that could trade with another one of yours${exception}. Cancel that one first, or let it fill${which}`;
+    const afterwards = action === 'BUY' ? ' A stop that is cancelled for it has to be placed again afterwards.' : '';
+    return `Alpaca takes no order that could trade with another one of yours.${afterwards} Cancel that one first, or let it fill${which}`;
   }
 
   async function place(symbol: string, order: Order, tpsl?: Tpsl, clientId?: string): Promise<PlaceOrderResult> {

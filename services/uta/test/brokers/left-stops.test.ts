@@ -299,6 +299,8 @@ test('the stop of a bid that has filled a part is no news, and one that was left
   expect([account.git.status().refused, await tooLarge()]).toEqual([undefined, 0]);
   await account.cancelAtOnce({ orderId: purchase!.orderId }, 'Enough');
   account.stagePlaceOrder({ ...bid, stopLoss: { price: '75' } });
+  const [next] = (await push()).submitted;
+  account.stageModifyOrder({ orderId: next?.orderId, lmtPrice: '94' });
   await push();
   await passTime(opened);
   expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toContain('stopTooLarge');

@@ -133,7 +133,7 @@ function findObstacle(trade: Trade, { position, suspects, unread }: OrdersBeside
   const closing = { action: endingSide(position), totalQuantity: size };
   const isClose = trade.action === 'closePosition';
   // Else a purchase would cost the position its stop.
-  const mayHaveExits = !isClose && trade.order.action === 'BUY' ? ', unless it has a stop of its own' : '';
+  const afterwards = !isClose && trade.order.action === 'BUY' ? ' A stop that is cancelled for it has to be placed again afterwards.' : '';
   const obstacles: [reason: string, orders: OpenOrder[]][] = [
     [
       // From two windows, or from his page and his chat, the owner may close a position twice. The two would come to more than is held.
@@ -141,7 +141,7 @@ function findObstacle(trade: Trade, { position, suspects, unread }: OrdersBeside
       isClose ? suspects.filter(({ order }) => order.action === closing.action && isAtMarket(order)) : [],
     ],
     [
-      `The broker refuses an order that could trade with another one of yours${mayHaveExits}.`,
+      `The broker refuses an order that could trade with another one of yours.${afterwards}`,
       isClose
         ? ordersRefusing(suspects, { contract, action: closing.action })
         : crossingOrders(suspects, trade).filter((one) => one.refusesOtherSide),

@@ -370,6 +370,7 @@ export class LedgerOrders {
       newest.origin = origin;
       newest.told = told;
       newest.endedPosition = order.endedPosition;
+      if (order.exits) newest.exits = order.exits;
       order.replacedBy = newest;
       this.endedOrders.delete(order);
       if (entry) addExit(entry, newest);
