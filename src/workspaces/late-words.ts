@@ -85,8 +85,8 @@ export const datedTask = (task: string, dueAt: number, startsAt: number): string
 
 /** A task that comes by its schedule after "Do not buy today", or "From now on for 50", would read as if the owner had changed his mind. */
 export const outweighedTask = (task: string): string =>
-  `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, or for good since the task reads like this, that counts more.`;
+  `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, or for good and has changed neither that nor the task since, that counts more.`;
 
 /** The same where he has changed the Issue after that: "From now on for 200" must not outweigh the 50 that it says since. Nor must a pause end it. */
-export const outweighingTask = (task: string, changedFields: readonly string[]): string =>
-  `${task}\n\nSince the owner last told you something in this conversation, he has changed this of the Issue: ${changedFields.join(', ')}. In that the Issue counts. In all else, such as a month to skip, what he has told you counts more.`;
+export const outweighingTask = (task: string, changes: readonly string[]): string =>
+  `${task}\n\nSince the owner last told you something in this conversation, he has changed this of the Issue: ${changes.join(', ')}. In that the Issue counts. In all else, what he has told you since its last run, or for good, such as a month to skip, counts more.`;

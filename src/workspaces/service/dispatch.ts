@@ -208,16 +208,16 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   /** The task of a plan, whose owner may have told its agent otherwise since it did that last, or for good, or may have changed the Issue after that. */
   function weighedTask(task: string, resumeId: string | undefined, { when, trigger }: HeadlessDispatchRequest): string {
     if (resumeId === undefined || when === undefined || trigger === undefined) return task;
+    const changes = ['what', 'status', 'schedule'].flatMap((field) => {
+      const change = taskChanges(provenanceStore, trigger, field).find(({ origin }) => origin.kind === 'human');
+      if (change === undefined || mayHaveTalked(resumeId, change.at)) return [];
+      const { before, after } = change.mutation?.fields.find((one) => one.field === field) ?? {};
+      return before === undefined ? field : `${field} (${before} → ${after})`;
+    });
     const lastRunAt = headlessTasks.list({ issue: trigger, limit: 1 })[0]?.startedAt ?? 0;
-    if (!mayHaveTalked(resumeId, lastRunAt)) {
-      return ownerWords.hasTalkedSince(resumeId, taskWrittenAt(provenanceStore, trigger)) ? outweighedTask(task) : task;
-    }
-    const changedFields = ['what', 'status', 'schedule'].filter((field) =>
-      taskChanges(provenanceStore, trigger, field).some(
-        ({ origin, at }) => origin.kind === 'human' && at > lastRunAt && !mayHaveTalked(resumeId, at),
-      ),
-    );
-    return changedFields.length > 0 ? outweighingTask(task, changedFields) : outweighedTask(task);
+    const isForGoodSince = changes.length > 0 ? 0 : taskWrittenAt(provenanceStore, trigger);
+    if (!mayHaveTalked(resumeId, lastRunAt) && !ownerWords.hasTalkedSince(resumeId, isForGoodSince)) return task;
+    return changes.length > 0 ? outweighingTask(task, changes) : outweighedTask(task);
   }
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */

@@ -205,24 +205,28 @@ test('what the owner has told the agent of a plan right before counts more than 
   };
   const { resumeId } = await run();
   await it.until(async () => expect((await it.read('a'))?.assignee).toBe(`@${resumeId}`));
-  await service.dispatch('echo All right', { adapter: service.adapters.resolve('pi'), ...asked('Do not buy today', { resumeId }) });
-  await service.dispatches.waitUntilSettled();
+  expect((await run()).prompt).toMatch(/exit$/);
+  const say = async (words: string) => {
+    await service.dispatch('echo All right', { adapter: service.adapters.resolve('pi'), ...asked(words, { resumeId }) });
+    await service.dispatches.waitUntilSettled();
+  };
+  await say('Do not buy today');
   const outweighed = /exit\n\n.* no new word of the owner\. If he has told you otherwise .* counts more\.$/;
   expect((await run()).prompt).toMatch(outweighed);
   expect((await run()).prompt).toMatch(outweighed); // "From now on for 50" holds for good
-  await service.dispatch('echo All right', { adapter: service.adapters.resolve('pi'), ...asked('From now on for 200', { resumeId }) });
-  await service.dispatches.waitUntilSettled();
   const byOwner = { workspaceId: 'desk', origin: { kind: 'human' } } as const;
   const write = (patch: object) => service.tracker.change(byOwner, () => updateIssueFields(it.home.path('desk'), 'a', patch));
-  await write({ status: 'in_progress' });
-  expect((await run()).prompt).toMatch(
-    /exit\n\n.* of the Issue: status\. In that the Issue counts\. In all else, .* what he has told you counts more\.$/,
-  );
-  await service.dispatch('echo All right', { adapter: service.adapters.resolve('pi'), ...asked('For 300', { resumeId }) });
-  await service.dispatches.waitUntilSettled();
-  await write({ what: 'echo Bought for 50; exit' });
-  expect((await run()).prompt).toMatch(/exit\n\n.* of the Issue: what\b.*\. In that the Issue counts\./);
-  expect((await run()).prompt).toMatch(/exit$/);
+  await say('Stop until I switch it on');
+  for (const [patch, changed] of [
+    [{ status: 'in_progress' }, /exit\n\n.* of the Issue: status \(todo → in_progress\)\. In that the Issue counts\./],
+    [{ what: 'echo Bought for 50; exit' }, /exit\n\n.* of the Issue: what\b.*\. In that the Issue counts\. In all else, .* counts more\.$/],
+  ] as const) {
+    expect((await run()).prompt).toMatch(outweighed);
+    await write(patch);
+    expect((await run()).prompt).toMatch(changed);
+    expect((await run()).prompt).toMatch(changed);
+    await say('For 300, and not in October');
+  }
 });
 
 test('an owner who assigns the Issue himself is not overruled', async () => {
