@@ -25,12 +25,9 @@ const timeForm = {
 } as const;
 const timeText = (time: number): string => new Date(time).toLocaleString('en-GB', timeForm);
 
-/**
- * The owner's words with what he has said them of: "Yes, sell half" under Monday's report must not be done for today's. The prompt of a comment names
- * its Issue itself.
- */
+/** The owner's words with what he has said them of: "Yes, sell half" under Monday's report must not be done for today's. */
 export function wordsAbout(subject: InquirySubject | undefined, words: string): string {
-  if (subject === undefined || (subject.kind === 'issue' && subject.commentId)) return words;
+  if (subject === undefined) return words;
   const place =
     subject.kind === 'inbox'
       ? `under the report that \`nerith inbox read --id ${subject.entryId}\` shows`

@@ -70,10 +70,10 @@ test('a background run has what its agent needs there to end with its answer', a
 });
 
 /** Comments on the Issue "gold", and gives it as the subject of a question. */
-async function commentOnGold({ home, desk }: Awaited<ReturnType<typeof openService>>, words: string, at?: string) {
+async function commentOnGold({ home, desk }: Awaited<ReturnType<typeof openService>>, words: string, at?: string, via?: string) {
   await mkdir(home.path('desk/.nerith/issues'), { recursive: true });
   await writeFile(home.path('desk/.nerith/issues/gold.md'), '---\ntitle: Gold\nstatus: todo\n---\nBuy.');
-  const written = await appendIssueComment(desk.dir, 'gold', 'human', words, { at });
+  const written = await appendIssueComment(desk.dir, 'gold', 'human', words, { at, via });
   const commentId = written.ok ? written.comment.id : '';
   return { kind: 'issue', workspaceId: 'desk', issueId: 'gold', relation: 'owner', commentId } as const;
 }
@@ -390,8 +390,9 @@ test.for([
   await free();
   const [first = '', second] = await Promise.all(said.map(async (turn) => readPrompt((await turn).taskId)));
   expect(first).toMatch(
-    /^(?:A comment: )?Sell half\n\nThe owner has written more since\. .* takes back\.\n\n> No,\n> keep it(?:\n\nWhat you leave out .*)?$/,
+    /^(?:A comment: )?Sell half\n\nThe owner has written more since\. .* takes back\.\n\n> No,\n> keep it(?:\n> \n> The owner wrote .*)?(?:\n\nWhat you leave out .*)?$/,
   );
+  expect(first.includes('on the page of the Issue desk/gold')).toBe(ways[1] === 'a comment');
   expect(second).toMatch(/No,\nkeep it$/);
 });
 
@@ -428,13 +429,15 @@ test('what waits for a busy agent comes with what the owner has told another one
   const { resumeId: ofPhone } = await service.dispatch(talk.replace('n-1', 'n-2'));
   await service.dispatches.waitUntilSettled();
   const readPrompt = promptReader(service);
-  const say = async (words: string, to: string) => readPrompt((await service.dispatch(words, asked(words, { resumeId: to }))).taskId);
+  const say = async (words: string, to: string, subject?: InquirySubject) =>
+    readPrompt((await service.dispatch(words, asked(words, { resumeId: to, subject }))).taskId);
   const selling = say('Sell half', resumeId);
   await hasQueue(1);
-  expect(await say('Do not sell', ofPhone)).toBe('Do not sell');
+  const onPhone = await commentOnGold(service, 'Do not sell', undefined, 'telegram');
+  expect(await say('Do not sell', ofPhone, onPhone)).toBe('Do not sell');
   await unheard['all places are taken']?.(service, ofPhone);
   await free();
-  expect(await selling).toMatch(/^Sell half\n\n.*written more since.*> To another agent, .*> Do not sell\n.*> Do not buy$/s);
+  expect(await selling).toMatch(/^Sell half\n\n.*written more since.*> To another agent, .*> Do not sell\n\n.*> Do not buy$/s);
   expect(await say('Sell all', resumeId)).toBe('Sell all');
   const { taskId } = await service.dispatch('Buy 9', { resumeId: ofPhone });
   expect(await readPrompt(taskId)).toMatch(/^Buy 9\n\n[^>]*> Do not buy\n[^>]*$/);
@@ -446,7 +449,10 @@ test('words whose wait the owner has ended himself, by keeping his terminal, sti
   const { resumeId, readPrompt, waiting } = await sayToTerminal(service, 'Do not buy this time', new Date().toISOString());
   await Promise.all([expect(waiting).rejects.toThrow(), takeovers.decide(takeovers.list().at(-1)!.id, 'reject')]);
   await service.executions.stop(resumeId, 'user-pause');
-  for (const expected of [/^Buy 9\n\n.*written more since.*\n\n> Do not buy this time\n\nWhat you leave out .*$/, /^Buy 9$/]) {
+  for (const expected of [
+    /^Buy 9\n\n.*written more since.*\n\n> Do not buy this time\n> \n> .* of the Issue desk\/gold, .*\n\nWhat you leave out .*$/,
+    /^Buy 9$/,
+  ]) {
     const { taskId } = await service.dispatch('Buy 9', { resumeId });
     expect(await readPrompt(taskId)).toMatch(expected);
   }

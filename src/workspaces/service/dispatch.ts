@@ -358,8 +358,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
       const hasTalked = resumeId !== undefined && mayHaveTalked(resumeId, writtenAt);
-      const said = later.map(({ resumeId: listener, text, writtenAt: saidAt, question }) => {
-        const about = wordsAbout(question.subject, text);
+      const said = later.map(({ resumeId: listener, text, via, writtenAt: saidAt, question }) => {
+        const about = wordsAbout(via === undefined ? question.subject : undefined, text);
         return listener === resumeId ? datedWords(about, saidAt, Date.now(), mayHaveTalked(listener, saidAt)) : wordsToAnother(about);
       });
       const startedAt = Date.now(); // what the owner writes from here on, the next run is told
@@ -424,8 +424,12 @@ function asDelivered(
     const dueAt = when === undefined ? writtenAt : (namedTime(when, now, firstDueAt) ?? now);
     return { ...request, prompt: taskBefore(datedTask(request.prompt, dueAt, now), said) };
   }
-  const isOwner = conversation.source.kind === 'human';
-  const words = isOwner ? wordsAbout(conversation.subject, request.prompt) : `From another agent, not the owner:\n\n${request.prompt}`;
+  const { source, subject } = conversation;
+  const isNamed = subject?.kind === 'issue' && subject.commentId !== undefined; // the prompt of a comment names its Issue itself
+  const words =
+    source.kind === 'human'
+      ? wordsAbout(isNamed ? undefined : subject, request.prompt)
+      : `From another agent, not the owner:\n\n${request.prompt}`;
   const prompt = wordsBefore(datedWords(words, writtenAt, now, hasTalked), said);
   return { ...request, prompt, conversation: { ...conversation, deliveredPrompt: prompt } };
 }
@@ -439,7 +443,7 @@ export function ownerWordsOf(
   if (conversation?.source.kind !== 'human' || resumeId === undefined) return undefined;
   const { originalPrompt: prompt, requestedTarget: target, subject, promptMode } = conversation;
   const question = { prompt, target, ...(subject && { subject }), reconstruct: promptMode === 'reconstruction' };
-  return { workspaceId: workspace.id, resumeId, writtenAt, text: comment?.markdown ?? prompt, question };
+  return { workspaceId: workspace.id, resumeId, writtenAt, text: comment?.markdown ?? prompt, via: comment?.via, question };
 }
 
 /** Only a question in a conversation may choose another AI access for its Session; a scheduled run may not. */

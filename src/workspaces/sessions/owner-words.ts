@@ -17,6 +17,8 @@ const wordsSchema = z.object({
   writtenAt: z.number(),
   /** As he wrote them, without what they are put into for an agent. */
   text: z.string(),
+  /** The connector in whose chat he wrote them, if he did. The Issue to which they belong is then none that he means. */
+  via: z.string().optional(),
   /** By which they are asked again after a restart. */
   question: z.object({
     prompt: z.string(),
