@@ -208,15 +208,18 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   /** The task of a plan, whose owner may have told its agent otherwise since it did that last, or for good, or may have changed the Issue after that. */
   function weighedTask(task: string, resumeId: string | undefined, { when, trigger }: HeadlessDispatchRequest): string {
     if (resumeId === undefined || when === undefined || trigger === undefined) return task;
+    const lastRunAt = headlessTasks.list({ issue: trigger, limit: 1 })[0]?.startedAt ?? 0;
+    // What he has said before that run is known by now.
+    const hasTalkedSince = (time: number) =>
+      ownerWords.hasTalkedSince(resumeId, time) || mayHaveTalked(resumeId, Math.max(time, lastRunAt));
     const changes = ['what', 'status', 'schedule'].flatMap((field) => {
       const change = taskChanges(provenanceStore, trigger, field).find(({ origin }) => origin.kind === 'human');
-      if (change === undefined || mayHaveTalked(resumeId, change.at)) return [];
+      if (change === undefined || hasTalkedSince(change.at)) return [];
       const { before, after } = change.mutation?.fields.find((one) => one.field === field) ?? {};
       return before === undefined ? field : `${field} (${before} → ${after})`;
     });
-    const lastRunAt = headlessTasks.list({ issue: trigger, limit: 1 })[0]?.startedAt ?? 0;
     const isForGoodSince = changes.length > 0 ? 0 : taskWrittenAt(provenanceStore, trigger);
-    if (!mayHaveTalked(resumeId, lastRunAt) && !ownerWords.hasTalkedSince(resumeId, isForGoodSince)) return task;
+    if (!hasTalkedSince(Math.min(lastRunAt, isForGoodSince))) return task;
     return changes.length > 0 ? outweighingTask(task, changes) : outweighedTask(task);
   }
 
