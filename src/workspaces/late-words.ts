@@ -80,10 +80,11 @@ export const datedTask = (task: string, dueAt: number, startsAt: number): string
     ? `${task}\n\nThis was due on ${timeText(dueAt)}, and reaches you only now. What it says of that moment may no longer hold: where it would buy or sell, see first whether that is still wanted. What you leave out for that, tell the owner by \`nerith inbox push\`.`
     : task;
 
-/** A task that comes by its schedule after "Do not buy today", or "From now on for 50", would read as if the owner had changed his mind. */
-export const outweighedTask = (task: string): string =>
-  `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, or for good and has changed neither that nor the task since, that counts more.`;
-
-/** The same where he has changed the Issue after that: "From now on for 200" must not outweigh the 50 that it says since. Nor must a pause end it. */
-export const outweighingTask = (task: string, changes: readonly string[]): string =>
-  `${task}\n\nSince the owner last told you something in this conversation, he has changed this of the Issue: ${changes.join(', ')}. In that the Issue counts. In all else, what he has told you since its last run, or for good, such as a month to skip, counts more.`;
+/**
+ * A task that comes by its schedule after "Do not buy today", or "From now on for 50", would read as if the owner had changed his mind. What he has
+ * changed of the Issue since he last said something does count more: "Stop until I say so" ends when he switches it on.
+ */
+export const outweighedTask = (task: string, changes: readonly string[]): string =>
+  `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, or for good, that counts more, unless he has changed his mind since.${
+    changes.length === 0 ? '' : ` After his last words here he has changed this of the Issue, which counts: ${changes.join(', ')}.`
+  }`;

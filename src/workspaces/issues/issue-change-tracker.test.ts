@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { ProvenanceOrigin } from '../../core/provenance.ts';
-import { IssueChangeTracker, taskWrittenAt } from './issue-change-tracker.ts';
+import { IssueChangeTracker, taskChanges } from './issue-change-tracker.ts';
 import type { IssueRecord } from './issue-document.ts';
 
 const byHand: ProvenanceOrigin = { kind: 'unknown', reason: 'direct-file-edit' };
@@ -92,7 +92,7 @@ test('a task that its owner puts back to what it once was is written anew', asyn
   await write('for 70', 5); // corrected at once
   await write('for 50', 60);
   expect(home.records()).toHaveLength(4);
-  expect(taskWrittenAt(home.provenance, { workspaceId: 'w', issueId: 'a' })).toBe(home.clock.now());
+  expect(taskChanges(home.provenance, { workspaceId: 'w', issueId: 'a' }, 'what')[0]?.at).toBe(home.clock.now());
 });
 
 test('a new Issue is created once, and once more when it is made again after it was deleted; a refused change is none', async () => {

@@ -53,13 +53,6 @@ export const taskChanges = (
     .list({ artifact: { kind: 'issue', workspaceId, issueId }, action: 'updated', limit: 1000 })
     .filter(({ mutation }) => mutation?.fields.some((change) => change.field === field));
 
-/** Since when the task of an Issue reads as it does, 0 when that is unknown. */
-export function taskWrittenAt(provenance: Pick<ArtifactProvenanceStore, 'list' | 'latest'>, issue: IssueName): number {
-  const { workspaceId, issueId } = issue;
-  const [change] = taskChanges(provenance, issue, 'what');
-  return (change ?? provenance.latest({ artifact: { kind: 'issue', workspaceId, issueId }, action: 'created' }))?.at ?? 0;
-}
-
 /** How long after a change a reader may still report the Issue as it was before. */
 const STALE_READ_MS = 10_000;
 

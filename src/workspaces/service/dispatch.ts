@@ -14,20 +14,11 @@ import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-
 import { createHeadlessTurnJournal } from '../headless/turn-journal.ts';
 import { readIssueComments, updateIssueCommentProgress } from '../issues/issue-comments.ts';
 import { CalledOffError } from '../issues/called-off.ts';
-import { taskChanges, taskWrittenAt } from '../issues/issue-change-tracker.ts';
+import { taskChanges } from '../issues/issue-change-tracker.ts';
 import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
-import {
-  datedTask,
-  datedWords,
-  outweighedTask,
-  outweighingTask,
-  taskBefore,
-  wordsAbout,
-  wordsBefore,
-  wordsToAnother,
-} from '../late-words.ts';
+import { datedTask, datedWords, outweighedTask, taskBefore, wordsAbout, wordsBefore, wordsToAnother } from '../late-words.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -205,22 +196,19 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         .activeSince(resumeRegistry.get(resumeId)?.wsId ?? '', since)
         .some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
 
-  /** The task of a plan, whose owner may have told its agent otherwise since it did that last, or for good, or may have changed the Issue after that. */
+  /** The task of a plan, whose owner may have told its agent otherwise, and may have changed the Issue after that. */
   function weighedTask(task: string, resumeId: string | undefined, { when, trigger }: HeadlessDispatchRequest): string {
     if (resumeId === undefined || when === undefined || trigger === undefined) return task;
-    const lastRunAt = headlessTasks.list({ issue: trigger, limit: 1 })[0]?.startedAt ?? 0;
-    // What he has said before that run is known by now.
-    const hasTalkedSince = (time: number) =>
-      ownerWords.hasTalkedSince(resumeId, time) || mayHaveTalked(resumeId, Math.max(time, lastRunAt));
+    const { workspaceId, issueId } = trigger;
+    const created = provenanceStore.latest({ artifact: { kind: 'issue', workspaceId, issueId }, action: 'created' });
+    if (!ownerWords.hasTalkedSince(resumeId, created?.at ?? 0)) return task;
     const changes = ['what', 'status', 'schedule'].flatMap((field) => {
       const change = taskChanges(provenanceStore, trigger, field).find(({ origin }) => origin.kind === 'human');
-      if (change === undefined || hasTalkedSince(change.at)) return [];
+      if (change === undefined || ownerWords.hasTalkedSince(resumeId, change.at)) return [];
       const { before, after } = change.mutation?.fields.find((one) => one.field === field) ?? {};
       return before === undefined ? field : `${field} (${before} → ${after})`;
     });
-    const isForGoodSince = changes.length > 0 ? 0 : taskWrittenAt(provenanceStore, trigger);
-    if (!hasTalkedSince(Math.min(lastRunAt, isForGoodSince))) return task;
-    return changes.length > 0 ? outweighingTask(task, changes) : outweighedTask(task);
+    return outweighedTask(task, changes);
   }
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */

@@ -211,15 +211,15 @@ test('what the owner has told the agent of a plan right before counts more than 
     await service.dispatches.waitUntilSettled();
   };
   await say('Do not buy today');
-  const outweighed = /exit\n\n.* no new word of the owner\. If he has told you otherwise .* counts more\.$/;
+  const outweighed = /exit\n\n.* no new word of the owner\. If he has told you otherwise .* changed his mind since\.$/;
   expect((await run()).prompt).toMatch(outweighed);
   expect((await run()).prompt).toMatch(outweighed); // "From now on for 50" holds for good
   const byOwner = { workspaceId: 'desk', origin: { kind: 'human' } } as const;
   const write = (patch: object) => service.tracker.change(byOwner, () => updateIssueFields(it.home.path('desk'), 'a', patch));
   await say('Stop until I switch it on');
   for (const [patch, changed] of [
-    [{ status: 'in_progress' }, /exit\n\n.* of the Issue: status \(todo → in_progress\)\. In that the Issue counts\./],
-    [{ what: 'echo Bought for 50; exit' }, /exit\n\n.* of the Issue: what\b.*\. In that the Issue counts\. In all else, .* counts more\.$/],
+    [{ status: 'in_progress' }, /exit\n\n.* of the Issue, which counts: status \(todo → in_progress\)\.$/],
+    [{ what: 'echo Bought for 50; exit' }, /exit\n\n.* of the Issue, which counts: what\b.*\.$/],
   ] as const) {
     expect((await run()).prompt).toMatch(outweighed);
     await write(patch);
