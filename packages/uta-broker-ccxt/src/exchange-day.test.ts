@@ -221,6 +221,14 @@ test.for(['SOL/USDT', 'SOL/USDT:USDT'])('a stop for %s is found at Bybit, also b
   expect(await broker.getOpenOrders!()).toEqual([]);
 });
 
+test('coins that were bought with a stop at Bybit, which holds them, can be sold', async () => {
+  const { broker, book, contract } = await open({ exchange: 'bybit', answers: bybitAnswers() });
+  book.place({ side: 'sell', quantity: '2', market: 'spot', words: { stopOrderType: 'tpslOrder', triggerPrice: '80' } });
+  const [exit] = (await broker.getOpenOrders!(contract)) ?? [];
+  expect(await broker.cancelOrder(exit!.orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+  expect(await broker.closePosition(contract)).toMatchObject({ success: true, orderState: { status: 'Filled' } });
+});
+
 test('a change that Bybit takes and does not make is not told as made', async () => {
   const { broker, place, faults } = await open({ exchange: 'bybit', answers: bybitAnswers() });
   const { orderId = '' } = await place('BUY', limit);

@@ -70,4 +70,7 @@ export const bybit: ExchangeFamily = {
   fetchOrder: (exchange, id, symbol, isConditional) => fetchFromLists(exchange, symbol, { orderId: id }, isConditional),
   fetchByClientId: (exchange, id, symbol, isConditional) => fetchFromLists(exchange, symbol, { orderLinkId: id }, isConditional),
   changeRequest: (_, type, triggerPrice) => ({ type, params: triggerPrice === undefined ? {} : { triggerPrice } }),
+  // The exits of bought coins are of a kind of their own: as other stops Bybit doesn't find them, and the coins could not be sold.
+  cancellationParams: (order) =>
+    /tpsl|oco/i.test(nonEmptyText(rawOrder(order)['stopOrderType']) ?? '') ? { orderFilter: 'tpslOrder' } : {},
 };

@@ -20,10 +20,19 @@ const rowOf = (order: BookOrder) => ({
   avgPrice: hasFill(order) ? '100' : '',
   triggerPrice: order.triggerPrice ?? '',
   stopOrderType: order.triggerPrice === undefined ? '' : 'Stop',
-  orderStatus: { open: order.triggerPrice === undefined ? 'New' : 'Untriggered', filled: 'Filled', cancelled: 'Cancelled' }[order.status],
+  orderStatus: {
+    open: (order.triggerPrice ?? order.words) === undefined ? 'New' : 'Untriggered',
+    filled: 'Filled',
+    cancelled: 'Cancelled',
+  }[order.status],
   createdTime: String(order.time),
   ...(order.market !== 'spot' && { tpslMode: '' }), // only orders for perpetuals have it
+  ...order.words,
 });
+
+/** An order for coins is cancelled as what it is; the exits of bought ones, which hold them, are of a kind of their own. */
+const isNamedByKind = ({ words, triggerPrice }: BookOrder, { category, orderFilter = 'Order' }: Sent) =>
+  category !== 'spot' || orderFilter === (words ? 'tpslOrder' : triggerPrice ? 'StopOrder' : 'Order');
 
 const isAsked =
   (hidesStops: boolean, { category, orderId, orderLinkId, orderFilter, settleCoin = 'USDT' }: Sent) =>
@@ -68,10 +77,12 @@ export const bybitAnswers =
         case '/v5/order/amend':
           Object.assign(book.find(orderId) ?? {}, { price, quantity: qty });
           return success({ orderId });
-        case '/v5/order/cancel':
-          return book.cancel(orderId)
+        case '/v5/order/cancel': {
+          const order = book.find(orderId);
+          return order && isNamedByKind(order, fields) && book.cancel(orderId)
             ? success({ orderId })
             : { retCode: 110_001, retMsg: 'Order does not exist', result: {}, time: Date.now() };
+        }
         case '/v5/order/realtime':
           return success(page(book.openOrders().filter(isAsked(hidesStops, fields)), fields));
         case '/v5/order/history': {
