@@ -437,7 +437,9 @@ test('what waits for a busy agent comes with what the owner has told another one
   expect(await say('Do not sell', ofPhone, onPhone)).toBe('Do not sell');
   await unheard['all places are taken']?.(service, ofPhone);
   await free();
-  expect(await selling).toMatch(/^Sell half\n\n.*written more since.*> To another agent, .*> Do not sell\n\n.*> Do not buy$/s);
+  expect(await selling).toMatch(
+    /^Sell half\n\n.*written more since.*> To another agent, which may have done it, .*> Do not sell\n\n.*> Do not buy$/s,
+  );
   expect(await say('Sell all', resumeId)).toBe('Sell all');
   const { taskId } = await service.dispatch('Buy 9', { resumeId: ofPhone });
   expect(await readPrompt(taskId)).toMatch(/^Buy 9\n\n[^>]*> Do not buy\n[^>]*$/);
