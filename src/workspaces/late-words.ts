@@ -80,11 +80,19 @@ export const datedTask = (task: string, dueAt: number, startsAt: number): string
     ? `${task}\n\nThis was due on ${timeText(dueAt)}, and reaches you only now. What it says of that moment may no longer hold: where it would buy or sell, see first whether that is still wanted. What you leave out for that, tell the owner by \`nerith inbox push\`.`
     : task;
 
+/** What is to be done for good is said in one place, the task of the Issue: who is told "From now on for 50", or "Not on Fridays", writes it there. */
+export const rememberInTask = (issueId: string): string =>
+  `What the owner wants of later runs, too, add to its task: \`nerith issue update --id ${issueId} --what "..."\` replaces the whole text.`;
+
 /**
- * A task that comes by its schedule after "Do not buy today", or "From now on for 50", would read as if the owner had changed his mind. What he has
- * changed of the Issue since he last said something does count more: "Stop until I say so" ends when he switches it on.
+ * A task that comes by its schedule after "Do not buy today" would read as if the owner had changed his mind. What was changed of the Issue since his
+ * last words does count more: "Stop" ends when he switches it on. From the agent of his phone, which hands his words on, only less counts.
  */
-export const outweighedTask = (task: string, changes: readonly string[]): string =>
-  `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, or for good, that counts more, unless he has changed his mind since.${
-    changes.length === 0 ? '' : ` After his last words here he has changed this of the Issue, which counts: ${changes.join(', ')}.`
-  }`;
+export const outweighedTask = (task: string, issueId: string, changedFields: readonly string[]): string =>
+  [
+    `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, that counts more. So does another agent's word that he wants less, or nothing.`,
+    ...(changedFields.length > 0
+      ? [`After his last words here this was changed in the Issue: ${changedFields.join(', ')}. That counts, and takes back nothing else.`]
+      : []),
+    rememberInTask(issueId),
+  ].join(' ');

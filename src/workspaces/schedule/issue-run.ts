@@ -9,7 +9,7 @@ import { issueTimeoutMs, type IssueRecord } from '../issues/issue-document.ts';
 import { threadPath } from '../issues/issue-thread.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueRunFailure } from '../issues/issue-runs.ts';
-import { taskBefore } from '../late-words.ts';
+import { rememberInTask, taskBefore } from '../late-words.ts';
 import { selectionOf, type SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { HeadlessRun } from '../service/headless-runs.ts';
@@ -132,9 +132,7 @@ function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire, o
 
 /** For each agent that hears the owner: "Not on Friday" would be forgotten by Friday. */
 const memoryNote = ({ id, assignee }: IssueRecord): string =>
-  assignee === NEW_EACH_RUN_ASSIGNEE
-    ? `\n\nEach run of this Issue has a new agent. What the owner wants of later ones, add to its task: \`nerith issue update --id ${id} --what "..."\` replaces the whole text.`
-    : '';
+  assignee === NEW_EACH_RUN_ASSIGNEE ? `\n\nEach run of this Issue has a new agent. ${rememberInTask(id)}` : '';
 
 /** Of a daily purchase, one is made once the computer is on again, and its owner must not take the others for made. */
 function missedTimesNote(fire: IssueFire, dueAt: number | null): string {

@@ -68,7 +68,7 @@ export interface HeadlessDispatchOptions {
   delivery: Pick<DispatchDelivery, 'sendActivity' | 'sendProgress'>;
   conversationLog: Pick<AgentConversationLog, 'recordDispatch'>;
   activityJournal: Pick<ProductActivityJournal, 'record'>;
-  provenanceStore: Pick<ArtifactProvenanceStore, 'list' | 'latest'>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
   places: HeadlessPlaces;
   claims: ResumeClaims;
   waits: SessionWaits;
@@ -196,19 +196,18 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         .activeSince(resumeRegistry.get(resumeId)?.wsId ?? '', since)
         .some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
 
-  /** The task of a plan, whose owner may have told its agent otherwise, and may have changed the Issue after that. */
+  /** The task of a plan, whose agent may have been told otherwise since it did that last, and whose Issue may have been changed after that. */
   function weighedTask(task: string, resumeId: string | undefined, { when, trigger }: HeadlessDispatchRequest): string {
     if (resumeId === undefined || when === undefined || trigger === undefined) return task;
-    const { workspaceId, issueId } = trigger;
-    const created = provenanceStore.latest({ artifact: { kind: 'issue', workspaceId, issueId }, action: 'created' });
-    if (!ownerWords.hasTalkedSince(resumeId, created?.at ?? 0)) return task;
-    const changes = ['what', 'status', 'schedule'].flatMap((field) => {
-      const change = taskChanges(provenanceStore, trigger, field).find(({ origin }) => origin.kind === 'human');
-      if (change === undefined || ownerWords.hasTalkedSince(resumeId, change.at)) return [];
-      const { before, after } = change.mutation?.fields.find((one) => one.field === field) ?? {};
-      return before === undefined ? field : `${field} (${before} → ${after})`;
-    });
-    return outweighedTask(task, changes);
+    const lastRunAt = headlessTasks.list({ issue: trigger, limit: 1 })[0]?.startedAt ?? 0;
+    const wasAsked = headlessTasks.list({ resumeId, limit: 100 }).some((turn) => turn.trigger === undefined && turn.startedAt > lastRunAt);
+    if (!wasAsked && !mayHaveTalked(resumeId, lastRunAt)) return task;
+    const changedFields = ['what', 'status', 'schedule'].filter((field) =>
+      taskChanges(provenanceStore, trigger, field).some(
+        ({ origin, at }) => !(origin.kind === 'session' && origin.resumeId === resumeId) && at > lastRunAt && !mayHaveTalked(resumeId, at),
+      ),
+    );
+    return outweighedTask(task, trigger.issueId, changedFields);
   }
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */

@@ -210,23 +210,25 @@ test('what the owner has told the agent of a plan right before counts more than 
     await service.dispatch('echo All right', { adapter: service.adapters.resolve('pi'), ...asked(words, { resumeId }) });
     await service.dispatches.waitUntilSettled();
   };
-  await say('Do not buy today');
-  const outweighed = /exit\n\n.* no new word of the owner\. If he has told you otherwise .* changed his mind since\.$/;
-  expect((await run()).prompt).toMatch(outweighed);
-  expect((await run()).prompt).toMatch(outweighed); // "From now on for 50" holds for good
+  const outweighed =
+    /exit\n\n.* no new word of the owner\. If he has told you otherwise .* counts more\. .* What the owner wants of later runs, .* issue update --id a /;
   const byOwner = { workspaceId: 'desk', origin: { kind: 'human' } } as const;
   const write = (patch: object) => service.tracker.change(byOwner, () => updateIssueFields(it.home.path('desk'), 'a', patch));
-  await say('Stop until I switch it on');
-  for (const [patch, changed] of [
-    [{ status: 'in_progress' }, /exit\n\n.* of the Issue, which counts: status \(todo → in_progress\)\.$/],
-    [{ what: 'echo Bought for 50; exit' }, /exit\n\n.* of the Issue, which counts: what\b.*\.$/],
+  for (const [words, patch, changed] of [
+    ['Do not buy today', {}, undefined],
+    ['Stop until I switch it on', { status: 'in_progress' }, 'status'],
+    ['From now on for 200', { what: 'echo Bought for 50; exit' }, 'what, status'], // both within minutes
   ] as const) {
-    expect((await run()).prompt).toMatch(outweighed);
-    await write(patch);
-    expect((await run()).prompt).toMatch(changed);
-    expect((await run()).prompt).toMatch(changed);
-    await say('For 300, and not in October');
+    await say(words);
+    if (changed) await write(patch);
+    const { prompt } = await run();
+    expect(prompt).toMatch(outweighed);
+    expect(/changed in the Issue: (.*?)\. That counts/.exec(prompt)?.[1]).toBe(changed);
+    expect((await run()).prompt).toMatch(/exit$/);
   }
+  await service.dispatch('echo I will skip it', { adapter: service.adapters.resolve('pi'), resumeId }); // another agent hands on "Not today"
+  await service.dispatches.waitUntilSettled();
+  expect((await run()).prompt).toMatch(outweighed);
 });
 
 test('an owner who assigns the Issue himself is not overruled', async () => {
