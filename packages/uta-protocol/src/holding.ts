@@ -242,8 +242,9 @@ export function oversizedStops<O extends AnyOpenOrder>(orders: readonly O[], pos
       return [];
     });
   });
-  const ofOthers = ordersEndingTooMuch(others, positions).filter(({ order }) => waitsForTrigger(order.orderType ?? ''));
-  return [...ofOthers.filter((stop) => !isBoughtBefore(orders, positions, stop)), ...ofCoins];
+  const stops = ordersEndingTooMuch(others, positions).filter(({ order }) => waitsForTrigger(order.orderType ?? ''));
+  const ofOthers = [...Map.groupBy(stops, ({ contract }) => holdingKey(contract)).values()];
+  return [...ofOthers.filter(([stop]) => !isBoughtBefore(orders, positions, stop!)).flat(), ...ofCoins];
 }
 
 /** Whether a falling price fills bids before it gets to the stops of a holding, and each of these finds then what it is to sell. */
