@@ -104,9 +104,7 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what was read th
           (refusedAt === -1 || index <= refusedAt) &&
           !/belongs to an order before it|was to be bought back/.test(results[index]?.error ?? '');
         const does = operations.map(({ words }, index) => {
-          const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. (?:The|So the) (?:order|stop) that was .*)?$/.exec(
-            results[index]?.error ?? '',
-          );
+          const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. (?:The|So the) (?:order|stop) that was .*)?$/.exec(results[index]?.error ?? '');
           return `${words.deed} ${words.price}: ${refusal?.[1] ?? 'passes'}`;
         });
         expect(does.filter(isForeseen)).toEqual(reads.filter(isForeseen));
