@@ -190,7 +190,7 @@ export class LedgerReader {
   }
 
   /** What the broker did not take within a day, or since the last commit that was to go out, newest first. */
-  #refusals(formats?: NumberFormats): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
+  #refusals(formats?: NumberFormats) {
     const { lastApproved, commitsWithRefusals } = this.history;
     const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
     const since = lastApproved && lastApproved.timestamp < dayAgo ? lastApproved.timestamp : dayAgo;
@@ -200,14 +200,12 @@ export class LedgerReader {
       const commit = commitsWithRefusals[index];
       if (commit === undefined || commit.timestamp < since) break;
       const isNews = !isDecision(commit);
-      const isFull = refused.filter((one) => isNews === (one.isNews ?? false)).length === maxRefusedCommits;
-      if (isFull && refusedBefore) continue;
-      const refusals = this.#refusalsOf(commit, formats);
-      if (refusals.length === 0) continue;
-      if (isFull) {
-        refusedBefore = true;
+      if (refused.filter((one) => isNews === (one.isNews ?? false)).length === maxRefusedCommits) {
+        refusedBefore ||= this.#refusalsOf(commit, formats).length > 0;
         continue;
       }
+      const refusals = this.#refusalsOf(commit, formats);
+      if (refusals.length === 0) continue;
       const { hash, message, timestamp } = commit;
       refused.push({
         hash,
@@ -218,12 +216,12 @@ export class LedgerReader {
         ...(isNews && { isNews }),
       });
     }
-    return refused.length > 0 ? { refused, ...(refusedBefore && { refusedBefore }) } : {};
+    return { refused, refusedBefore };
   }
 
   /** What has gone otherwise than the owner wanted. Newest first. */
   protected news(formats?: NumberFormats): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
-    const { refused = [], refusedBefore } = this.#refusals(formats);
+    const { refused, refusedBefore } = this.#refusals(formats);
     const all = [...refused, ...this.#positionChanges()].toSorted((a, b) => (a.timestamp < b.timestamp ? 1 : -1));
     return { ...(all.length > 0 && { refused: all }), ...(refusedBefore && { refusedBefore }) };
   }
