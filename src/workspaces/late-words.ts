@@ -36,8 +36,8 @@ export function wordsAbout(subject: InquirySubject | undefined, words: string): 
 }
 
 /** "Don't sell" from his phone takes back the "Sell half" that waits under a report, though another agent answers there. A mere "No" may be for that one. */
-export const wordsToAnother = (words: string): string =>
-  `To another agent, which may have done it, and perhaps about something else:\n\n${truncate(words, MAX_QUOTED_TO_ANOTHER)}`;
+export const wordsToAnother = (subject: InquirySubject | undefined, words: string): string =>
+  `To another agent, which may have done it, and perhaps about something else:\n\n${wordsAbout(subject, truncate(words, MAX_QUOTED_TO_ANOTHER))}`;
 
 /** The owner's words with the reports of other agents that his chat has shown him since he last wrote there, the oldest first. */
 export const wordsAfterReports = (words: string, reports: readonly string[]): string =>

@@ -349,8 +349,9 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       }
       const hasTalked = resumeId !== undefined && mayHaveTalked(resumeId, writtenAt);
       const said = later.map(({ resumeId: listener, text, via, writtenAt: saidAt, question }) => {
-        const about = wordsAbout(via === undefined ? question.subject : undefined, text);
-        return listener === resumeId ? datedWords(about, saidAt, Date.now(), mayHaveTalked(listener, saidAt)) : wordsToAnother(about);
+        const subject = via === undefined ? question.subject : undefined;
+        if (listener !== resumeId) return wordsToAnother(subject, text);
+        return datedWords(wordsAbout(subject, text), saidAt, Date.now(), mayHaveTalked(listener, saidAt));
       });
       const startedAt = Date.now(); // what the owner writes from here on, the next run is told
       const prompt = weighedTask((await request.promptNow?.()) ?? request.prompt, resumeId, request);
