@@ -551,6 +551,14 @@ test('what the owner starts by hand while it is due does not run again at once',
   await home.scanner.runIssueNow('b', 'daily'); // is today's, though one before yesterday's has failed
   expect(home.requests.splice(0).map(({ prompt }) => prompt)).toEqual(['Look.']);
   expect(await home.at(74 * HOUR + 2 * MINUTE)).not.toContain('b/daily');
+
+  home.latestRuns.length = 0;
+  const interruptionReason = 'user-interrupt';
+  home.failedRuns.set('b/daily', { startedAt: start + 74 * HOUR, status: 'interrupted', interruptionReason } as HeadlessTaskRecord);
+  await home.clock.advance(24 * HOUR);
+  await home.scanner.runIssueNow('b', 'daily'); // is today's, and not the rest of what he has stopped yesterday
+  expect(home.requests.splice(0).map(({ prompt }) => prompt)).toEqual(['Look.']);
+  expect(await home.at(98 * HOUR + 3 * MINUTE)).not.toContain('b/daily');
 });
 
 test.for<[how: string, end: Partial<HeadlessTaskRecord>]>([
@@ -788,7 +796,7 @@ test('a comment is put to the Session that knows the Issue, or to a new one with
   await home.write('a/each', `${every4h}\nassignee: "@new-each-run"`);
   await ask('each');
   expect(home.requests.pop()?.prompt).toMatch(
-    /\n\nWhy\?\n\n.* a new agent\. .* add to its task: `nerith issue update --id each --what "\.\.\."` replaces the whole text\.$/,
+    /\n\nWhy\?\n\n.* a new agent\. .* add to its task: `nerith issue update --id each --what '\.\.\.'` replaces the whole text\.$/,
   );
   await expect(ask('nobody')).rejects.toThrow('Issue ownership changed; no Agent owner is selected.');
   const subject = { kind: 'issue', workspaceId: 'a', issueId: 'owned', relation: 'owner', commentId: 'c' };

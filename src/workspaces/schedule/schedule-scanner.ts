@@ -96,7 +96,9 @@ const isRunOf = ({ trigger }: HeadlessTaskRecord, wsId: string, issueId: string)
 const isPassing = (error: unknown): boolean =>
   error instanceof SessionAdmissionError
     ? error.retryAt !== undefined
-    : ['already_running', 'busy', 'capacity', 'not_installed', 'shutting_down', 'takeover_declined'].includes(errorCode(error) ?? '');
+    : ['already_running', 'busy', 'capacity', 'not_installed', 'shutting_down', 'takeover_declined', 'takeover_interrupted'].includes(
+        errorCode(error) ?? '',
+      );
 
 /** One pass over all workspaces. */
 interface Scan {
@@ -420,9 +422,13 @@ export class ScheduleScanner {
     if (issue === undefined) throw new Error('Issue not found.');
     const runs = hooks.latestRuns(wsId, issueId);
     const now = this.#clock.now();
-    const isForEarlier = fire.kind === 'manual' && !this.#isDue(wsId, issue, now); // else he means the one that is due
-    const maybeMeant = (run: HeadlessTaskRecord) => isForEarlier && run.startedAt > now - WEEK_MS && !isStoppedByOwner(run);
-    const [failedRun] = missingRuns(runs.filter((run, place) => place === 0 || maybeMeant(run)));
+    // By hand he means the one that is due, unless the latest has failed. That he has stopped one counts only until the next is due.
+    const [isByHand, isDue] = [fire.kind === 'manual', this.#isDue(wsId, issue, now)];
+    const maybeMeant = (run: HeadlessTaskRecord, place: number) =>
+      place === 0
+        ? !(isByHand && isDue && isStoppedByOwner(run))
+        : isByHand && !isDue && run.startedAt > now - WEEK_MS && !isStoppedByOwner(run);
+    const [failedRun] = missingRuns(runs.filter(maybeMeant));
     if (fire.kind === 'retry' && failedRun?.taskId !== fire.taskId) {
       throw new ScheduledIssueRunNowError('not_retryable', 'The failed run is no longer this Issue’s latest occurrence.');
     }
@@ -463,8 +469,7 @@ export class ScheduleScanner {
     const time = fire.kind === 'schedule' ? this.#markerTime(fire.scannedAt) : this.#clock.now();
     // Where the owner has been quicker than the next scan, his run is the one that was due: a purchase isn't made twice. After a run that has
     // failed, his does only what that has left.
-    const isByHand = fire.kind === 'manual' && failedRun === undefined;
-    const isDueRun = fire.kind === 'schedule' || (isByHand && this.#isDue(wsId, issue, time));
+    const isDueRun = fire.kind === 'schedule' || (isByHand && failedRun === undefined && this.#isDue(wsId, issue, time));
     if (isDueRun) await markers.setFired(wsId, issueId, time, resolveScheduleTimezone());
     else if (fire.kind !== 'comment') await markers.setRefusal(wsId, issueId, undefined);
     log.info('schedule.issue_dispatched', {
