@@ -64,6 +64,16 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
   const toolCenter = new ToolCenter(async () => ['searchContracts']);
   const gateway = createToolGateway({ project, toolCenter, workspaceToolCenter });
   const session = proofs.environment('session', 'sess-1');
+  /** Calls a tool of a workspace. Gives its result, or the text of the refusal. */
+  const callAs =
+    (kind: 'session' | 'run', id: string) =>
+    async (tool: string, args: object = {}, workspace = 'desk', signal: AbortSignal | null = null): Promise<Answer> => {
+      const headers = { [`x-brivora-${kind}`]: id, 'x-brivora-caller': proofs.environment(kind, id)['BRIVORA_CALLER'] ?? '' };
+      const body = JSON.stringify({ tool, args });
+      const response = await gateway.cli.request(`/${workspace}/workspace/invoke`, { method: 'POST', headers, body, signal });
+      const { content, error, details } = (await response.json()) as Answer;
+      return content === undefined ? `${error}: ${details}` : JSON.parse(content[0].text);
+    };
   return {
     home,
     agents,
@@ -74,15 +84,9 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
     gateway,
     /** What the launch of the Session "resume-ada" gives its programs. */
     launch: { VD_WS_ID: 'desk', BRIVORA_PROJECT_ID: project, ...session } as Record<string, string>,
-
-    /** Calls a tool of a workspace, in "desk" as "resume-ada". Gives its result, or the text of the refusal. */
-    async call(tool: string, args: object = {}, workspace = 'desk', signal: AbortSignal | null = null): Promise<Answer> {
-      const headers = { 'x-brivora-session': 'sess-1', 'x-brivora-caller': session['BRIVORA_CALLER'] ?? '' };
-      const body = JSON.stringify({ tool, args });
-      const response = await gateway.cli.request(`/${workspace}/workspace/invoke`, { method: 'POST', headers, body, signal });
-      const { content, error, details } = (await response.json()) as Answer;
-      return content === undefined ? `${error}: ${details}` : JSON.parse(content[0].text);
-    },
+    /** In "desk" as "resume-ada". */
+    call: callAs('session', 'sess-1'),
+    callInRun: (taskId: string) => callAs('run', taskId),
     [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
   };
 }

@@ -70,6 +70,17 @@ test('an agent replaces no task that was changed since it began, before it has r
   expect(await write('Buy for 50.')).toMatchObject({ ok: false, what: 'Buy for 30.' });
 });
 
+test('the run of a plan of another workspace can write there what its owner wants for good', async () => {
+  const issues = { 'lab/gold': issueFile('Gold', 'assignee: "@resume-ada"'), gold: issueFile('Own') };
+  await using tools = await openTools(issues);
+  const trigger = { kind: 'issue', fire: 'schedule', workspaceId: 'lab', issueId: 'gold' } as const;
+  const run = { resumeId: 'resume-ada', wsId: 'desk', agent: 'claude', prompt: 'Look.', startedAt: 1, trigger };
+  const { taskId } = await tools.agents.headlessTasks.create(run);
+  expect(await tools.callInRun(taskId)('issue_update', { id: 'gold', what: 'Buy for 50.' })).toMatchObject({ ok: true });
+  const texts = ['lab', 'desk'].map((workspace) => readFile(tools.home.path(`${workspace}/.nerith/issues/gold.md`), 'utf8'));
+  expect(await Promise.all(texts)).toEqual([expect.stringContaining('Buy for 50.'), issues.gold]);
+});
+
 test('an agent that means the first Monday of each month sees that its purchase would come on other days, too', async () => {
   await using tools = await openTools();
   const when = { kind: 'cron', cron: '0 9 1-7 * 1', timezone: 'UTC' };

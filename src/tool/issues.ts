@@ -42,7 +42,9 @@ const rowOf = (issue: IssueRecord) => ({
   scheduled: issue.when !== undefined,
 });
 
-function ownWorkspace({ workspaceId, resolveWorkspace }: WorkspaceToolContext) {
+/** That of the caller. A run by the Issue of another workspace means that Issue by its id. */
+function ownWorkspace({ workspaceId: callerId, origin, resolveWorkspace }: WorkspaceToolContext, issueId?: string) {
+  const workspaceId = (issueId !== undefined && issueId === origin?.issueId && origin.issueWorkspaceId) || callerId;
   const workspace = resolveWorkspace(workspaceId);
   if (workspace === undefined) throw new ToolRefusal(`cannot locate this workspace (${workspaceId})`);
   return workspace;
@@ -90,8 +92,8 @@ const deskStays = (id: string): string =>
 const shownChanges = new Set<string>();
 
 /** An agent writes a What from memory: "for 100" would take the place of the "for 50" that the owner has just written. So it is shown that first, once. */
-function assertKnowsWhat({ id, what }: IssueRecord, context: WorkspaceToolContext): void {
-  const { workspaceId, service } = context;
+function assertKnowsWhat({ id, what }: IssueRecord, workspaceId: string, context: WorkspaceToolContext): void {
+  const { service } = context;
   const session = service.resumeRegistry.get(callingSession(context)?.resumeId ?? '');
   const [last] = taskChanges(service.provenanceStore, { workspaceId, issueId: id }, 'what');
   if (session === undefined || last === undefined || last.at < session.createdAt) return;
@@ -137,7 +139,7 @@ export const issueUpdateFactory = workspaceTool({
     ),
   }),
   async execute({ id, ...fields }, context) {
-    const workspace = ownWorkspace(context);
+    const workspace = ownWorkspace(context, id);
     const patch = { ...fields, ...(fields.assignee !== undefined && { assignee: resolveIssueAssignee(fields.assignee, context) }) };
     if (Object.values(patch).every((value) => value === undefined)) {
       throw new ToolRefusal(
@@ -147,7 +149,7 @@ export const issueUpdateFactory = workspaceTool({
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
     const isClosed = fields.status !== undefined && isTerminalStatus(fields.status);
     const expected = (issue: IssueRecord) => {
-      if (fields.what !== undefined) assertKnowsWhat(issue, context);
+      if (fields.what !== undefined) assertKnowsWhat(issue, workspace.id, context);
       return !(isClosed && isConnectorDeskIssue(issue));
     };
     const updated = await context.service.issueTracker.change(by, () => updateIssueFields(workspace.dir, id, patch, { expected }));
@@ -173,7 +175,7 @@ export const issueCommentFactory = workspaceTool({
     const { workspaceId, workspaceLabel, origin, service } = context;
     const caller = callingSession(context);
     const posted = await service.issueDiscussion.post({
-      workspace: ownWorkspace(context),
+      workspace: ownWorkspace(context, id),
       issueId: id,
       author: caller ? sessionSignature(caller.resumeId) : `ws:${workspaceLabel}`,
       text: comment,
