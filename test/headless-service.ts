@@ -100,7 +100,13 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const provenanceStore = await ArtifactProvenanceStore.load(state('artifact-provenance.json'), log);
   const conversationLog = await AgentConversationLog.open({ path: state('agent-conversations.jsonl'), log });
   const activityJournal = await ProductActivityJournal.open(state('agent-runtime.jsonl'), log);
-  const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance: provenanceStore, log });
+  const ownerWords = await OwnerWords.open(state('owner-words.json'), log);
+  const tracker = await IssueChangeTracker.load({
+    path: state('issue-audit-snapshots.json'),
+    provenance: provenanceStore,
+    lastTalkAt: () => ownerWords.lastTalkAt(),
+    log,
+  });
   const programFit = { misfitOf: async () => undefined, adviceOn: async () => undefined };
   const firstPrompts = createFirstPrompts({ resolveRuntimeWorkspace: registry.get, adapters, sessionRegistry, resumeRegistry, programFit });
   const unclearSessions = new Map<string, LostConversation>();
@@ -148,7 +154,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     provenanceStore,
     conversationIds,
     delivery,
-    ownerWords: await OwnerWords.open(state('owner-words.json'), log),
+    ownerWords,
     log,
   };
   const trialConversations: string[] = [];

@@ -82,17 +82,23 @@ export const datedTask = (task: string, dueAt: number, startsAt: number): string
 
 /** What is to be done for good is said in one place, the task of the Issue: who is told "From now on for 50", or "Not on Fridays", writes it there. */
 export const rememberInTask = (issueId: string): string =>
-  `What the owner wants of later runs, too, add to its task: \`nerith issue update --id ${issueId} --what "..."\` replaces the whole text.`;
+  `What the owner wants of later runs, too, add to its task: \`nerith issue update --id ${issueId} --what '...'\` replaces the whole text.`;
 
 /**
- * A task that comes by its schedule after "Do not buy today" would read as if the owner had changed his mind. What was changed of the Issue since his
- * last words does count more: "Stop" ends when he switches it on. From the agent of his phone, which hands his words on, only less counts.
+ * A task that comes after "Do not buy today" would read as if the owner had changed his mind. What was changed of the Issue since his last words does
+ * count more: "Stop" ends when he switches it on, and "Not today" when he asks for a run. From the agent of his phone, which hands his words on, only
+ * less counts.
  */
-export const outweighedTask = (task: string, issueId: string, changedFields: readonly string[]): string =>
+export const outweighedTask = (
+  task: string,
+  issueId: string,
+  { changedFields, isAskedFor }: { changedFields: readonly string[]; isAskedFor: boolean },
+): string =>
   [
-    `${task}\n\nThis comes by the schedule of the Issue, and is no new word of the owner. If he has told you otherwise in this conversation since its last run, that counts more. So does another agent's word that he wants less, or nothing.`,
+    `${task}\n\nThis is the task of the Issue as it stands there, and no new word of the owner. If he has told you otherwise in this conversation since you last did it, that counts more. So does another agent's word that he wants less, or nothing.`,
     ...(changedFields.length > 0
       ? [`After his last words here this was changed in the Issue: ${changedFields.join(', ')}. That counts, and takes back nothing else.`]
       : []),
+    ...(isAskedFor ? ['After his last words here he has asked for this run: do it, in the way that he has told you.'] : []),
     rememberInTask(issueId),
   ].join(' ');

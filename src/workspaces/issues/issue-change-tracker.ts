@@ -61,6 +61,8 @@ export interface IssueChangeTrackerOptions {
   provenance: Pick<ArtifactProvenanceStore, 'append' | 'latest'>;
   log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
   clock?: Clock;
+  /** When the owner has last talked to an agent. What he changes before and after that is told apart. */
+  lastTalkAt?: () => number;
   /** Called for each Issue that is made by `change`. */
   onCreated?: (workspaceId: string, issueId: string) => void;
 }
@@ -89,6 +91,7 @@ export class IssueChangeTracker {
 
   static async load({
     clock = systemClock,
+    lastTalkAt = () => -Infinity,
     onCreated = () => undefined,
     ...options
   }: IssueChangeTrackerOptions): Promise<IssueChangeTracker> {
@@ -96,7 +99,7 @@ export class IssueChangeTracker {
       options.log.warn('issue_change_tracker.read_failed', { err });
       return new Map<string, Map<string, IssueAuditSnapshot>>();
     });
-    return new IssueChangeTracker({ ...options, clock, onCreated }, snapshots);
+    return new IssueChangeTracker({ ...options, clock, lastTalkAt, onCreated }, snapshots);
   }
 
   /** As the Issue was last read. */
@@ -190,11 +193,11 @@ export class IssueChangeTracker {
     mutation: ProvenanceMutation | undefined,
     state: IssueAuditSnapshot,
   ): Promise<void> {
-    const { provenance } = this.#options;
+    const { provenance, lastTalkAt } = this.#options;
     const artifact = { kind: 'issue', workspaceId, issueId } as const;
     const update = { artifact, action: 'updated', origin, at, ...(mutation && { mutation }) } as const;
     const fingerprint = mutation && issueMutationFingerprint(workspaceId, issueId, state);
-    const coalescing = { coalesceWithinMs: ACTIVITY_UPDATE_COALESCE_MS };
+    const coalescing = { coalesceWithinMs: Math.min(ACTIVITY_UPDATE_COALESCE_MS, at - lastTalkAt()) };
     const { id } = await provenance.append({ ...update, fingerprint }, coalescing);
     // What is put back to an earlier state is changed once more, though that state has a record.
     if (id !== provenance.latest({ artifact, action: 'updated' })?.id) await provenance.append(update, coalescing);

@@ -570,13 +570,12 @@ test('after a restart, what he had told its agent counts more than what his phon
 });
 
 const outweighed = /^What you .* told you otherwise .* since then, that counts more\.\n\nSell half$/;
-test.for<[string, { hasTalked?: boolean; at?: string }, RegExp]>([
-  ['what the owner has told their agent meanwhile counts more', { hasTalked: true }, outweighed],
-  ['what he had told it before, in a chat that is still open, does not', {}, /^Sell half$/],
-  ['what he may have told it before a restart counts more', { at: new Date(Date.now() - 5000).toISOString() }, outweighed],
-])('of words that waited: %s', async ([, { hasTalked, at }, expected]) => {
+test.for<[string, boolean, RegExp]>([
+  ['what the owner has told their agent meanwhile counts more', true, outweighed],
+  ['what he had told it before, in a chat that is still open, does not', false, /^Sell half$/],
+])('of words that waited: %s', async ([, hasTalked, expected]) => {
   await using service = await openService();
-  const { resumeId, readPrompt, waiting } = await sayToTerminal(service, 'Sell half', at);
+  const { resumeId, readPrompt, waiting } = await sayToTerminal(service, 'Sell half');
   if (hasTalked) service.ownerWords.noteTalk(resumeId); // "No, keep it"
   await service.executions.stop(resumeId, 'user-pause');
   expect(await readPrompt((await waiting).taskId)).toMatch(expected);

@@ -63,7 +63,7 @@ export interface HeadlessDispatchOptions {
   headlessTasks: HeadlessTaskRegistry;
   headlessSessions: HeadlessSessions;
   headlessRuns: Pick<HeadlessRuns, 'runTurn'>;
-  executions: Pick<SessionExecutionManager, 'admission' | 'takeovers' | 'current' | 'activeSince'>;
+  executions: Pick<SessionExecutionManager, 'admission' | 'takeovers' | 'current'>;
   completion: DispatchCompletion;
   delivery: Pick<DispatchDelivery, 'sendActivity' | 'sendProgress'>;
   conversationLog: Pick<AgentConversationLog, 'recordDispatch'>;
@@ -97,7 +97,6 @@ export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
 export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
   const { places, claims, waits, ownerWords, provenanceStore, log } = options;
-  const openedAt = Date.now();
   /** The turns that are not over, with all that follows them, by task. */
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
 
@@ -188,26 +187,24 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     }
   }
 
-  /** Whether the owner may have talked to the agent since that time. What he typed before this runtime, only the executions tell. */
-  const mayHaveTalked = (resumeId: string, since: number): boolean =>
-    ownerWords.hasTalkedSince(resumeId, since) ||
-    (since < openedAt &&
-      executions
-        .activeSince(resumeRegistry.get(resumeId)?.wsId ?? '', since)
-        .some((one) => one.resumeId === resumeId && one.surface !== 'headless'));
-
   /** The task of a plan, whose agent may have been told otherwise since it did that last, and whose Issue may have been changed after that. */
-  function weighedTask(task: string, resumeId: string | undefined, { when, trigger }: HeadlessDispatchRequest): string {
-    if (resumeId === undefined || when === undefined || trigger === undefined) return task;
-    const lastRunAt = headlessTasks.list({ issue: trigger, limit: 1 })[0]?.startedAt ?? 0;
-    const wasAsked = headlessTasks.list({ resumeId, limit: 100 }).some((turn) => turn.trigger === undefined && turn.startedAt > lastRunAt);
-    if (!wasAsked && !mayHaveTalked(resumeId, lastRunAt)) return task;
+  function weighedTask(
+    task: string,
+    { resumeId, trigger, origin: cause }: HeadlessDispatchRequest,
+    { requestedAt, hearsMore }: { requestedAt: number; hearsMore: boolean },
+  ): string {
+    if (resumeId === undefined || trigger === undefined) return task;
+    const doneAt = headlessTasks.list({ issue: trigger, resumeId, status: 'done', limit: 1 })[0]?.startedAt ?? 0;
+    const wasAsked = headlessTasks.list({ resumeId, limit: 100 }).some((turn) => turn.trigger === undefined && turn.startedAt > doneAt);
+    if (!hearsMore && !wasAsked && !ownerWords.hasTalkedSince(resumeId, doneAt)) return task;
+    const isNewer = (at: number) => at > doneAt && !ownerWords.hasTalkedSince(resumeId, at);
     const changedFields = ['what', 'status', 'schedule'].filter((field) =>
       taskChanges(provenanceStore, trigger, field).some(
-        ({ origin, at }) => !(origin.kind === 'session' && origin.resumeId === resumeId) && at > lastRunAt && !mayHaveTalked(resumeId, at),
+        ({ origin, at }) => !(origin.kind === 'session' && origin.resumeId === resumeId) && isNewer(at),
       ),
     );
-    return outweighedTask(task, trigger.issueId, changedFields);
+    const isAskedFor = cause.kind === 'issue' && cause.resumeId === undefined && isNewer(requestedAt);
+    return outweighedTask(task, trigger.issueId, { changedFields, isAskedFor });
   }
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
@@ -347,14 +344,17 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (catalog.get(workspace.id)?.lifecycle !== 'active') {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
-      const hasTalked = resumeId !== undefined && mayHaveTalked(resumeId, writtenAt);
+      const hasTalked = resumeId !== undefined && ownerWords.hasTalkedSince(resumeId, writtenAt);
       const said = later.map(({ resumeId: listener, text, via, writtenAt: saidAt, question }) => {
         const subject = via === undefined ? question.subject : undefined;
         if (listener !== resumeId) return wordsToAnother(subject, text);
-        return datedWords(wordsAbout(subject, text), saidAt, Date.now(), mayHaveTalked(listener, saidAt));
+        return datedWords(wordsAbout(subject, text), saidAt, Date.now(), ownerWords.hasTalkedSince(listener, saidAt));
       });
       const startedAt = Date.now(); // what the owner writes from here on, the next run is told
-      const prompt = weighedTask((await request.promptNow?.()) ?? request.prompt, resumeId, request);
+      const prompt = weighedTask((await request.promptNow?.()) ?? request.prompt, request, {
+        requestedAt: writtenAt,
+        hearsMore: later.length > 0,
+      });
       const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said });
       const turn = await record({ ...delivered, prompt }, { session, comment, startedAt }); // pages name it by what was said
       const { taskId } = turn.task;
@@ -381,7 +381,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
 
     /** Whether the owner has said something to the agent of the Session after that time, which has reached it or waits for it. */
     hasOwnerSpokenSince: (resumeId: string, time: number): boolean =>
-      mayHaveTalked(resumeId, time) || ownerWords.waiting().some((words) => words.resumeId === resumeId && words.writtenAt > time),
+      ownerWords.hasTalkedSince(resumeId, time) ||
+      ownerWords.waiting().some((words) => words.resumeId === resumeId && words.writtenAt > time),
 
     /** Whether a run's Session can go on. Settles as soon as that is known, at the latest with the end of the run. */
     async hasConversation({ taskId, resumeId }: StartedTurn): Promise<boolean> {

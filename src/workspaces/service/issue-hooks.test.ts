@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { setTimeout } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
@@ -195,8 +195,9 @@ test('what the owner writes to the earlier agent of a plan while its run waits f
 });
 
 test('what the owner has told the agent of a plan right before counts more than the task, which is no new word of his', async () => {
-  await using it = await scheduled({ a: issue('echo session: n-1; echo Bought; exit', settings.replace('4h', '1s')) });
-  const { service, scanner } = it;
+  const buying = 'echo session: n-1; [ -e ../offline ] && exit 1; echo Bought; exit';
+  await using it = await scheduled({ a: issue(buying, settings.replace('4h', '1s')) });
+  const { service, scanner, home } = it;
   const run = async () => {
     await setTimeout(1000);
     await scanner.scan();
@@ -213,11 +214,11 @@ test('what the owner has told the agent of a plan right before counts more than 
   const outweighed =
     /exit\n\n.* no new word of the owner\. If he has told you otherwise .* counts more\. .* What the owner wants of later runs, .* issue update --id a /;
   const byOwner = { workspaceId: 'desk', origin: { kind: 'human' } } as const;
-  const write = (patch: object) => service.tracker.change(byOwner, () => updateIssueFields(it.home.path('desk'), 'a', patch));
+  const write = (patch: object) => service.tracker.change(byOwner, () => updateIssueFields(home.path('desk'), 'a', patch));
   for (const [words, patch, changed] of [
     ['Do not buy today', {}, undefined],
     ['Stop until I switch it on', { status: 'in_progress' }, 'status'],
-    ['From now on for 200', { what: 'echo Bought for 50; exit' }, 'what, status'], // both within minutes
+    ['From now on for 200', { what: 'echo Bought for 50; exit' }, 'what'], // within minutes of the change before his words
   ] as const) {
     await say(words);
     if (changed) await write(patch);
@@ -229,6 +230,18 @@ test('what the owner has told the agent of a plan right before counts more than 
   await service.dispatch('echo I will skip it', { adapter: service.adapters.resolve('pi'), resumeId }); // another agent hands on "Not today"
   await service.dispatches.waitUntilSettled();
   expect((await run()).prompt).toMatch(outweighed);
+
+  await write({ what: buying });
+  await say('From now on for 30');
+  await writeFile(home.path('offline'), '');
+  expect((await run()).prompt).toMatch(outweighed);
+  await rm(home.path('offline'));
+  const byHand = await it.runOnce('a');
+  expect([byHand.status, byHand.prompt]).toEqual([
+    'done',
+    expect.stringMatching(/told you otherwise .* he has asked for this run: do it, /),
+  ]);
+  expect((await run()).prompt).toMatch(/exit$/);
 });
 
 test('an owner who assigns the Issue himself is not overruled', async () => {

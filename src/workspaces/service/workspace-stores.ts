@@ -72,9 +72,11 @@ export async function openWorkspaceStores({ home, launcherRoot, adapters, logOf,
     latestRun: (workspaceId, issueId) => headlessTasks.latestScheduled({ workspaceId, issueId }, systemClock.now() + CLOCK_PLAY_MS),
     log: logOf('schedule-markers'),
   });
+  const ownerWords = await OwnerWords.open(state('owner-words.json'), logOf('owner-words'));
   const tracker = await IssueChangeTracker.load({
     path: state('issue-audit-snapshots.json'),
     provenance: provenanceStore,
+    lastTalkAt: () => ownerWords.lastTalkAt(),
     onCreated: (workspaceId, issueId) => markers.forget(workspaceId, issueId),
     log: logOf('issue-change-tracker'),
   });
@@ -91,7 +93,7 @@ export async function openWorkspaceStores({ home, launcherRoot, adapters, logOf,
     activityJournal,
     tracker,
     markers,
-    ownerWords: await OwnerWords.open(state('owner-words.json'), logOf('owner-words')),
+    ownerWords,
     officeDayStore: await openOfficeDayStore({ home, log: logOf('office') }),
     routineFollowUpStore: await openRoutineFollowUpStore({ home, log: logOf('office') }),
     scrollbackStore: new ScrollbackStore({ stateDirectory: directory, log: logOf('scrollback') }),

@@ -43,6 +43,8 @@ const fileSchema = z.object({
 });
 
 const MAX_KEPT = 500;
+/** What he types within this time is written down once. */
+const SAME_TALK_MS = 10_000;
 
 /** A comment may grow while it waits. */
 const nameOf = ({ resumeId, question: { prompt, subject } }: UnheardWords): string =>
@@ -150,15 +152,21 @@ export class OwnerWords {
     await this.#save();
   }
 
-  /** To be called when the agent of the Session hears what he said at that time. The next write keeps it: he may just be typing. */
+  /** To be called when the agent of the Session hears what he said at that time. While he types in a terminal, that is at each key. */
   noteTalk(resumeId: string, saidAt = Date.now()): void {
-    const latest = Math.max(saidAt, this.#talkedAt.get(resumeId) ?? -Infinity);
+    const earlier = this.#talkedAt.get(resumeId) ?? -Infinity;
     this.#talkedAt.delete(resumeId);
-    this.#talkedAt.set(resumeId, latest);
+    this.#talkedAt.set(resumeId, Math.max(saidAt, earlier));
     forgetOldest(this.#talkedAt, MAX_KEPT);
+    if (saidAt - earlier > SAME_TALK_MS) void this.#save();
   }
 
-  /** Whether the agent of the Session has heard something that he said after that time. Of earlier runtimes it doesn't know all that he typed. */
+  /** When he has said what any agent has heard last. */
+  lastTalkAt(): number {
+    return Math.max(...this.#talkedAt.values());
+  }
+
+  /** Whether the agent of the Session has heard something that he said after that time. */
   hasTalkedSince(resumeId: string, time: number): boolean {
     return (this.#talkedAt.get(resumeId) ?? -Infinity) > time;
   }
