@@ -65,7 +65,7 @@ export function Questions({ path, hint, extra = {}, comment, isUnanswerable = fa
                 {assistantText !== null && <Text body={assistantText} workspace={workspaceId} belowHeading={3} />}
                 {status === 'running' && <span class="quiet">The agent thinks about it.</span>}
                 {status === 'waiting' && <span class="quiet">It waits for the agent.</span>}
-                {status !== 'running' && status !== 'waiting' && assistantText === null && (
+                {(status === 'failed' || status === 'interrupted' || (status === 'done' && assistantText === null)) && (
                   <NoAnswer error={error} mayHaveActed={Boolean(progress?.metrics.toolCalls)} />
                 )}
               </li>

@@ -60,7 +60,7 @@ export function createIssueTalk({ registry, headlessTasks, ownerWords }: IssueTa
     ].flatMap(({ resumeId, status, communication, inquiry, startedAt, finishedAt = startedAt, output }) => {
       if (inquiry === undefined || communication?.origin.kind !== 'human' || communication.reply.kind === 'issue-comment') return [];
       const question = { ...ofOwner(startedAt, wordsAbout(inquiry.subject, inquiry.question)), resumeId, isOpen: status === 'running' };
-      const answer = output?.assistantPreview;
+      const answer = status === 'done' ? output?.assistantPreview : undefined; // else it was cut off after saying what it was about to do
       return answer === undefined ? question : [question, { ...ofAgent(finishedAt, answer), resumeId }];
     });
     // What waits for one of them, such as while he has it open, has no run yet.

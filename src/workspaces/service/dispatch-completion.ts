@@ -17,7 +17,7 @@ import { PREVIEW_CHARS } from '../issues/run-finding.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
-import type { DispatchDelivery } from '../sessions/dispatch-delivery.ts';
+import { failureText, type DispatchDelivery } from '../sessions/dispatch-delivery.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import type { RecentMessages } from './recent-messages.ts';
 import { runOrigin, type IssueObserver } from './issue-observer.ts';
@@ -114,7 +114,8 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
       const answer =
         assistantText === null ? [] : [{ role: 'assistant' as const, content: [{ type: 'text' as const, text: assistantText }] }];
       const question = conversation?.deliveredPrompt ?? task.prompt; // in a chat, the words of other agents must not pass for the owner's
-      await recentMessages.add(session, [{ role: 'user', content: question }, ...answer]);
+      const failure = status === 'done' ? [] : [{ role: 'notice' as const, text: failureText({ ...task, trigger: undefined }) }];
+      await recentMessages.add(session, [{ role: 'user', content: question }, ...answer, ...failure]);
     });
     const { reply } = communication ?? {};
     if (reply?.kind === 'issue-comment') {

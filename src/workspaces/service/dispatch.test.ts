@@ -10,6 +10,7 @@ import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { appendIssueComment, readIssueComments } from '../issues/issue-comments.ts';
 import { assertSameAgent, CalledOffError } from '../issues/called-off.ts';
 import { createIssue, updateIssueFields } from '../issues/issue-changes.ts';
+import { createIssueTalk } from '../issues/issue-talk.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
 import type { ConversationDispatch } from '../conversation.ts';
 import type { InquirySubject } from '../dispatch-communication.ts';
@@ -145,7 +146,7 @@ test('what another agent says is not taken for the owner’s word, and names the
   const chat = sessionRegistry.findByResumeId('desk', resumeId)!;
   await recentMessages.save(chat, [{ role: 'user', content: 'Hello' }]);
   await ask(agent, resumeId);
-  expect(await recentMessages.read(chat)).toMatchObject([{ content: 'Hello' }, { role: 'user', content: marked }]);
+  expect((await recentMessages.read(chat))?.slice(0, 2)).toMatchObject([{ content: 'Hello' }, { role: 'user', content: marked }]);
 });
 
 test.skipIf(process.platform === 'win32')('what agents are asked and say is kept for their owner alone', async () => {
@@ -303,6 +304,24 @@ test('a turn that its owner interrupts is told as that', async () => {
   expect(await service.claimsOnceSettled()).toEqual(nothing);
   expect(headlessTasks.get(taskId)).toMatchObject({ status: 'interrupted', interruptionReason: 'user-interrupted' });
   await expect(service.dispatch(talk, { resumeId })).rejects.toMatchObject({ code: 'session_blocked' });
+});
+
+const cutOffAgent = () => ['sh', '-c', 'echo I sell half now; echo Out of memory >&2; exit 1'];
+const whyCutOff = 'The Agent could not complete this reply: Out of memory.';
+
+test('what an agent was about to do when it was cut off passes for its answer neither in its chat nor with the next agent', async () => {
+  await using service = await openService();
+  const { adapters, dispatches, recentMessages, sessionRegistry } = service;
+  const { resumeId } = await service.dispatch(talk);
+  await dispatches.waitUntilSettled();
+  const chat = sessionRegistry.findByResumeId('desk', resumeId)!;
+  await recentMessages.save(chat, [{ role: 'user', content: 'Hello' }]);
+  adapters.resolve('claude').composeHeadlessCommand = cutOffAgent;
+  const subject = { kind: 'issue', workspaceId: 'desk', issueId: 'gold', relation: 'creator' } as const;
+  await service.dispatch('Sell half', asked('Sell half', { resumeId, subject }));
+  await dispatches.waitUntilSettled();
+  expect((await recentMessages.read(chat))?.slice(-2)).toMatchObject([{ role: 'assistant' }, { role: 'notice', text: whyCutOff }]);
+  expect(await createIssueTalk(service)(subject, 0)).toMatchObject([{ text: expect.stringContaining('Sell half') }]);
 });
 
 test('a Session that cannot go on is not started, and nothing is left of the attempt', async () => {

@@ -110,7 +110,7 @@ test.for([
       ? ({ kind: 'issue', workspaceId: 'desk', issueId: 'a', relation: 'creator' } as const)
       : ({ kind: 'inbox', entryId: 'bought' } as const);
   const question = 'Not on Friday, please.';
-  await service.dispatch('echo All right', { adapter, ...asked(question, { resumeId, subject }) });
+  await service.dispatch('echo All right; exit', { adapter, ...asked(question, { resumeId, subject }) });
   await service.dispatches.waitUntilSettled();
   const toldOnce = /written more since.*> .*: Not on Friday, please\.\n.*> .*, answer of an agent: All right\n.* add to its task/s;
   for (const expected of [toldOnce, /exit$/]) {

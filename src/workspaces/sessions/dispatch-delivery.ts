@@ -132,7 +132,8 @@ export class DispatchDelivery {
   }
 }
 
-function failureText(task: HeadlessTaskRecord): string {
+/** What became of a turn that has not ended well, and what the owner can do. */
+export function failureText(task: HeadlessTaskRecord): string {
   const wasAsked = task.trigger?.fire !== 'schedule';
   const again = wasAsked ? 'ask again' : 'it tries again by itself';
   const reason = endedWithRuntime(task)
@@ -142,7 +143,7 @@ function failureText(task: HeadlessTaskRecord): string {
   const failed = mayHaveActed(task)
     ? 'The Agent may have done a part of this, such as an order, and could not complete it'
     : 'The Agent could not complete this reply';
-  return `${wasAsked ? failed : 'The Agent was to look for news, and could not'}: ${reason.replace(/\.$/, '')}.`;
+  return `${wasAsked ? failed : 'The Agent was to look for news, and could not'}: ${reason.replace(/[^.?!]$/, '$&.')}`;
 }
 
 /** The owner has asked and waits. A runtime that died between the end of a run and its delivery has left the beginning of the answer. */
