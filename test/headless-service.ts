@@ -172,11 +172,13 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     claims,
   });
   const recentMessages = createRecentMessages({ scrollbackStore: new ScrollbackStore({ stateDirectory: `${root}/state`, log }), log });
+  const reports: string[] = [];
   const completion = createDispatchCompletion({
     ...stores,
     recentMessages,
     tracker,
     issueObserver,
+    tellOwner: async (_wsId, text) => void reports.push(text),
   });
   const dispatches = createHeadlessDispatch({ ...stores, guard, headlessSessions, headlessRuns, completion, places, claims, waits });
 
@@ -211,6 +213,8 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     claims,
     waits,
     sent,
+    /** What the owner was told in his Inbox. */
+    reports,
     logged,
     onTrialConversation,
     trialConversations,

@@ -117,7 +117,7 @@ console.error('The provider has hung up');
 process.exitCode = 1;
 `);
 
-browserTest('“Yes, sell half” under a report, and its agent is cut off: the owner reads so', async () => {
+browserTest('“Yes, sell half” under a report, and its agent is cut off: the owner reads so, also elsewhere', async () => {
   await using home = await tempHome({ 'bin/claude': sellingAgent });
   await chmod(home.path('bin/claude'), 0o755);
   await using owner = await openInterface({ home: home.root, env: { PATH: `${home.path('bin')}:${process.env['PATH']}` } });
@@ -131,6 +131,9 @@ browserTest('“Yes, sell half” under a report, and its agent is cut off: the 
   await page.getByRole('button', { name: 'Ask' }).click();
   await page.getByText('I sell half of your AAPL now.').waitFor();
   await page.getByText('No answer. The agent may have done a part of this, such as an order.').waitFor();
+  await page.goto('/inbox');
+  await page.getByRole('link', { name: 'You wrote: “Yes, sell half”.' }).click();
+  await page.getByRole('article').getByText('such as an order, and could not complete it: The provider has hung up.').waitFor();
 });
 
 browserTest('no report stops the page on which it is read', async () => {

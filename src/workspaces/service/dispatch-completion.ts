@@ -1,5 +1,7 @@
 // What follows when a recorded run has ended, however it ended: its record, then the chats, comments and logs that report it.
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { truncate } from '@corvask/base/truncate.ts';
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { ActivityPayload, ProductActivityJournal } from '../activity-journal.ts';
@@ -12,6 +14,7 @@ import { headlessCompletionAssets } from '../headless/turn-journal.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { addDeskRunComment } from '../issues/desk-messages.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
+import { isStoppedByOwner } from '../issues/issue-runs.ts';
 import { completeOneShotIssueAfterRun } from '../issues/one-shot.ts';
 import { PREVIEW_CHARS } from '../issues/run-finding.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -34,6 +37,8 @@ export interface DispatchCompletionOptions {
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
   recentMessages: Pick<RecentMessages, 'add'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
+  /** Leaves a report for the owner in the name of a workspace. */
+  tellOwner: (wsId: string, text: string) => Promise<unknown>;
   log: StructuredLogger;
 }
 
@@ -42,6 +47,8 @@ export interface DispatchedTurn {
   task: HeadlessTaskRecord;
   workspace: WorkspaceMeta;
   conversation?: ConversationDispatch | undefined;
+  /** What was said to the agent, as it was written. */
+  words?: string | undefined;
   /** Begins the payload of every event of the run. */
   subject: ActivityPayload;
 }
@@ -80,7 +87,10 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     });
 
   /** To be called as soon as the run's record tells its end. Each step is taken, whatever became of the others. */
-  async function followUp({ task: startedTask, workspace, conversation, subject }: DispatchedTurn, end: TurnEnd): Promise<void> {
+  async function followUp(
+    { task: startedTask, workspace, conversation, words = '', subject }: DispatchedTurn,
+    end: TurnEnd,
+  ): Promise<void> {
     const task = headlessTasks.get(startedTask.taskId) ?? startedTask;
     const { taskId, trigger, communication, status, error, durationMs, finishedAt = Date.now() } = task;
     const result = 'result' in end ? end.result : undefined;
@@ -96,6 +106,12 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     // First: the next start doesn't make up for it, and the chat may take long to answer.
     if (trigger !== undefined) await attempt('issue.oneshot_complete_failed', () => writeSoon(() => completeOneShot(task)));
     await attempt('dispatch.delivery_finish_failed', () => delivery.sendResult(task, assistantText));
+    const hasFailed = status !== 'done' && !isStoppedByOwner(task);
+    // No chat tells him, and he may have left the page on which he wrote it.
+    if (hasFailed && conversation?.source.kind === 'human' && communication?.delivery === undefined)
+      await attempt('dispatch.owner_not_told', () =>
+        options.tellOwner(workspace.id, `You wrote: ${quoted(truncate(words, 200))}. ${failureText(task)}`),
+      );
     await attempt('dispatch.conversation_end_failed', async () => {
       if (conversation !== undefined)
         await conversationLog.recordCompletion({ taskId, status, finishedAt, assistantText, durationMs, error });

@@ -298,11 +298,13 @@ test.for([
 test('a turn that its owner interrupts is told as that', async () => {
   await using service = await openService();
   const { executions, headlessTasks } = service;
-  const { taskId, resumeId } = await service.dispatch('echo session: n-1; sleep 60');
+  const work = 'echo session: n-1; sleep 60';
+  const { taskId, resumeId } = await service.dispatch(work, asked(work));
   await service.dispatches.hasConversation({ taskId, resumeId });
   await executions.interrupt(resumeId, executions.current(resumeId)?.executionId ?? '', origin);
   expect(await service.claimsOnceSettled()).toEqual(nothing);
   expect(headlessTasks.get(taskId)).toMatchObject({ status: 'interrupted', interruptionReason: 'user-interrupted' });
+  expect(service.reports).toEqual([]);
   await expect(service.dispatch(talk, { resumeId })).rejects.toMatchObject({ code: 'session_blocked' });
 });
 
@@ -322,6 +324,24 @@ test('what an agent was about to do when it was cut off passes for its answer ne
   await dispatches.waitUntilSettled();
   expect((await recentMessages.read(chat))?.slice(-2)).toMatchObject([{ role: 'assistant' }, { role: 'notice', text: whyCutOff }]);
   expect(await createIssueTalk(service)(subject, 0)).toMatchObject([{ text: expect.stringContaining('Sell half') }]);
+});
+
+test('the owner is told once that a turn with his words has failed: in his chat where that has the answers, else in his Inbox', async () => {
+  await using service = await openService();
+  service.adapters.resolve('claude').composeHeadlessCommand = cutOffAgent;
+  const say = async (subject: InquirySubject, source: ConversationDispatch['source'] = { kind: 'human' }) => {
+    await service.dispatch('Sell half', asked('Sell half', { subject, source }));
+    await service.dispatches.waitUntilSettled();
+    return service.reports.splice(0);
+  };
+  const report = { kind: 'inbox', entryId: 'weak' } as const;
+  expect(await say(report)).toEqual([`You wrote: “Sell half”. ${whyCutOff}`]);
+  expect(await say(report, { kind: 'workspace', workspaceId: 'lab' })).toEqual([]);
+  const comment = await commentOnGold(service, 'Sell the gold');
+  expect(await say(comment)).toEqual([`You wrote: “Sell the gold”. ${whyCutOff}`]);
+  await writeFile(service.home.path('desk/.nerith/issues/gold.md'), '---\ntitle: Gold\nconnectorDesk: telegram\n---\nBuy.');
+  expect(await say(comment)).toEqual([]);
+  expect(service.sent.at(-1)).toMatchObject({ phase: 'failed', text: whyCutOff });
 });
 
 test('a Session that cannot go on is not started, and nothing is left of the attempt', async () => {

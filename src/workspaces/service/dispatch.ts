@@ -267,7 +267,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       await completion.record({ task }, { error });
       throw error;
     }
-    return { task, workspace, conversation, subject };
+    return { task, workspace, conversation, words: comment?.markdown ?? conversation?.originalPrompt, subject };
   }
 
   /** Runs the agent and sees to all that follows. Never fails. */

@@ -243,12 +243,19 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     pty: ptyBackend,
     claims,
   });
+  const tellOwner = async (workspaceId: string, body: string): Promise<void> => {
+    const workspaceLabel = registry.get(workspaceId)?.tag;
+    await inboxStore
+      .append({ workspaceId, workspaceLabel, body: withoutMarkdown(body) })
+      .catch(() => log.tellOwner('issue.not_reported', body)); // the disk may be full
+  };
   const completion = createDispatchCompletion({
     ...stores,
     recentMessages,
     executions,
     delivery,
     issueObserver,
+    tellOwner,
   });
   const dispatches = createHeadlessDispatch({
     ...stores,
@@ -282,12 +289,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const { resolveOrCreateChatWorkspace } = upkeep;
 
   // Issues and questions.
-  const tellOwner = async (workspaceId: string, body: string): Promise<void> => {
-    const workspaceLabel = registry.get(workspaceId)?.tag;
-    await inboxStore
-      .append({ workspaceId, workspaceLabel, body: withoutMarkdown(body) })
-      .catch(() => log.tellOwner('issue.not_reported', body)); // the disk may be full
-  };
   const scanner = new ScheduleScanner({
     registry,
     markers,
