@@ -8,7 +8,7 @@ import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
 import { ExchangeBook, fieldsOf } from '@corvask/uta-broker-ccxt/stand-ins/exchange-book-fixture.ts';
 import { krakenAnswers } from '@corvask/uta-broker-ccxt/stand-ins/kraken-fixture.ts';
 import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts';
-import type { Clock } from '@corvask/base/clock.ts';
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import { isOpen } from '@corvask/testing/ibkr-book.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
@@ -488,11 +488,14 @@ class LimitedAgent {
         account.stageClosePosition({ nerithId });
         return this.#push();
       case 'price':
-        // Known, and left so: what fills in these seconds after it has waited for long counts a moment late.
-        if (!this.isLate) venue.movePrice?.(instrument.symbol, step.factor);
+        if (this.isLate) return [];
+        venue.movePrice?.(instrument.symbol, step.factor);
+        await pause(10_000, venue.clock); // known, and left so: what fills after it has waited for long counts some seconds late
         return [];
       case 'fill':
-        if (!this.isLate) venue.fill?.(step.index);
+        if (this.isLate) return [];
+        venue.fill?.(step.index);
+        await pause(10_000, venue.clock);
         return [];
       case 'open':
       case 'close':
@@ -575,8 +578,8 @@ test.for([
             const isAgents = ['place', 'change', 'cancel', 'abandon'].includes(step.do) || (step.do === 'leave' && !step.isOwner);
             if (!isAgents) continue;
             for (const [symbol, share] of worstShares(venue)) {
-              // What waits may fill at another price than it has now.
-              const allowed = Math.max(symbol === venue.unlisted ? 0 : maxShare * 1.2, before.get(symbol)! * 1.01);
+              // What waits may fill at another price than it has now, and a loss leaves the rest a larger share.
+              const allowed = Math.max(symbol === venue.unlisted ? 0 : maxShare * 1.2, before.get(symbol)! * 1.05);
               expect(share, `${symbol} after ${JSON.stringify(step)}: ${answers.join()}`).toBeLessThanOrEqual(allowed);
             }
           }
