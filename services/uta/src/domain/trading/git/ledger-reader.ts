@@ -12,7 +12,7 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
-import { holdingKey, signedSize, type AnyOpenOrder } from '@corvask/uta-protocol/holding.ts';
+import { holdingKey, isAtMarket, signedSize, type AnyOpenOrder } from '@corvask/uta-protocol/holding.ts';
 import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { Decimal } from 'decimal.js';
@@ -265,7 +265,10 @@ export class LedgerReader {
     if (commit.unsent === 'dropped') return 'dropped';
     const lostStop = this.history.lostStops.toldBy(commit, index);
     if (lostStop) return lostStop;
-    if (this.history.tellsExpiry(commit, index)) return 'expired';
+    if (this.history.tellsExpiry(commit, index)) {
+      const { terms } = this.history.ledgerOrders.orderNamedBy(commit, index) ?? {};
+      return terms && !isAtMarket(terms.order) ? 'expired' : 'refused'; // at the market, it was to be carried out in any case
+    }
     if (this.history.tellsTurnUp(commit, index)) return 'turnedUp';
     const newest = this.orders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;

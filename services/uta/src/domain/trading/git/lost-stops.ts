@@ -5,6 +5,7 @@ import {
   decimalIfSet,
   endingSide,
   holdingKey,
+  ordersAdding,
   ordersEndingTooMuch,
   oversizedStops,
   positionOf,
@@ -33,7 +34,7 @@ export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder,
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
 }
 
-/** Of the orders that are to end a position by now: stops for more than is there for them, and limit orders for which nothing is there. */
+/** Of the orders that are to end a position by now: those for more than is there for them. */
 export function stopsTooLarge(
   openOrders: readonly OpenOrder[],
   positions: readonly Position[],
@@ -44,8 +45,14 @@ export function stopsTooLarge(
   const { exits = [], entries = [] } = Object.groupBy(sorted, ({ orderId }) => (orders.isDueExit(orderId) ? 'exits' : 'entries'));
   const bids = entries.filter(({ order, orderId }) => order.action === 'BUY' && !orders.find(orderId)?.exits?.length);
   const stops = exits.filter(({ order }) => waitsForTrigger(order.orderType));
-  // Without its position, one opens another, or ends the next: a limit order, too, where he has sold elsewhere what it was to take the profit of.
-  const isLeft = (open: OpenOrder) => open.contract.secType !== 'CASH' && positionsEndedBy(open, positions).length === 0;
+  // Without its position, or a part of that, one opens another, or ends the next: a limit order, too, where he has sold elsewhere what it was to take
+  // the profit of. What a bid buys may be for it, and an exchange keeps the coins of a sale.
+  const isLeft = (open: OpenOrder) => {
+    const { contract, order } = open;
+    if (positionsEndedBy(open, positions).length === 0) return contract.secType !== 'CASH';
+    const isAlone = contract.secType !== 'CRYPTO' && ordersAdding(entries, { contract, action: order.action }).length === 0;
+    return isAlone && ordersEndingTooMuch([open], positions, order.action === 'BUY' ? 'BUY' : 'SELL').length > 0;
+  };
   return [...oversizedStops([...exits, ...bids], positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...exits.filter(isLeft)];
 }
 
@@ -123,7 +130,8 @@ export class LostStops {
       if (!order || order.replacedBy || !this.#positionGuardedBy(order)) continue;
       const hasEnded = order.endedIn === commit && order.commit !== commit && statusOf(order) !== 'filled';
       const shrunkBy = hasEnded ? undefined : this.#shrunkBy(commit, index, order);
-      if (!shrunkBy && (!hasEnded || this.#hasEndedWithTwin(order))) continue;
+      const hasTwinFilled = order.entry?.exits?.some((other) => statusOf(other) === 'filled'); // one exit ends the others
+      if (!shrunkBy && (!hasEnded || hasTwinFilled)) continue;
       if (isWhole || !endsOrGuards(commit, order, !hasEnded)) this.#noteLoss(order, shrunkBy && { shrunkBy, shrunkIn: commit });
     }
     if (!isWhole) return;
@@ -134,10 +142,10 @@ export class LostStops {
       }
     }
     for (const [order, loss] of this.#lost) loss.before ??= this.#before(order, commit, positionsBefore);
-    for (const [order, { before, shrunkBy }] of this.#lost) {
+    for (const [order, { before }] of this.#lost) {
       const [position, unguarded] = [this.#positionGuardedBy(order), this.#unguardedBy(order)];
       // A fraction of a share, or what a fee has left of a coin, had no stop before either.
-      const isNoLess = before && shrunkBy && unguarded?.lte(before.held.sub(before.guarded));
+      const isNoLess = before && unguarded?.lte(Decimal.max(0, before.held.sub(before.guarded)));
       const isSettled = !position || !unguarded || isNoLess || (before && this.#guardedNow(position).gte(before.guarded));
       if (this.#lost.size > maxLostStops || isSettled) this.#lost.delete(order);
     }
@@ -260,15 +268,5 @@ export class LostStops {
       );
       if (successor) this.#successors.set(holdingKey(contract), successor.contract);
     }
-  }
-
-  /** At the broker one exit of a position ends the others, and then nothing is lost with them. */
-  #hasEndedWithTwin(order: OrderRecord): boolean {
-    const { entry, endedIn, result } = order;
-    if (endedIn === undefined || result?.action !== 'syncOrders') return false;
-    const told = endedIn.results.map((_, index) => this.#orders.orderNamedBy(endedIn, index));
-    return [...(entry?.exits ?? []), ...told].some(
-      (other) => other && other !== order && hasFilled(other) && this.#positionEndedBy(other) === this.#positionEndedBy(order),
-    );
   }
 }
