@@ -229,6 +229,13 @@ test('coins that were bought with a stop at Bybit, which holds them, can be sold
   expect(await broker.closePosition(contract)).toMatchObject({ success: true, orderState: { status: 'Filled' } });
 });
 
+test('a sale of coins of which Bybit has ended the rest is not told as filled', async () => {
+  const { broker, book, place } = await open({ exchange: 'bybit', answers: bybitAnswers() });
+  const { orderId = '' } = await place('SELL', { totalQuantity: '2' });
+  Object.assign(book.orders[0]!, { filled: '1', words: { orderStatus: 'PartiallyFilledCanceled' } });
+  expect(await broker.getOrder(orderId)).toMatchObject({ order: { filledQuantity: new Decimal(1) }, orderState: { status: 'Cancelled' } });
+});
+
 test('a change that Bybit takes and does not make is not told as made', async () => {
   const { broker, place, faults } = await open({ exchange: 'bybit', answers: bybitAnswers() });
   const { orderId = '' } = await place('BUY', limit);

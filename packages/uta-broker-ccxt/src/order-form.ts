@@ -185,10 +185,10 @@ function tpslOf(takeProfit?: Decimal, stopLoss?: Decimal, stopLimit?: Decimal): 
 }
 
 /** An order that ended with a part of it filled has been cancelled, whatever the exchange calls it. */
-function statusOf({ status, type }: ExchangeOrder, amount?: Decimal, filled?: Decimal): string {
+function statusOf({ status, type, side }: ExchangeOrder, amount?: Decimal, filled?: Decimal): string {
   if (status === 'rejected' && filled?.gt(0)) return 'Cancelled';
   if (status !== 'closed') return endedStatusNames[status ?? ''] ?? 'Submitted';
-  const isPart = type !== 'market' && amount !== undefined && filled?.lt(amount) === true;
+  const isPart = (type !== 'market' || side === 'sell') && amount !== undefined && filled?.lt(amount) === true;
   return isPart ? 'Cancelled' : 'Filled';
 }
 

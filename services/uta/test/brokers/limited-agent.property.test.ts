@@ -106,7 +106,7 @@ async function atGateway(): Promise<Venue> {
         const rest = Number(entry && isOpen(entry) && isExit ? entry.filled : order.quantity.sub(order.filled));
         if (!isOpen(order) || rest === 0) return [];
         const tie = order.ocaGroup || (order.parent === 0 ? `order ${order.permId}` : `exits of ${entry?.permId}`);
-        const isAtMarket = order.type === 'MKT' && !order.ocaGroup; // else another one may end it first
+        const isAtMarket = order.type === 'MKT' && !order.ocaGroup && order.parent === 0; // else another one may end it first
         return [{ key: String(order.conId), isPurchase: order.action === 'BUY', rest, tie, isAtMarket }];
       }),
     async connect() {

@@ -56,6 +56,22 @@ test.for([
   expect([isNextPositionGone, told]).toEqual([true, ['stopTooLarge']]);
 });
 
+test('the owner is told of one of two stops of a position that his exchange ends', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx } = opened;
+  account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '4' });
+  await push();
+  okx.algos.push(stopElsewhere('9001', 'sell', '80', 'true'), stopElsewhere('9002', 'sell', '70', 'true'));
+  const look = async () => {
+    await account.orderSync.observeExternalOrders();
+    await account.orderSync.sync();
+    return account.git.status().refused;
+  };
+  expect(await look()).toBeUndefined();
+  okx.algos[0]!.state = 'canceled';
+  expect(await look()).toMatchObject([{ outcomes: ['stopEnded'] }]);
+});
+
 // In what exchanges call hedge mode.
 test.for(['true', 'false'])(
   'who holds a long and a short position side by side is told of neither stop; they only reduce: %s',

@@ -233,7 +233,8 @@ export class LostStops {
     const guarded = this.#orders.waitingOrders().flatMap((order) => {
       if (!order.terms || !isCounted(order) || !this.#orders.waitsNow(order) || this.#positionGuardedBy(order) !== position) return [];
       const open = stateAfter.pendingOrders.find(({ orderId }) => orderId === order.ref.orderId);
-      return open?.endsWithPosition ? toDecimal(position.quantity) : unfilledQuantity(open?.order ?? order.terms.order);
+      const size = unfilledQuantity(open?.order ?? order.terms.order);
+      return size.gt(0) ? size : toDecimal(position.quantity); // an exit of the whole position names none
     });
     // Some brokers take exits without naming them.
     const guardedUnnamed = operations.flatMap((one, index) => {
