@@ -173,12 +173,13 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   });
   const recentMessages = createRecentMessages({ scrollbackStore: new ScrollbackStore({ stateDirectory: `${root}/state`, log }), log });
   const reports: string[] = [];
+  const tellOwner = async (_wsId: string, text: string) => void reports.push(text);
   const completion = createDispatchCompletion({
     ...stores,
     recentMessages,
     tracker,
     issueObserver,
-    tellOwner: async (_wsId, text) => void reports.push(text),
+    tellOwner,
   });
   const dispatches = createHeadlessDispatch({ ...stores, guard, headlessSessions, headlessRuns, completion, places, claims, waits });
 
@@ -215,6 +216,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     sent,
     /** What the owner was told in his Inbox. */
     reports,
+    tellOwner,
     logged,
     onTrialConversation,
     trialConversations,

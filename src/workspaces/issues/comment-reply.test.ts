@@ -152,7 +152,8 @@ test('a comment that the stop left without anybody to answer it says so', async 
   void at.post();
   await expect.poll(() => at.requests.length).toBe(1);
   const conversationLog = await AgentConversationLog.open({ path: at.home.path('conversations.jsonl'), log: at.log });
-  await settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir: at.service.headlessLogsDir, conversationLog });
+  const { headlessLogsDir } = at.service;
+  await settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir, conversationLog, tellOwner: async () => undefined });
   const error = 'Brivora stopped before the Agent could be asked.';
   expect((await at.comments()).map(({ delivery }) => delivery)).toEqual([{ state: 'failed', error }]);
 });
@@ -176,7 +177,9 @@ test('a start settles every comment and conversation that the last runtime left 
   await at.end(tasks[1]!, { text: 'Second.' });
 
   const { headlessLogsDir } = at.service;
-  const settle = async () => settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir, conversationLog });
+  const told: string[] = [];
+  const tellOwner = async (_wsId: string, text: string) => void told.push(text);
+  const settle = async () => settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir, conversationLog, tellOwner });
   await settle();
   const thread = await at.comments();
   expect(thread.slice(0, 4).map(({ delivery }) => delivery)).toMatchObject([
@@ -198,6 +201,7 @@ test('a start settles every comment and conversation that the last runtime left 
   const before = await readFile(at.home.path('desk/.nerith/issues/gold.comments.json'), 'utf8');
   await settle();
   expect(await readFile(at.home.path('desk/.nerith/issues/gold.comments.json'), 'utf8')).toBe(before);
+  expect(told).toEqual([expect.stringMatching(/^You wrote: “And silver\?”\./)]);
 
   at.launches.admit = async () => undefined;
   for (const words of (await at.load()).ownerWords.takeUnasked()) await askAgain(words, { ...at, tellOwner: async () => undefined });

@@ -1,7 +1,5 @@
 // What follows when a recorded run has ended, however it ended: its record, then the chats, comments and logs that report it.
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { truncate } from '@corvask/base/truncate.ts';
-import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { ActivityPayload, ProductActivityJournal } from '../activity-journal.ts';
@@ -14,13 +12,12 @@ import { headlessCompletionAssets } from '../headless/turn-journal.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { addDeskRunComment } from '../issues/desk-messages.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
-import { isStoppedByOwner } from '../issues/issue-runs.ts';
 import { completeOneShotIssueAfterRun } from '../issues/one-shot.ts';
 import { PREVIEW_CHARS } from '../issues/run-finding.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
-import { failureText, type DispatchDelivery } from '../sessions/dispatch-delivery.ts';
+import { failedWordsText, failureText, type DispatchDelivery } from '../sessions/dispatch-delivery.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import type { RecentMessages } from './recent-messages.ts';
 import { runOrigin, type IssueObserver } from './issue-observer.ts';
@@ -106,12 +103,8 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     // First: the next start doesn't make up for it, and the chat may take long to answer.
     if (trigger !== undefined) await attempt('issue.oneshot_complete_failed', () => writeSoon(() => completeOneShot(task)));
     await attempt('dispatch.delivery_finish_failed', () => delivery.sendResult(task, assistantText));
-    const hasFailed = status !== 'done' && !isStoppedByOwner(task);
-    // No chat tells him, and he may have left the page on which he wrote it.
-    if (hasFailed && conversation?.source.kind === 'human' && communication?.delivery === undefined)
-      await attempt('dispatch.owner_not_told', () =>
-        options.tellOwner(workspace.id, `You wrote: ${quoted(truncate(words, 200))}. ${failureText(task)}`),
-      );
+    const failedWords = failedWordsText(task, words);
+    if (failedWords !== undefined) await attempt('dispatch.owner_not_told', () => options.tellOwner(workspace.id, failedWords));
     await attempt('dispatch.conversation_end_failed', async () => {
       if (conversation !== undefined)
         await conversationLog.recordCompletion({ taskId, status, finishedAt, assistantText, durationMs, error });

@@ -34,6 +34,7 @@ async function killed(step: string) {
     tasks: service.headlessTasks.list({ limit: 100 }).map(({ status }) => status),
     running: agents.filter((pid) => processStartedAt(pid) !== undefined),
     held: await service.claimsOnceSettled(),
+    reports: service.reports,
     [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
   };
 }
@@ -46,7 +47,8 @@ test.skipIf(process.platform === 'win32').for<[step: string, task: string, comme
   ['headlessTasks.complete', 'done', ['replied', 'Yes'], ['done']],
 ])('after a runtime was killed at %s its run is over: %s %o', async ([step, task, comments, conversations]) => {
   await using next = await killed(step);
-  expect(next).toMatchObject({ tasks: [task], running: [], held: nothing, comments, conversations });
+  const reports = task === 'done' ? [] : [expect.stringMatching(/^You wrote: “Done\?”\. .* Brivora was restarted/)];
+  expect(next).toMatchObject({ tasks: [task], running: [], held: nothing, comments, conversations, reports });
 });
 
 test.for([

@@ -11,7 +11,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { ConversationAskResult, WorkspaceConversationControl } from '../conversation-control.ts';
 import { readStructuredOutput } from '../headless/turn-reply.ts';
-import { headlessLogPaths, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
+import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { readIssueComments, updateIssueCommentDelivery } from '../issues/issue-comments.ts';
 import type { IssueName } from '../issues/issue-key.ts';
@@ -20,6 +20,7 @@ import type { IssueComment } from '../issues/issue-thread.ts';
 import { ISSUES_DIR_REL, readIssue } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
+import { failedWordsText } from '../sessions/dispatch-delivery.ts';
 import type { UnheardWords } from '../sessions/owner-words.ts';
 import type { TakeoverRequest } from '../sessions/session-takeovers.ts';
 
@@ -29,15 +30,18 @@ export interface OpenQuestionOptions {
   headlessLogsDir: string;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   conversationLog: Pick<AgentConversationLog, 'unfinished' | 'recordCompletion'>;
+  tellOwner: TellOwner;
   log: Pick<StructuredLogger, 'warn'>;
 }
+
+/** Leaves a report for the owner in the name of a workspace. */
+type TellOwner = (wsId: string, text: string) => Promise<unknown>;
 
 export interface AskAgainOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   issueDiscussion: Pick<IssueDiscussion, 'askAgain'>;
   conversation: Pick<WorkspaceConversationControl, 'askOnce'>;
-  /** Leaves a report for the owner in the name of a workspace. */
-  tellOwner: (wsId: string, text: string) => Promise<unknown>;
+  tellOwner: TellOwner;
 }
 
 /**
@@ -150,13 +154,14 @@ async function settleComment(
   options: OpenQuestionOptions,
   workspace: WorkspaceMeta,
   issueId: string,
-  { id: commentId, delivery }: IssueComment,
+  { id: commentId, markdown, delivery }: IssueComment,
 ): Promise<void> {
   if (delivery !== undefined && delivery.state !== 'pending') return;
   const task = options.headlessTasks.findRunForComment({ workspaceId: workspace.id, issueId, commentId });
   if (task !== undefined) {
     const assistantText = await textOf(options, task.taskId);
     await recordIssueCommentReply({ issueWorkspace: workspace, issueId, commentId, task, assistantText }, options.provenanceStore);
+    await tellIfFailed(options, task, markdown);
   } else if (delivery !== undefined) {
     const error = 'Brivora stopped before the Agent could be asked.';
     // Without a Session: none has read it, and the next run of the Issue is told of it.
@@ -164,13 +169,20 @@ async function settleComment(
   }
 }
 
+async function tellIfFailed({ tellOwner }: OpenQuestionOptions, task: HeadlessTaskRecord | null, words: string): Promise<void> {
+  const text = task === null ? undefined : failedWordsText(task, words);
+  if (task !== null && text !== undefined) await tellOwner(task.wsId, text);
+}
+
 async function settleConversations(options: OpenQuestionOptions): Promise<void> {
   const { headlessTasks, conversationLog, log } = options;
   try {
-    for (const taskId of conversationLog.unfinished()) {
-      const { status = 'interrupted', finishedAt = Date.now(), durationMs, error } = headlessTasks.get(taskId) ?? {};
+    for (const { taskId, prompt } of conversationLog.unfinished()) {
+      const task = headlessTasks.get(taskId);
+      const { status = 'interrupted', finishedAt = Date.now(), durationMs, error } = task ?? {};
       const assistantText = status === 'done' ? await textOf(options, taskId) : null;
       await conversationLog.recordCompletion({ taskId, status, finishedAt, assistantText, durationMs, error });
+      if (task?.communication?.reply.kind !== 'issue-comment') await tellIfFailed(options, task, prompt.original);
     }
   } catch (err) {
     log.warn('agent_conversation_log.not_settled', { err });

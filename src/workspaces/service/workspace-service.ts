@@ -270,7 +270,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     claims,
     waits,
   });
-  await settleOpenQuestions(stores);
+  await settleOpenQuestions({ ...stores, tellOwner });
 
   // Whole workspaces. What a stop cut off in one of them is finished before it is used.
   const upkeep = await openWorkspaceUpkeep({

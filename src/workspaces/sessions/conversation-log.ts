@@ -123,9 +123,9 @@ export class AgentConversationLog {
   }
 
   /** The turns of which no end is recorded. They were left by the last stop, so that they are among the newest. */
-  unfinished(): string[] {
+  unfinished(): Pick<ConversationEntry, 'taskId' | 'prompt'>[] {
     const turns = this.#events.newest({ list: listNames.dispatched, limit: TURNS_TO_FIND_UNFINISHED });
-    return turns.flatMap(({ taskId }) => (this.#end(taskId) === undefined ? [taskId] : []));
+    return turns.flatMap((turn) => (isDispatched(turn) && this.#end(turn.taskId) === undefined ? turn : []));
   }
 
   close(): Promise<void> {

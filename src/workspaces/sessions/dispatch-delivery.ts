@@ -3,13 +3,16 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorText } from '@corvask/base/error-code.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { meaningOf, plainInChat } from '@corvask/base/plain-words.ts';
+import { truncate } from '@corvask/base/truncate.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts';
 import { endsTurn, OWNER_CHAT_TEXT_MAX, type OwnerChatMessage, type OwnerChatPhase } from '@corvask/connector-protocol/owner-chat.ts';
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { endedWithRuntime, mayHaveActed } from '../headless/run-failure.ts';
 import type { HeadlessTurnProgress } from '../headless/run-progress.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry, TerminalDelivery } from '../headless/task-registry.ts';
+import { isStoppedByOwner } from '../issues/issue-runs.ts';
 
 /** How long a chat shows that an agent is working, unless the message is renewed. */
 const ACTIVITY_LEASE_MS = 60_000;
@@ -144,6 +147,14 @@ export function failureText(task: HeadlessTaskRecord): string {
     ? 'The Agent may have done a part of this, such as an order, and could not complete it'
     : 'The Agent could not complete this reply';
   return `${wasAsked ? failed : 'The Agent was to look for news, and could not'}: ${reason.replace(/[^.?!]$/, '$&.')}`;
+}
+
+/** What to tell the owner, who may have left the page on which he wrote these words. Nothing where he is told in a chat, or has stopped it himself. */
+export function failedWordsText(task: HeadlessTaskRecord, words: string): string | undefined {
+  const { status, communication } = task;
+  const isTold = communication?.origin.kind !== 'human' || communication.delivery !== undefined;
+  if (status === 'done' || isTold || isStoppedByOwner(task)) return undefined;
+  return `You wrote: ${quoted(truncate(words, 200))}. ${failureText(task)}`;
 }
 
 /** The owner has asked and waits. A runtime that died between the end of a run and its delivery has left the beginning of the answer. */
