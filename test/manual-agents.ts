@@ -109,7 +109,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     resolveResumeWorkspace: (resumeId) => registry.get(resumeRegistry.get(resumeId)!.wsId)!,
     claimFreshSession: async () => undefined,
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
-    latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 }),
+    latestRuns: (workspaceId, issueId, status) => headlessTasks.list({ issue: { workspaceId, issueId }, status, limit: 1 }),
     saidOf: createIssueTalk({ registry, ...stores }),
     observeIssues: async () => undefined,
     tellOwner: () => undefined,

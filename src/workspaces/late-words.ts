@@ -1,4 +1,5 @@
 import { truncate } from '@corvask/base/truncate.ts';
+import { localTime } from '../core/local-time.ts';
 import type { InquirySubject } from './dispatch-communication.ts';
 
 /** What waits for so long may be out of date when it is read, such as an order to buy now. */
@@ -85,20 +86,28 @@ export const rememberInTask = (issueId: string): string =>
   `What the owner wants of later runs, too, add to its task: \`nerith issue update --id ${issueId} --what '...'\` replaces the whole text.`;
 
 /**
- * A task that comes after "Do not buy today" would read as if the owner had changed his mind. What was changed of the Issue since his last words does
- * count more: "Stop" ends when he switches it on, and "Not today" when he asks for a run. From the agent of his phone, which hands his words on, only
- * less counts.
+ * A task that comes after "Do not buy today" would read as if the owner had changed his mind. What was changed of the Issue after his words does count
+ * more: "Stop" ends when he switches it on, and "Not today" when he asks for a run. But a conversation has no times, and its agent may not know which
+ * came first. From the agent of his phone, which hands his words on, only less counts.
  */
-export const outweighedTask = (
+export function outweighedTask(
   task: string,
   issueId: string,
-  { changedFields, isAskedFor }: { changedFields: readonly string[]; isAskedFor: boolean },
-): string =>
-  [
-    `${task}\n\nThis is the task of the Issue as it stands there, and no new word of the owner. If he has told you otherwise in this conversation since you last did it, that counts more. So does another agent's word that he wants less, or nothing.`,
-    ...(changedFields.length > 0
-      ? [`After his last words here this was changed in the Issue: ${changedFields.join(', ')}. That counts, and takes back nothing else.`]
-      : []),
+  {
+    changes,
+    talkedAt,
+    isAskedFor,
+  }: { changes: readonly { at: number; name: string }[]; /** When he last did, if ever. */ talkedAt: number; isAskedFor: boolean },
+): string {
+  const changed = changes.map(({ at, name }) => `${name} (${localTime(at)})`).join(', ');
+  const lastWords =
+    talkedAt > 0 ? ` His last words here are of ${localTime(talkedAt)}: where you can't tell which came first, do the lesser.` : '';
+  return [
+    `${task}\n\nThis is the task of the Issue as it stands there, and no new word of the owner. If he has told you otherwise in this conversation since you last did it, that counts more. So does another agent's word that he wants less, or nothing. What you do otherwise for that, tell him by \`nerith inbox push\`.`,
+    ...(changed === ''
+      ? []
+      : [`Since then ${changed}. That counts more than what came before it, and takes back nothing else.${lastWords}`]),
     ...(isAskedFor ? ['After his last words here he has asked for this run: do it, in the way that he has told you.'] : []),
     rememberInTask(issueId),
   ].join(' ');
+}

@@ -53,6 +53,15 @@ export const taskChanges = (
     .list({ artifact: { kind: 'issue', workspaceId, issueId }, action: 'updated', limit: 1000 })
     .filter(({ mutation }) => mutation?.fields.some((change) => change.field === field));
 
+const changeNames = { what: 'the task was written anew', status: 'the status was changed', schedule: 'the schedule was changed' };
+
+/** What of an Issue was changed last after a time, for an agent that was told otherwise. Agents note by its status what they are doing. */
+export const changesSince = (provenance: Pick<ArtifactProvenanceStore, 'list'>, issue: IssueName, since: number) =>
+  Object.entries(changeNames).flatMap(([field, name]) => {
+    const { at } = taskChanges(provenance, issue, field).find(({ origin }) => field === 'what' || origin.kind !== 'session') ?? { at: 0 };
+    return at > since ? [{ at, name }] : [];
+  });
+
 /** How long after a change a reader may still report the Issue as it was before. */
 const STALE_READ_MS = 10_000;
 

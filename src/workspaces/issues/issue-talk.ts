@@ -1,5 +1,6 @@
 // What the owner has said of an Issue, and what he was answered, wherever that was: in its comments, on its page, or under a report.
 import { longTime } from '#src/core/local-time.ts';
+import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { InquirySubject } from '../dispatch-communication.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { wordsAbout } from '../late-words.ts';
@@ -7,6 +8,7 @@ import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { OwnerWords } from '../sessions/owner-words.ts';
 import { resumeIdFromSignature } from './issue-assignee.ts';
 import { mutateIssueComments, readIssueComments } from './issue-comments.ts';
+import { changesSince } from './issue-change-tracker.ts';
 import { issueKey, type IssueName } from './issue-key.ts';
 
 export interface SaidOfIssue {
@@ -23,6 +25,7 @@ export interface IssueTalkOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
   ownerWords: Pick<OwnerWords, 'waiting'>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
 }
 
 /** Of an Issue that runs each quarter of an hour, the owner may answer to a report of the day before. */
@@ -33,8 +36,8 @@ const ofAgent = (at: number, words: string) => ({ at, text: `${longTime(at)}, an
 
 export type IssueTalk = ReturnType<typeof createIssueTalk>;
 
-/** Gives what was said after a time, the oldest first. */
-export function createIssueTalk({ registry, headlessTasks, ownerWords }: IssueTalkOptions) {
+/** Gives what was said after a time, the oldest first: for a listener only what that hasn't heard, with what was changed meanwhile. */
+export function createIssueTalk({ registry, headlessTasks, ownerWords, provenanceStore }: IssueTalkOptions) {
   async function inComments({ workspaceId, issueId }: IssueName): Promise<SaidOfIssue[]> {
     const dir = registry.get(workspaceId)?.dir;
     // What he is just writing has its time already: who looked past it would take it for heard.
@@ -76,6 +79,17 @@ export function createIssueTalk({ registry, headlessTasks, ownerWords }: IssueTa
     return [...asked, ...waiting];
   }
 
-  return async (issue: IssueName, since: number): Promise<SaidOfIssue[]> =>
-    [...(await inComments(issue)), ...inQuestions(issue)].filter(({ at }) => at > since).toSorted((a, b) => a.at - b.at);
+  return async (issue: IssueName, since: number, listener?: { resumeId: string | undefined }): Promise<SaidOfIssue[]> => {
+    const said = [...(await inComments(issue)), ...inQuestions(issue)].filter(
+      ({ at, resumeId }) => at > since && (listener?.resumeId === undefined || resumeId !== listener.resumeId),
+    );
+    // "From now on 20 less" may be part of the task by now.
+    const changes = (listener && said.length > 0 ? changesSince(provenanceStore, issue, since) : []).map(({ at, name }) => ({
+      at,
+      text: `${longTime(at)}: ${name}. That counts more than what was said before it.`,
+      resumeId: undefined,
+      isOpen: false,
+    }));
+    return [...said, ...changes].toSorted((a, b) => a.at - b.at);
+  };
 }

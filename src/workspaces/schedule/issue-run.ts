@@ -34,7 +34,7 @@ export interface IssueSessionBirth {
 
 /** One headless run. Without `resumeId` it makes a new Session. */
 export interface IssueRunRequest extends HeadlessRun {
-  /** The schedule that the task was written for. Without one it is meant for the moment of the request. */
+  /** The schedule that the task was written for. Without one, or by hand, it is meant for the moment of the request. */
   when?: IssueWhen | undefined;
   /** The first time that the schedule has named since the last run. */
   dueAt?: number | null | undefined;
@@ -66,6 +66,7 @@ export function issueRunRequest({
   failedRun,
   said = [],
   dueAt = null,
+  now,
 }: {
   issue: IssueRecord;
   issueWorkspaceId: string;
@@ -80,10 +81,11 @@ export function issueRunRequest({
   said?: readonly string[];
   /** The first time that the schedule has named since the last run. */
   dueAt?: number | null;
+  now: number;
 }): IssueRunRequest {
   const { id: issueId, connectorDesk: connectorId } = issue;
   const resumeId = issueAssigneeResumeId(issue.assignee);
-  const task = promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt) + failedRunNote(failedRun, fire);
+  const task = promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt, now) + failedRunNote(failedRun, fire);
   const hearsOwner = fire.kind === 'comment' || said.length > 0;
   const common = {
     workspace,
@@ -107,7 +109,7 @@ export function issueRunRequest({
   const firstCause = fire.kind === 'retry' && failedRun?.trigger?.fire === 'manual' ? 'manual' : fire.kind;
   return {
     ...common,
-    when: firstCause === 'manual' ? undefined : issue.when,
+    when: issue.when,
     dueAt,
     origin: { ...origin, ...(by !== undefined && { resumeId: by }), ...(connectorId && { connectorId }) },
     trigger: {
@@ -135,8 +137,8 @@ const memoryNote = ({ id, assignee }: IssueRecord): string =>
   assignee === NEW_EACH_RUN_ASSIGNEE ? `\n\nEach run of this Issue has a new agent. ${rememberInTask(id)}` : '';
 
 /** Of a daily purchase, one is made once the computer is on again, and its owner must not take the others for made. */
-function missedTimesNote(fire: IssueFire, dueAt: number | null): string {
-  if (fire.kind !== 'schedule' || dueAt === null || dueAt >= (namedTime(fire.when, fire.scannedAt, dueAt) ?? 0)) return '';
+function missedTimesNote(fire: IssueFire, dueAt: number | null, now: number): string {
+  if (fire.kind !== 'schedule' || dueAt === null || dueAt >= (namedTime(fire.when, now, dueAt) ?? 0)) return '';
   if (isFrequent(fire.when, dueAt)) return '';
   return `\n\nThis was due before, since ${longTime(dueAt)}, and was not done then. Do it once. Where the owner would miss what was left out, such as a purchase, tell him by \`nerith inbox push\`.`;
 }

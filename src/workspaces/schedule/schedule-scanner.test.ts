@@ -71,8 +71,16 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     },
     claimFreshSession: async (claim) => void claims.push(claim),
     runningTasks: () => [...running].map(taskOf),
-    latestRuns: (workspaceId, issueId) => [...latestRuns, failedRuns.get(`${workspaceId}/${issueId}`) ?? []].flat(),
-    saidOf: createIssueTalk({ registry, headlessTasks: { list: () => [] }, ownerWords: { waiting: () => [] } }),
+    latestRuns: (workspaceId, issueId, status) =>
+      [...latestRuns, failedRuns.get(`${workspaceId}/${issueId}`) ?? []]
+        .flat()
+        .filter((run) => status === undefined || run.status === status),
+    saidOf: createIssueTalk({
+      registry,
+      headlessTasks: { list: () => [] },
+      ownerWords: { waiting: () => [] },
+      provenanceStore: { list: () => [] },
+    }),
     observeIssues: async () => undefined,
     tellOwner: (_, message) => logger.info('owner.told', { message }),
     ...options,
@@ -324,6 +332,9 @@ test('an agent is told of the times that its task has missed, so that the owner 
     [false, true],
     [false, false],
   ]);
+  // One whose agent was not free until now.
+  const first = home.requests.find(({ origin }) => origin.issueId === 'daily');
+  expect(await first?.promptNow?.()).toMatch(/\n\nThis was due before, since 2 January 2030 /);
 });
 
 test('what does not start is tried again, unless its schedule has it wait', async () => {
@@ -726,8 +737,8 @@ test('a request says who runs what, where and why', async () => {
   for (const taskId of ['run-by-hand', 'its-second-try']) {
     home.failedRuns.set('a/fresh', { taskId, startedAt: start, trigger } as HeadlessTaskRecord);
     await home.scanner.runIssueNow('a', 'fresh', { retryOfTaskId: taskId });
-    expect(home.requests.at(-1)?.when).toBeUndefined();
     trigger = home.requests.at(-1)?.trigger;
+    expect(trigger?.fire).toBe('manual');
   }
   expect(home.markers.marks('a', 'fresh').fired).toBe(start);
 

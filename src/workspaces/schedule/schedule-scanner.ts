@@ -55,7 +55,7 @@ export interface ScheduleScannerDeps {
   /** All background turns of agents that are under way. */
   runningTasks: () => HeadlessTaskRecord[];
   /** Of an Issue, the newest first. */
-  latestRuns: (workspaceId: string, issueId: string) => HeadlessTaskRecord[];
+  latestRuns: (workspaceId: string, issueId: string, status?: 'done') => HeadlessTaskRecord[];
   saidOf: IssueTalk;
   /** Takes in the Issues as they were just read. */
   observeIssues: (workspace: WorkspaceMeta, read: ReadIssues) => Promise<void>;
@@ -452,14 +452,15 @@ export class ScheduleScanner {
     const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;
     const hasHeard = (run: HeadlessTaskRecord) =>
       resumeId === undefined ? !claims && !run.trigger?.hasOwnSession : run.resumeId === resumeId;
-    const doneAt = runs.find((run) => run.status === 'done' && hasHeard(run))?.startedAt ?? 0;
+    const doneAt = hooks.latestRuns(wsId, issueId, 'done').find(hasHeard)?.startedAt ?? 0;
     const saidNow = async () => {
-      const talk = fire.kind === 'comment' ? [] : await hooks.saidOf({ workspaceId: wsId, issueId }, doneAt);
-      return talk.filter((one) => resumeId === undefined || one.resumeId !== resumeId).map(({ text }) => text);
+      const talk = fire.kind === 'comment' ? [] : await hooks.saidOf({ workspaceId: wsId, issueId }, doneAt, { resumeId });
+      return talk.map(({ text }) => text);
     };
     const dueAt = fire.kind === 'schedule' ? nextIssueRun(fire.when, markers.momentOf(wsId, issue, fire.scannedAt)) : null;
     const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, dueAt };
-    const requestWith = (said: string[]) => issueRunRequest({ ...common, failedRun: failedRun && firstTry(runs, failedRun), said });
+    const requestWith = (said: string[]) =>
+      issueRunRequest({ ...common, failedRun: failedRun && firstTry(runs, failedRun), said, now: this.#clock.now() });
     const assertWanted = fire.kind === 'comment' ? assertSameAgent : assertSameIssue;
     const run = await hooks.dispatch({
       ...requestWith([]),

@@ -14,7 +14,7 @@ import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-
 import { createHeadlessTurnJournal } from '../headless/turn-journal.ts';
 import { readIssueComments, updateIssueCommentProgress } from '../issues/issue-comments.ts';
 import { CalledOffError } from '../issues/called-off.ts';
-import { taskChanges } from '../issues/issue-change-tracker.ts';
+import { changesSince } from '../issues/issue-change-tracker.ts';
 import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
@@ -196,15 +196,10 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     if (resumeId === undefined || trigger === undefined) return task;
     const doneAt = headlessTasks.list({ issue: trigger, resumeId, status: 'done', limit: 1 })[0]?.startedAt ?? 0;
     const wasAsked = headlessTasks.list({ resumeId, limit: 100 }).some((turn) => turn.trigger === undefined && turn.startedAt > doneAt);
-    if (!hearsMore && !wasAsked && !ownerWords.hasTalkedSince(resumeId, doneAt)) return task;
-    const isNewer = (at: number) => at > doneAt && !ownerWords.hasTalkedSince(resumeId, at);
-    const changedFields = ['what', 'status', 'schedule'].filter((field) =>
-      taskChanges(provenanceStore, trigger, field).some(
-        ({ origin, at }) => !(origin.kind === 'session' && origin.resumeId === resumeId) && isNewer(at),
-      ),
-    );
-    const isAskedFor = cause.kind === 'issue' && cause.resumeId === undefined && isNewer(requestedAt);
-    return outweighedTask(task, trigger.issueId, { changedFields, isAskedFor });
+    const talkedAt = ownerWords.lastTalkAt(resumeId);
+    if (!hearsMore && !wasAsked && talkedAt <= doneAt) return task;
+    const isAskedFor = cause.kind === 'issue' && cause.resumeId === undefined && talkedAt <= requestedAt;
+    return outweighedTask(task, trigger.issueId, { changes: changesSince(provenanceStore, trigger, doneAt), talkedAt, isAskedFor });
   }
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
@@ -233,7 +228,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     request: HeadlessDispatchRequest,
     { session, comment, startedAt }: { session: HeadlessSession; comment: IssueComment | undefined; startedAt: number },
   ): Promise<DispatchedTurn> {
-    const { workspace, adapter, prompt, trigger, inquiry, conversation, timeoutMs } = request;
+    const { workspace, adapter, prompt, trigger, inquiry, conversation, timeoutMs, when } = request;
     const { resumeId, recordId, runtime, isNew } = session;
     const { activityJournal, conversationLog } = options;
     const owner = { workspaceId: workspace.id, resumeId, agent: adapter.id };
@@ -267,7 +262,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       await completion.record({ task }, { error });
       throw error;
     }
-    return { task, workspace, conversation, words: comment?.markdown ?? conversation?.originalPrompt, subject };
+    return { task, workspace, conversation, words: comment?.markdown ?? conversation?.originalPrompt, when, subject };
   }
 
   /** Runs the agent and sees to all that follows. Never fails. */
@@ -410,10 +405,10 @@ function asDelivered(
   request: HeadlessDispatchRequest,
   { writtenAt, hasTalked, said }: { writtenAt: number; hasTalked: boolean; said: readonly string[] },
 ): HeadlessDispatchRequest {
-  const { conversation, when, dueAt: firstDueAt } = request;
+  const { conversation, trigger, when, dueAt: firstDueAt } = request;
   const now = Date.now();
   if (conversation === undefined) {
-    const dueAt = when === undefined ? writtenAt : (namedTime(when, now, firstDueAt) ?? now);
+    const dueAt = when === undefined || trigger?.fire === 'manual' ? writtenAt : (namedTime(when, now, firstDueAt) ?? now);
     return { ...request, prompt: taskBefore(datedTask(request.prompt, dueAt, now), said) };
   }
   const { source, subject } = conversation;

@@ -217,14 +217,14 @@ test('what the owner has told the agent of a plan right before counts more than 
   const write = (patch: object) => service.tracker.change(byOwner, () => updateIssueFields(home.path('desk'), 'a', patch));
   for (const [words, patch, changed] of [
     ['Do not buy today', {}, undefined],
-    ['Stop until I switch it on', { status: 'in_progress' }, 'status'],
-    ['From now on for 200', { what: 'echo Bought for 50; exit' }, 'what'], // within minutes of the change before his words
+    ['Stop until I switch it on', { status: 'in_progress' }, 'the status was changed'],
+    ['From now on for 200', { what: 'echo Bought for 50; exit' }, 'the task was written anew'], // within minutes of the change before his words
   ] as const) {
     await say(words);
     if (changed) await write(patch);
     const { prompt } = await run();
     expect(prompt).toMatch(outweighed);
-    expect(/changed in the Issue: (.*?)\. That counts/.exec(prompt)?.[1]).toBe(changed);
+    expect(/Since then (.*?) \([^)]+\)\. That counts more .* His last words here are of /.exec(prompt)?.[1]).toBe(changed);
     expect((await run()).prompt).toMatch(/exit$/);
   }
   await service.dispatch('echo I will skip it', { adapter: service.adapters.resolve('pi'), resumeId }); // another agent hands on "Not today"
@@ -242,6 +242,28 @@ test('what the owner has told the agent of a plan right before counts more than 
     expect.stringMatching(/told you otherwise .* he has asked for this run: do it, /),
   ]);
   expect((await run()).prompt).toMatch(/exit$/);
+});
+
+test('a new agent reads when the task was written anew among what its owner has said, and once it is done, nothing of that comes back', async () => {
+  await using it = await scheduled({ a: issue('echo session: n-1; echo Bought; exit', `${settings}\nassignee: "@new-each-run"`) });
+  const { service, home } = it;
+  const { resumeId, ...first } = await it.runOnce('a');
+  const subject = { kind: 'inbox', entryId: 'bought' } as const;
+  await service.dispatch('echo All right; exit', {
+    adapter: service.adapters.resolve('pi'),
+    ...asked('From now on 100.', { resumeId, subject }),
+  });
+  await service.dispatches.waitUntilSettled();
+  const byOwner = { workspaceId: 'desk', origin: { kind: 'human' } } as const;
+  await service.tracker.change(byOwner, () => updateIssueFields(home.path('desk'), 'a', { what: 'echo Bought for 30; exit' }));
+  expect((await it.runOnce('a')).prompt).toMatch(
+    /for 30; exit\n.*> .*: From now on 100\.\n.*> .*: the task was written anew\. That counts more/s,
+  );
+  for (let hour = 0; hour < 10; hour += 1) {
+    const { taskId } = await service.headlessTasks.create({ ...first, resumeId: `resume-${hour}`, startedAt: Date.now() });
+    await service.headlessTasks.complete(taskId, { status: 'failed', exitCode: 1 });
+  }
+  expect((await it.runOnce('a')).prompt).not.toContain('From now on 100.');
 });
 
 test('an owner who assigns the Issue himself is not overruled', async () => {

@@ -40,7 +40,7 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
     isInstalled: (adapter) => detection.detectAgent(adapter).installed,
     runningTasks: () => [...headlessTasks.each({ status: 'running' })],
 
-    latestRuns: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 10 }),
+    latestRuns: (workspaceId, issueId, status) => headlessTasks.list({ issue: { workspaceId, issueId }, status, limit: 10 }),
 
     saidOf: createIssueTalk(options),
 

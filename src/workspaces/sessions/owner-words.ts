@@ -161,14 +161,14 @@ export class OwnerWords {
     if (saidAt - earlier > SAME_TALK_MS) void this.#save();
   }
 
-  /** When he has said what any agent has heard last. */
-  lastTalkAt(): number {
-    return Math.max(...this.#talkedAt.values());
+  /** When he has said what the agent of the Session has heard last, or any agent. */
+  lastTalkAt(resumeId?: string): number {
+    return resumeId === undefined ? Math.max(...this.#talkedAt.values()) : (this.#talkedAt.get(resumeId) ?? -Infinity);
   }
 
   /** Whether the agent of the Session has heard something that he said after that time. */
   hasTalkedSince(resumeId: string, time: number): boolean {
-    return (this.#talkedAt.get(resumeId) ?? -Infinity) > time;
+    return this.lastTalkAt(resumeId) > time;
   }
 
   #keep(words: UnheardWords): void {
