@@ -169,6 +169,8 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     },
   };
 
+  const reports: string[] = [];
+  const tellOwner = async (_wsId: string, text: string) => void reports.push(text);
   return {
     ...stores,
     ...views,
@@ -177,7 +179,10 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     sent,
     connector,
     conversation,
-    issueDiscussion: createIssueDiscussion({ conversation, provenanceStore, connector, log, clock }),
+    issueDiscussion: createIssueDiscussion({ conversation, provenanceStore, connector, tellOwner, log, clock }),
+    /** What the owner was told in his Inbox. */
+    reports,
+    tellOwner,
     home,
     log,
     logged,

@@ -7,6 +7,7 @@ import { askAgain, settleOpenQuestions } from '../service/open-questions.ts';
 import { AgentConversationLog } from '../sessions/conversation-log.ts';
 import { recordIssueCommentReply } from './comment-reply.ts';
 import { readIssueComments } from './issue-comments.ts';
+import { CalledOffError } from './called-off.ts';
 import { createIssueTalk } from './issue-talk.ts';
 import type { IssueComment } from './issue-thread.ts';
 import { NOT_STARTED } from './issue-discussion.ts';
@@ -146,6 +147,20 @@ test('nobody waits for a Session that is open elsewhere, and its answer comes al
   await expect.poll(async () => (await at.comments())[0]?.delivery).toMatchObject({ taskId: expect.stringMatching(/^run-/) });
 });
 
+test('of a comment that has waited and is then read by no agent, its owner is told, who may have left the page', async () => {
+  await using at = await discussion();
+  const approval = Promise.withResolvers<void>();
+  at.launches.admit = () => approval.promise;
+  const posting = at.post();
+  await expect.poll(() => at.requests.length).toBe(1);
+  await at.clock.advance(3000);
+  await posting;
+  approval.reject(new CalledOffError('its Issue was canceled'));
+  await expect
+    .poll(() => at.reports)
+    .toEqual([expect.stringMatching(/^No agent has read what you wrote: “And silver\?”\. .* its Issue was canceled/)]);
+});
+
 test('a comment that the stop left without anybody to answer it says so', async () => {
   await using at = await discussion(scheduled);
   at.launches.admit = () => new Promise(() => undefined); // until the stop
@@ -153,7 +168,7 @@ test('a comment that the stop left without anybody to answer it says so', async 
   await expect.poll(() => at.requests.length).toBe(1);
   const conversationLog = await AgentConversationLog.open({ path: at.home.path('conversations.jsonl'), log: at.log });
   const { headlessLogsDir } = at.service;
-  await settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir, conversationLog, tellOwner: async () => undefined });
+  await settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir, conversationLog });
   const error = 'Brivora stopped before the Agent could be asked.';
   expect((await at.comments()).map(({ delivery }) => delivery)).toEqual([{ state: 'failed', error }]);
 });
@@ -177,9 +192,7 @@ test('a start settles every comment and conversation that the last runtime left 
   await at.end(tasks[1]!, { text: 'Second.' });
 
   const { headlessLogsDir } = at.service;
-  const told: string[] = [];
-  const tellOwner = async (_wsId: string, text: string) => void told.push(text);
-  const settle = async () => settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir, conversationLog, tellOwner });
+  const settle = async () => settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir, conversationLog });
   await settle();
   const thread = await at.comments();
   expect(thread.slice(0, 4).map(({ delivery }) => delivery)).toMatchObject([
@@ -201,10 +214,10 @@ test('a start settles every comment and conversation that the last runtime left 
   const before = await readFile(at.home.path('desk/.nerith/issues/gold.comments.json'), 'utf8');
   await settle();
   expect(await readFile(at.home.path('desk/.nerith/issues/gold.comments.json'), 'utf8')).toBe(before);
-  expect(told).toEqual([expect.stringMatching(/^You wrote: “And silver\?”\./)]);
+  expect(at.reports).toEqual([expect.stringMatching(/^You wrote: “And silver\?”\./)]);
 
   at.launches.admit = async () => undefined;
-  for (const words of (await at.load()).ownerWords.takeUnasked()) await askAgain(words, { ...at, tellOwner: async () => undefined });
+  for (const words of (await at.load()).ownerWords.takeUnasked()) await askAgain(words, at);
   expect(at.requests).toHaveLength(5);
   expect((await at.comments())[3]?.delivery).toMatchObject({ state: 'pending', taskId: expect.stringMatching(/^run-/) });
 });

@@ -16,12 +16,15 @@ import { appendIssueComment, updateIssueCommentDelivery } from './issue-comments
 import type { IssueComment, IssueCommentDelivery } from './issue-thread.ts';
 import type { IssueRecord } from './issue-document.ts';
 import type { IssueRefusal } from './issue-file.ts';
+import { isNoNews, unreadText } from '../service/open-questions.ts';
 import { readIssue } from './workspace-issues.ts';
 
 export interface IssueDiscussionOptions {
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'replyToIssue'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   connector: Pick<ConnectorClient, 'sendOwnerMessage'>;
+  /** Leaves a report for the owner in the name of a workspace. */
+  tellOwner: (wsId: string, text: string) => Promise<unknown>;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
   clock: Clock;
 }
@@ -47,7 +50,7 @@ export const NOT_STARTED = 'not-started';
 
 export type IssueDiscussion = ReturnType<typeof createIssueDiscussion>;
 
-export function createIssueDiscussion({ conversation, provenanceStore, connector, log, clock }: IssueDiscussionOptions) {
+export function createIssueDiscussion({ conversation, provenanceStore, connector, tellOwner, log, clock }: IssueDiscussionOptions) {
   /** Has the comment answered, and keeps on it what becomes of that. */
   async function askForReply(
     { workspace, issueId, source }: Pick<CommentPost, 'workspace' | 'issueId' | 'source'>,
@@ -65,6 +68,7 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
       return error;
     };
     const patienceOver = Promise.withResolvers<IssueCommentReplyDispatch>();
+    let isWaiting = false;
     const pendingReply = dispatchIssueCommentReply({
       conversation,
       workspace,
@@ -75,10 +79,15 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
       async beforeAsking(targetResumeId) {
         const delivery = { state: 'pending', targetResumeId, taskId: NOT_STARTED } as const;
         await saveDelivery(delivery);
-        clock.after(PATIENCE_MS, () => patienceOver.resolve({ status: 'scheduled', delivery }));
+        clock.after(PATIENCE_MS, () => {
+          isWaiting = true; // and he may have left the page
+          patienceOver.resolve({ status: 'scheduled', delivery });
+        });
       },
     }).then(async (reply): Promise<IssueCommentReplyDispatch> => {
       if (reply.status === 'failed' && reply.code === 'shutting_down') return reply; // the next start asks again
+      if (isWaiting && source.kind === 'human' && reply.status === 'failed' && !isNoNews(reply))
+        await tellOwner(workspace.id, unreadText(comment.markdown, reply.delivery.error));
       const problem = reply.status === 'not_requested' ? undefined : await saveDelivery(reply.delivery);
       if (problem === undefined || reply.status === 'not_requested') return reply;
       const { targetResumeId, taskId } = reply.delivery;
@@ -97,8 +106,9 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
     /** Has an agent read after a start what the owner wrote before it. */
     async askAgain(workspace: WorkspaceMeta, issueId: string, comment: IssueComment): Promise<void> {
       const issue = await readIssue(workspace.dir, issueId);
-      if (issue !== undefined && issue.status !== 'canceled')
-        await askForReply({ workspace, issueId, source: { kind: 'human' } }, issue, comment);
+      if (issue === undefined || issue.status === 'canceled')
+        await tellOwner(workspace.id, unreadText(comment.markdown, 'The Issue was canceled.'));
+      else await askForReply({ workspace, issueId, source: { kind: 'human' } }, issue, comment);
     },
 
     /** A comment that was saved stays saved, whatever fails after it. */

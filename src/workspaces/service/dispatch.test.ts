@@ -468,16 +468,17 @@ test('what waits for a busy agent comes with what the owner has told another one
   const { resumeId: ofPhone } = await service.dispatch(talk.replace('n-1', 'n-2'));
   await service.dispatches.waitUntilSettled();
   const readPrompt = promptReader(service);
-  const say = async (words: string, to: string, subject?: InquirySubject) =>
+  const say = async (words: string, to: string | undefined, subject?: InquirySubject) =>
     readPrompt((await service.dispatch(words, asked(words, { resumeId: to, subject }))).taskId);
   const selling = say('Sell half', resumeId);
   await hasQueue(1);
   const onPhone = await commentOnGold(service, 'Do not sell', undefined, 'telegram');
   expect(await say('Do not sell', ofPhone, onPhone)).toBe('Do not sell');
+  expect(await say('Keep it', undefined)).toBe('Keep it'); // of a new agent
   await unheard['all places are taken']?.(service, ofPhone);
   await free();
   expect(await selling).toMatch(
-    /^Sell half\n\n.*written more since.*> To another agent, which may have done it, .*> Do not sell\n\n.*> Do not buy$/s,
+    /^Sell half\n\n.*written more since.*> To another agent, which may have done it, .*> Do not sell\n\n.*> Keep it\n\n.*> Do not buy$/s,
   );
   expect(await say('Sell all', resumeId)).toBe('Sell all');
   const { taskId } = await service.dispatch('Buy 9', { resumeId: ofPhone });

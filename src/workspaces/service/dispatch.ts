@@ -88,6 +88,8 @@ const nothing = (): void => undefined;
 interface TakenSession {
   session: HeadlessSession;
   releasePlace: () => void;
+  /** What the owner says by the turn, if it is his. */
+  words: UnheardWords | undefined;
   /** What the owner has written since, for which this turn isn't. */
   later: readonly UnheardWords[];
 }
@@ -101,15 +103,18 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
 
   async function newSession(
-    { workspace, adapter, prompt, selection, createdBy, conversation }: HeadlessDispatchRequest,
+    request: HeadlessDispatchRequest,
+    wordsTo: (resumeId: string) => UnheardWords | undefined,
     resources: AsyncDisposableStack,
   ): Promise<TakenSession> {
+    const { workspace, adapter, prompt, selection, createdBy } = request;
     const releasePlace = resources.adopt(places.reserve(), (free) => free());
     const session = await headlessSessions.create({ workspace, adapter, prompt, selection, createdBy });
     claims.claim(session.resumeId);
     resources.defer(() => void claims.release(session.resumeId));
-    if (conversation?.source.kind === 'human') ownerWords.noteTalk(session.resumeId);
-    return { session, releasePlace, later: [] };
+    const words = wordsTo(session.resumeId);
+    const later = words === undefined ? [] : await ownerWords.keepDuring(words, () => ownerWords.beginTurn(session.resumeId, words));
+    return { session, releasePlace, words, later };
   }
 
   /** Settles once the Session is free for the turn. */
@@ -131,7 +136,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       throw new HeadlessResumeError('busy', 'interactive execution must pass takeover admission');
     }
     const session = await headlessSessions.resume(resumeId, turnRequestOf(request));
-    return { session, releasePlace, later: await ownerWords.beginTurn(resumeId, words) };
+    return { session, releasePlace, words, later: await ownerWords.beginTurn(resumeId, words) };
   }
 
   /**
@@ -330,12 +335,13 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (resumeId !== undefined) headlessSessions.requireResumable(resumeId, request); // a deleted Session has no questions to the owner any more
       const comment = await commentOf(request);
       const writtenAt = comment === undefined ? (request.writtenAt ?? Date.now()) : Date.parse(comment.at);
-      const words = ownerWordsOf(request, writtenAt, comment);
+      const wordsTo = (listener: string) => ownerWordsOf({ ...request, resumeId: listener }, writtenAt, comment);
+      const waiting = resumeId === undefined ? undefined : wordsTo(resumeId);
       await using resources = new AsyncDisposableStack();
-      const { session, releasePlace, later } =
+      const { session, releasePlace, words, later } =
         resumeId === undefined
-          ? await newSession(request, resources)
-          : await ownerWords.keepDuring(words, () => takeSession(request, resumeId, words, resources));
+          ? await newSession(request, wordsTo, resources)
+          : await ownerWords.keepDuring(waiting, () => takeSession(request, resumeId, waiting, resources));
       if (catalog.get(workspace.id)?.lifecycle !== 'active') {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
@@ -357,7 +363,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       const turnResources = resources.move();
       const isOver = () => {
         if (headlessTasks.get(taskId)?.status === 'done')
-          void ownerWords.noteHeard([words, ...later].filter((one) => one?.resumeId === resumeId));
+          void ownerWords.noteHeard([words, ...later].filter((one) => one?.resumeId === session.resumeId));
         releasePlace();
         ended.resolve();
       };

@@ -88,8 +88,11 @@ export async function tellIfUnread(
     (answer) => (answer.status === 'unavailable' ? answer.resolution.reason : undefined),
     (error: unknown) => (isNoNews(error) ? undefined : errorMessage(error)),
   );
-  if (failure !== undefined) await tell(`No agent has read what you wrote: ${quoted(truncate(question, 200))}. ${plain(failure)}`);
+  if (failure !== undefined) await tell(unreadText(question, failure));
 }
+
+export const unreadText = (words: string, failure: string): string =>
+  `No agent has read what you wrote: ${quoted(truncate(words, 200))}. ${plain(failure)}`;
 
 const textOf = async ({ headlessLogsDir }: OpenQuestionOptions, taskId: string): Promise<string | null> =>
   (await readStructuredOutput(headlessLogPaths(headlessLogsDir, taskId).structured))?.assistantText ?? null;

@@ -312,7 +312,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     clock,
   });
   const issueViews = createIssueViews({ ...stores, executions, detection, launch, claims, issueObserver, inboxStore });
-  const issueDiscussion = createIssueDiscussion({ conversation, provenanceStore, connector, log, clock });
+  const issueDiscussion = createIssueDiscussion({ conversation, provenanceStore, connector, tellOwner, log, clock });
   const endInboxActivity = recordInboxActivity(inboxStore, activityJournal);
   const deliveries = createPump({
     name: 'dispatch-delivery',
