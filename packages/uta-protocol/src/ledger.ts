@@ -109,8 +109,8 @@ export interface GitExportState {
 /**
  * `stopEnded`: a stop has ended, and what it guarded is held without one. `stopReduced`: the same of a part. `stopTooLarge`: a stop is for more
  * than is there for it, or a limit order waits that was to end what is gone. `stopPassed`: the price has gone past the limit of a stop, which waits
- * for its return. `expired`: the broker has ended an order before it had filled all, such as one that was valid that day only. `turnedUp`: an order
- * that the broker had turned away is there after all. `dropped`: it still waited for the owner when trading stopped. `positionChanged`: something
+ * for its return. `ended`: the broker has ended an order that was to be carried out at once, or to wait on. `expired`: the time for which one was valid
+ * is over. `turnedUp`: an order that the broker had turned away is there after all. `dropped`: it still waited for the owner when trading stopped. `positionChanged`: something
  * has come, gone or changed without an order from here; its words are whole sentences, first what is known and behind " → " what it probably was.
  */
 export type RefusedOutcome =
@@ -121,6 +121,7 @@ export type RefusedOutcome =
   | 'stopReduced'
   | 'stopTooLarge'
   | 'stopPassed'
+  | 'ended'
   | 'expired'
   | 'dropped'
   | 'positionChanged';

@@ -72,5 +72,6 @@ test.for([
   expect(git.orderHistory()).toMatchObject([{ status: 'cancelled', timeInForce: tif }]);
   const isExpired = words.includes('that day');
   expect(git.orderHistory()[0]?.isExpired).toBe(isExpired ? true : undefined);
-  expect(git.status().refused).toEqual(isAsked ? undefined : [expect.objectContaining({ outcomes: ['expired'], isNews: true })]);
+  const outcomes = [tif === 'GTC' ? 'ended' : 'expired'];
+  expect(git.status().refused).toEqual(isAsked ? undefined : [expect.objectContaining({ outcomes, isNews: true })]);
 });

@@ -23,7 +23,7 @@ import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
 import { isDecision } from './observation-commits.ts';
-import { isUnpriced } from './order-record.ts';
+import { endingOf, isUnpriced } from './order-record.ts';
 import { isCounted, maxLagMs, sizeIn, type PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
 import { projectTradeHistory } from './trade-rows.ts';
@@ -195,17 +195,22 @@ export class LedgerReader {
     const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
     const since = lastApproved && lastApproved.timestamp < dayAgo ? lastApproved.timestamp : dayAgo;
     const refused: RefusedCommit[] = [];
+    const counts = { refused: 0, news: 0, expired: 0 };
     let refusedBefore = false;
     for (let index = commitsWithRefusals.length - 1; index >= 0; index -= 1) {
       const commit = commitsWithRefusals[index];
       if (commit === undefined || commit.timestamp < since) break;
+      const outcomes = commit.results.map((_, place) => this.#refusedOutcome(commit, place));
+      if (outcomes.every((outcome) => outcome === undefined)) continue; // most are dealt with by now, and words take their time
       const isNews = !isDecision(commit);
-      if (refused.filter((one) => isNews === (one.isNews ?? false)).length === maxRefusedCommits) {
-        refusedBefore ||= this.#refusalsOf(commit, formats).length > 0;
+      // Of each as many: the end of a stop must not be lost among bids whose day is over.
+      const kind = isNews ? (outcomes.every((outcome = 'expired') => outcome === 'expired') ? 'expired' : 'news') : 'refused';
+      counts[kind] += 1;
+      if (counts[kind] > maxRefusedCommits) {
+        refusedBefore = true;
         continue;
       }
-      const refusals = this.#refusalsOf(commit, formats);
-      if (refusals.length === 0) continue;
+      const refusals = this.#refusalsOf(commit, outcomes, formats);
       const { hash, message, timestamp } = commit;
       refused.push({
         hash,
@@ -245,9 +250,11 @@ export class LedgerReader {
    * What the broker refused of a commit, or may have, and orders that it has ended, without what has been settled since. An order that was taken
    * first and refused later is told by the commit that heard of it.
    */
-  #refusalsOf(commit: GitCommit<WireOrder>, formats: NumberFormats | undefined): { words: string; outcome: RefusedOutcome }[] {
-    const outcomes = commit.results.map((_, index) => this.#refusedOutcome(commit, index));
-    if (outcomes.every((outcome) => outcome === undefined)) return []; // most are dealt with by now, and words take their time
+  #refusalsOf(
+    commit: GitCommit<WireOrder>,
+    outcomes: readonly (RefusedOutcome | undefined)[],
+    formats: NumberFormats | undefined,
+  ): { words: string; outcome: RefusedOutcome }[] {
     const [entry] = this.log({ ...(formats && { formats }) }, [commit]);
     return (entry?.operations ?? []).flatMap(({ change: words }, index) => {
       const outcome = outcomes[index];
@@ -266,8 +273,9 @@ export class LedgerReader {
     const lostStop = this.history.lostStops.toldBy(commit, index);
     if (lostStop) return lostStop;
     if (this.history.tellsExpiry(commit, index)) {
-      const { terms } = this.history.ledgerOrders.orderNamedBy(commit, index) ?? {};
-      return terms && !isAtMarket(terms.order) ? 'expired' : 'refused'; // at the market, it was to be carried out in any case
+      const order = this.history.ledgerOrders.orderNamedBy(commit, index);
+      const { isExpired, isMissed } = order ? endingOf(order) : {};
+      return order?.terms && !isAtMarket(order.terms.order) && (isExpired || isMissed) ? 'expired' : 'ended';
     }
     if (this.history.tellsTurnUp(commit, index)) return 'turnedUp';
     const newest = this.orders.outcomeOf(operation, result);

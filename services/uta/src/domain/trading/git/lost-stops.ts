@@ -2,6 +2,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import {
+  cannotOpenPosition,
   decimalIfSet,
   endingSide,
   holdingKey,
@@ -43,15 +44,18 @@ export function stopsTooLarge(
   // Of those that are too much only together, it is the same one however they are listed: only that one is told.
   const sorted = openOrders.toSorted((one, other) => (one.orderId < other.orderId ? -1 : 1));
   const { exits = [], entries = [] } = Object.groupBy(sorted, ({ orderId }) => (orders.isDueExit(orderId) ? 'exits' : 'entries'));
-  const bids = entries.filter(({ order, orderId }) => order.action === 'BUY' && !orders.find(orderId)?.exits?.length);
+  const plainEntries = entries.filter(({ orderId }) => !orders.find(orderId)?.exits?.length);
+  const bids = plainEntries.filter(({ order }) => order.action === 'BUY');
   const stops = exits.filter(({ order }) => waitsForTrigger(order.orderType));
   // Without its position, or a part of that, one opens another, or ends the next: a limit order, too, where he has sold elsewhere what it was to take
-  // the profit of. What a bid buys may be for it, and an exchange keeps the coins of a sale.
+  // the profit of. What a bid buys may be for it, unless it came with a purchase of its own. An exchange keeps the coins of a sale.
   const isLeft = (open: OpenOrder) => {
-    const { contract, order } = open;
-    if (positionsEndedBy(open, positions).length === 0) return contract.secType !== 'CASH';
-    const isAlone = contract.secType !== 'CRYPTO' && ordersAdding(entries, { contract, action: order.action }).length === 0;
-    return isAlone && ordersEndingTooMuch([open], positions, order.action === 'BUY' ? 'BUY' : 'SELL').length > 0;
+    const { contract, order, orderId } = open;
+    const held = positionsEndedBy(open, positions).map(({ quantity }) => toDecimal(quantity).abs());
+    if (held.length === 0) return contract.secType !== 'CASH';
+    if (contract.secType === 'CRYPTO' || cannotOpenPosition(open)) return false;
+    const bought = orders.find(orderId)?.entry ? [] : ordersAdding(plainEntries, { contract, action: order.action });
+    return unfilledQuantity(order).gt(Decimal.sum(...held, ...bought.map((one) => unfilledQuantity(one.order))));
   };
   return [...oversizedStops([...exits, ...bids], positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...exits.filter(isLeft)];
 }
@@ -130,8 +134,7 @@ export class LostStops {
       if (!order || order.replacedBy || !this.#positionGuardedBy(order)) continue;
       const hasEnded = order.endedIn === commit && order.commit !== commit && statusOf(order) !== 'filled';
       const shrunkBy = hasEnded ? undefined : this.#shrunkBy(commit, index, order);
-      const hasTwinFilled = order.entry?.exits?.some((other) => statusOf(other) === 'filled'); // one exit ends the others
-      if (!shrunkBy && (!hasEnded || hasTwinFilled)) continue;
+      if (!shrunkBy && (!hasEnded || this.#hasTwinSold(order))) continue;
       if (isWhole || !endsOrGuards(commit, order, !hasEnded)) this.#noteLoss(order, shrunkBy && { shrunkBy, shrunkIn: commit });
     }
     if (!isWhole) return;
@@ -142,13 +145,19 @@ export class LostStops {
       }
     }
     for (const [order, loss] of this.#lost) loss.before ??= this.#before(order, commit, positionsBefore);
-    for (const [order, { before }] of this.#lost) {
+    for (const [order, { before, shrunkBy }] of this.#lost) {
       const [position, unguarded] = [this.#positionGuardedBy(order), this.#unguardedBy(order)];
       // A fraction of a share, or what a fee has left of a coin, had no stop before either.
-      const isNoLess = before && unguarded?.lte(Decimal.max(0, before.held.sub(before.guarded)));
+      const isNoLess = before && shrunkBy && unguarded?.lte(before.held.sub(before.guarded));
       const isSettled = !position || !unguarded || isNoLess || (before && this.#guardedNow(position).gte(before.guarded));
       if (this.#lost.size > maxLostStops || isSettled) this.#lost.delete(order);
     }
+  }
+
+  /** One exit of a purchase ends the others at the broker. Nothing is lost with a stop whose shares that has sold. */
+  #hasTwinSold({ terms, entry }: OrderRecord): boolean {
+    const guarded = terms ? unfilledQuantity(terms.order) : 0;
+    return entry?.exits?.some((other) => statusOf(other) === 'filled' && toDecimal(other.told?.filledQty).gte(guarded)) === true;
   }
 
   /** Why a stop that waits does nothing for its position, by the newest account. */
