@@ -111,6 +111,32 @@ test('a stop that is left once more is told once more, after it had fitted what 
   expect([first, toldAt()]).toEqual([expect.any(Number), expect.toSatisfy((time: number) => time > boughtAgainAt)]);
 });
 
+test('a stop that was left, fitted what was bought again, and is left once more while the computer is off is told again', async () => {
+  await using opened = await openAtOkx();
+  const { push, okx, clock } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', totalQuantity: '2' } as const;
+  const toldAt = () =>
+    Date.parse(opened.account.git.status().refused?.find(({ outcomes }) => outcomes?.includes('stopTooLarge'))?.timestamp ?? '');
+  const buy = async () => {
+    opened.account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+    await push();
+    await passTime(opened);
+  };
+  await buy();
+  opened.account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80' });
+  await push();
+  okx.positions.clear();
+  await passTime(opened);
+  expect(toldAt()).toBeGreaterThan(0);
+  await buy();
+  await opened.account.close();
+  okx.positions.clear();
+  const offAt = clock.now();
+  await opened.restart();
+  await passTime(opened);
+  expect(toldAt()).toBeGreaterThan(offAt);
+});
+
 test('a stop that has sold its shares between two looks is not told as one that would sell them once more', async () => {
   await using opened = await openAtAlpaca();
   const { account, push, alpaca, clock } = opened;

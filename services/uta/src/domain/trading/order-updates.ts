@@ -5,14 +5,14 @@ import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
-import { isPassed, stopsTooLarge } from './git/lost-stops.ts';
+import { idleOrders } from './git/lost-stops.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { forgetsFill, isUnpriced, newestOf, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
 
 export interface OrderUpdatesOptions {
-  git: Pick<TradingGit, 'orders'>;
+  git: Pick<TradingGit, 'orders' | 'idlenessOf'>;
   reader: Pick<AccountReader, 'wallet'>;
   clock: Clock;
   warn: (line: string) => void;
@@ -38,7 +38,7 @@ export class OrderUpdateFinder {
   /** Whether more looks have to tell the same of a stop before it is told. */
   hasIdleStops = false;
   /** By what the ledger has heard of a stop last, what was wrong with it then. Once it has fitted its position since, that is news again. */
-  readonly #problemsTold = new WeakMap<OperationResult, 'too large' | 'passed' | undefined>();
+  readonly #problemsTold = new WeakMap<OperationResult, 'stopTooLarge' | 'stopPassed' | undefined>();
   /** When orders that have ended are asked for again, and how long the pause is until then, by what the ledger has heard of each last. */
   readonly #endedLooks = new WeakMap<OperationResult, { dueAt: number; pauseMs: number }>();
 
@@ -69,17 +69,19 @@ export class OrderUpdateFinder {
 
   /** Orders that do nothing for their position: for more than is there for them, or a stop whose limit the price has gone past. Each is told once of each. */
   idleStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
-    const { orders } = this.#options.git;
+    const { git } = this.#options;
     const working = openOrders.filter(isWorking);
-    const exits = working.filter(({ orderId }) => orders.isDueExit(orderId));
-    const tooLarge = new Set(stopsTooLarge(working, positions, orders));
+    const exits = working.filter(({ orderId }) => git.orders.isDueExit(orderId));
+    const idle = idleOrders(working, positions, git.orders);
     this.hasIdleStops = false;
     return exits.flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;
       const name = `use of ${orderId}`;
-      const order = orders.find(orderId);
-      const problem = order && (tooLarge.has(open) ? 'too large' : isPassed(order, open, positions) ? 'passed' : undefined);
-      if (order?.result && !(problem && this.#problemsTold.has(order.result))) this.#problemsTold.set(order.result, problem);
+      const order = git.orders.find(orderId);
+      const problem = order && idle.get(orderId);
+      // After a start, what has changed since the ledger heard of the account last is news.
+      if (order?.result && !(problem && this.#problemsTold.has(order.result)))
+        this.#problemsTold.set(order.result, problem && git.idlenessOf(order));
       const isTold = order?.result?.action === 'syncOrders' && this.#problemsTold.get(order.result) === problem;
       if (!problem || isTold) {
         this.#absences.forget(name);

@@ -27,7 +27,7 @@ import { newestOf, statusOf, type OrderRecord } from './order-record.ts';
 export const isStop = ({ orderType }: Pick<WireOrder, 'orderType'>): boolean => /^(?:STP|TRAIL|exit|$)/.test(orderType);
 
 /** Whether the price of a position has gone past the limit of its stop, as over night. Some exchanges tell of such a stop as of a limit order. */
-export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder, positions: readonly Position[]): boolean {
+function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder, positions: readonly Position[]): boolean {
   const { orderType } = (order.orderType === 'LMT' && terms?.order) || order;
   const [position] = positionsEndedBy({ contract, order }, positions);
   const [limit, price] = [order.lmtPrice, position?.marketPrice].map(decimalIfSet);
@@ -36,7 +36,7 @@ export function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder,
 }
 
 /** Of the orders that are to end a position by now: those for more than is there for them. */
-export function stopsTooLarge(
+function stopsTooLarge(
   openOrders: readonly OpenOrder[],
   positions: readonly Position[],
   orders: Pick<LedgerOrders, 'isDueExit' | 'find'>,
@@ -58,6 +58,22 @@ export function stopsTooLarge(
     return unfilledQuantity(order).gt(Decimal.sum(...held, ...bought.map((one) => unfilledQuantity(one.order))));
   };
   return [...oversizedStops([...exits, ...bids], positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...exits.filter(isLeft)];
+}
+
+/** What is wrong with the orders that do nothing for their position, or too much, by their id. */
+export function idleOrders(
+  openOrders: readonly OpenOrder[],
+  positions: readonly Position[],
+  orders: Pick<LedgerOrders, 'isDueExit' | 'find'>,
+): Map<string, 'stopTooLarge' | 'stopPassed'> {
+  const passed = openOrders.filter((open) => {
+    const order = orders.find(open.orderId);
+    return order !== undefined && isPassed(order, open, positions);
+  });
+  return new Map([
+    ...passed.map(({ orderId }) => [orderId, 'stopPassed'] as const),
+    ...stopsTooLarge(openOrders, positions, orders).map(({ orderId }) => [orderId, 'stopTooLarge'] as const),
+  ]);
 }
 
 const hasFilled = (order: OrderRecord): boolean => statusOf(order) === 'filled' || Number(order.told?.filledQty) > 0;
@@ -160,12 +176,10 @@ export class LostStops {
     return entry?.exits?.some((other) => statusOf(other) === 'filled' && toDecimal(other.told?.filledQty).gte(guarded)) === true;
   }
 
-  /** Why a stop that waits does nothing for its position, by the newest account. */
-  #idlenessOf(stop: OrderRecord): 'stopTooLarge' | 'stopPassed' | undefined {
+  /** What is wrong with an order that waits, by the newest account that the ledger has. */
+  #idlenessOf({ ref }: OrderRecord): 'stopTooLarge' | 'stopPassed' | undefined {
     const { pendingOrders = [], positions = [] } = this.#last?.stateAfter ?? {};
-    const isSame = ({ orderId }: OpenOrder) => orderId === stop.ref.orderId;
-    if (stopsTooLarge(pendingOrders, positions, this.#orders).some(isSame)) return 'stopTooLarge';
-    return pendingOrders.some((open) => isSame(open) && isPassed(stop, open, positions)) ? 'stopPassed' : undefined;
+    return idleOrders(pendingOrders, positions, this.#orders).get(ref.orderId);
   }
 
   #noteLoss(order: OrderRecord, shrinking?: Required<Pick<Loss, 'shrunkBy' | 'shrunkIn'>>): void {
