@@ -108,6 +108,6 @@ export function outweighedTask(
       ? []
       : [`Since then ${changed}. That counts more than what came before it, and takes back nothing else.${lastWords}`]),
     ...(isAskedFor ? ['After his last words here he has asked for this run: do it, in the way that he has told you.'] : []),
-    rememberInTask(issueId),
+    ...(task.includes(rememberInTask(issueId)) ? [] : [rememberInTask(issueId)]),
   ].join(' ');
 }

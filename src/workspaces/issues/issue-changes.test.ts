@@ -232,7 +232,6 @@ test.for([
   ['at: 2030-01-01T09:00Z', 'todo', run, true],
   ['at: soon', 'in_progress', run, true],
   ['at: 2030-01-01T09:01Z', 'todo', run, 'rescheduled'], // given a new time while it ran
-  ['at: 2030-01-04T09:00Z', 'todo', run, true], // run by hand days before its time
   ['at: 2030-01-01T09:00Z', 'canceled', run, 'terminal'],
   ['every: 4h', 'todo', run, 'not_one_shot'],
   ['at: 2030-01-01T09:00Z', 'todo', { ...run, exitCode: 1 }, 'not_success'],
@@ -240,8 +239,7 @@ test.for([
 ] as const)('after its run an Issue with "%s" that is %s', async ([when, status, ended, expected]) => {
   const text = `---\ntitle: T\nstatus: ${status}\nwhen: { kind: ${when.split(':')[0]}, ${when} }\n---\n`;
   await using home = await workspace({ a: text });
-  const begunWith = { kind: 'at', at: '2030-01-04T09:00Z' } as const;
-  const result = await completeOneShotIssueAfterRun({ workspaceDir: home.root, issueId: 'a', run: ended, when: begunWith });
+  const result = await completeOneShotIssueAfterRun({ workspaceDir: home.root, issueId: 'a', run: ended });
   expect(result).toMatchObject(expected === true ? { updated: true, previousStatus: status } : { updated: false, reason: expected });
   expect((await home.read('a')).includes('status: done')).toBe(expected === true);
 });

@@ -1,5 +1,4 @@
-import { isDeepStrictEqual } from 'node:util';
-import { computeNextRun, type IssueWhen } from '../../core/schedule.ts';
+import { computeNextRun } from '../../core/schedule.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { updateIssueFields, type UpdatedIssue } from './issue-changes.ts';
 import { isTerminalStatus, type IssueRecord } from './issue-document.ts';
@@ -21,14 +20,11 @@ export async function completeOneShotIssueAfterRun({
   workspaceDir,
   issueId = '',
   run: { status, exitCode, killed, startedAt },
-  when,
   change = (write) => write(),
 }: {
   workspaceDir: string;
   issueId?: string | undefined;
   run: Pick<HeadlessTaskRecord, 'status' | 'exitCode' | 'killed' | 'startedAt'>;
-  /** The schedule as it was when the run began. What its owner runs by hand before its time is done then, too. */
-  when?: IssueWhen | undefined;
   /** Runs and records the change, like `IssueChangeTracker.change`. */
   change?: (write: () => Promise<UpdatedIssue>) => Promise<UpdatedIssue>;
 }): Promise<OneShotCompletion> {
@@ -36,7 +32,7 @@ export async function completeOneShotIssueAfterRun({
   if (status !== 'done' || exitCode !== 0 || killed === true) return { updated: false, reason: 'not_success', issueId };
   let unchanged: Extract<OneShotCompletion, { updated: false }> | undefined;
   const expected = (issue: IssueRecord) => {
-    unchanged = reasonToKeep(issue, startedAt, when);
+    unchanged = reasonToKeep(issue, startedAt);
     return unchanged === undefined;
   };
   const changed = await change(() => updateIssueFields(workspaceDir, issueId, { status: 'done' }, { expected }));
@@ -45,9 +41,8 @@ export async function completeOneShotIssueAfterRun({
   return unchanged ?? { updated: false, reason: 'mutation_failed', issueId, error: changed.error };
 }
 
-function reasonToKeep({ id: issueId, when, status }: IssueRecord, startedAt: number, whenBegun: IssueWhen | undefined) {
+function reasonToKeep({ id: issueId, when, status }: IssueRecord, startedAt: number) {
   if (when?.kind !== 'at') return { updated: false, reason: 'not_one_shot', issueId } as const;
   if (isTerminalStatus(status)) return { updated: false, reason: 'terminal', issueId, status } as const;
-  const isOver = isDeepStrictEqual(when, whenBegun) || computeNextRun(when, startedAt) === null;
-  return isOver ? undefined : ({ updated: false, reason: 'rescheduled', issueId } as const);
+  return computeNextRun(when, startedAt) === null ? undefined : ({ updated: false, reason: 'rescheduled', issueId } as const);
 }

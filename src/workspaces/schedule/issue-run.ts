@@ -34,7 +34,7 @@ export interface IssueSessionBirth {
 
 /** One headless run. Without `resumeId` it makes a new Session. */
 export interface IssueRunRequest extends HeadlessRun {
-  /** The schedule that the task was written for. Without one, or by hand, it is meant for the moment of the request. */
+  /** The schedule that the task was written for. Without one it is meant for the moment of the request. */
   when?: IssueWhen | undefined;
   /** The first time that the schedule has named since the last run. */
   dueAt?: number | null | undefined;
@@ -63,7 +63,7 @@ export function issueRunRequest({
   workspace,
   adapter,
   olderParts = 0,
-  failedRun,
+  earlierRun,
   said = [],
   dueAt = null,
   now,
@@ -75,8 +75,8 @@ export function issueRunRequest({
   adapter: CliAdapter;
   /** Of the Issue's comments. */
   olderParts?: number;
-  /** The first try of what the runs before this one have left undone. */
-  failedRun?: HeadlessTaskRecord | undefined;
+  /** What may have done a part of this: the first try of what the runs before it have left undone, or one that was started by hand before its time. */
+  earlierRun?: HeadlessTaskRecord | undefined;
   /** What the owner has said of the Issue that its agent hasn't heard. */
   said?: readonly string[];
   /** The first time that the schedule has named since the last run. */
@@ -85,12 +85,12 @@ export function issueRunRequest({
 }): IssueRunRequest {
   const { id: issueId, connectorDesk: connectorId } = issue;
   const resumeId = issueAssigneeResumeId(issue.assignee);
-  const task = promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt, now) + failedRunNote(failedRun, fire);
+  const task = promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt, now) + earlierRunNote(earlierRun, fire);
   const hearsOwner = fire.kind === 'comment' || said.length > 0;
   const common = {
     workspace,
     adapter,
-    prompt: taskBefore(task, said) + (hearsOwner ? memoryNote(issue) : ''),
+    prompt: taskBefore(task, said) + memoryNote(issue, { hearsOwner, hearsMore: said.length > 0 }),
     timeoutMs: issueTimeoutMs(issue),
     resumeId,
     selection: selectionOf(issue),
@@ -106,10 +106,10 @@ export function issueRunRequest({
     };
   }
   const by = fire.kind === 'schedule' ? undefined : fire.resumeId;
-  const firstCause = fire.kind === 'retry' && failedRun?.trigger?.fire === 'manual' ? 'manual' : fire.kind;
+  const firstCause = fire.kind === 'retry' && earlierRun?.trigger?.fire === 'manual' ? 'manual' : fire.kind;
   return {
     ...common,
-    when: issue.when,
+    when: firstCause === 'manual' ? undefined : issue.when,
     dueAt,
     origin: { ...origin, ...(by !== undefined && { resumeId: by }), ...(connectorId && { connectorId }) },
     trigger: {
@@ -132,9 +132,11 @@ function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire, o
   return `Issue ${id}: ${title}\n${what}\n\nHistory: ${[threadPath(id), ...older].join(', ')}\n\n${fire.prompt}`;
 }
 
-/** For each agent that hears the owner: "Not on Friday" would be forgotten by Friday. */
-const memoryNote = ({ id, assignee }: IssueRecord): string =>
-  assignee === NEW_EACH_RUN_ASSIGNEE ? `\n\nEach run of this Issue has a new agent. ${rememberInTask(id)}` : '';
+/** For each agent that hears the owner: "Not on Friday" would be forgotten by Friday. One that goes on is told so of what he has said to others. */
+function memoryNote({ id, assignee }: IssueRecord, { hearsOwner, hearsMore }: { hearsOwner: boolean; hearsMore: boolean }): string {
+  if (assignee === NEW_EACH_RUN_ASSIGNEE) return hearsOwner ? `\n\nEach run of this Issue has a new agent. ${rememberInTask(id)}` : '';
+  return hearsMore ? `\n\n${rememberInTask(id)}` : '';
+}
 
 /** Of a daily purchase, one is made once the computer is on again, and its owner must not take the others for made. */
 function missedTimesNote(fire: IssueFire, dueAt: number | null, now: number): string {
@@ -143,12 +145,16 @@ function missedTimesNote(fire: IssueFire, dueAt: number | null, now: number): st
   return `\n\nThis was due before, since ${longTime(dueAt)}, and was not done then. Do it once. Where the owner would miss what was left out, such as a purchase, tell him by \`nerith inbox push\`.`;
 }
 
-/** An agent that failed may have bought before. The next one has the same task, and knows nothing of that. */
-function failedRunNote(run: HeadlessTaskRecord | undefined, fire: IssueFire): string {
+/** An agent that failed may have bought before, and so may one that was started by hand. The next one has the same task, and may know nothing of that. */
+function earlierRunNote(run: HeadlessTaskRecord | undefined, fire: IssueFire): string {
   if (fire.kind === 'comment' || run === undefined || issueRunFailure(run)?.kind === 'launch_error') return '';
-  // Yesterday's purchase is not today's.
-  const advice = fire.kind === 'schedule' && fire.when.kind !== 'at' ? 'What is due now is due all the same.' : 'Do only the rest.';
-  return `\n\nThe run of this that began at ${new Date(run.startedAt).toISOString()} did not end well, and may have done a part of it. Look first at what it has left, such as orders in \`nerith-uta order history\`. ${advice}`;
+  // Yesterday's purchase is not today's. A single one may have got a new date since.
+  const isDueAnyway = fire.kind === 'schedule' && fire.when.kind !== 'at';
+  const advice = isDueAnyway
+    ? 'What is due now is due all the same.'
+    : 'Do only the rest, and tell the owner by `nerith inbox push` what you leave out.';
+  const what = run.status === 'done' ? 'was started by hand before its time' : 'did not end well';
+  return `\n\nThe run of this that began at ${new Date(run.startedAt).toISOString()} ${what}, and may have done a part of it. Look first at what it has left, such as orders in \`nerith-uta order history\`. ${advice}`;
 }
 
 const birthOf = ({ id: issueId, assignee }: IssueRecord, workspaceId: string, { kind: fire }: IssueFire): IssueSessionBirth => ({

@@ -572,6 +572,16 @@ test('what the owner starts by hand while it is due does not run again at once',
   expect(await home.at(98 * HOUR + 3 * MINUTE)).not.toContain('b/daily');
 });
 
+test('a purchase for Friday that its owner has started by hand on Wednesday is still looked after on Friday, by an agent that knows of that', async () => {
+  await using home = await scheduler({ 'a/once': 'when: { kind: at, at: 2030-01-04T09:00:00Z }' });
+  home.latestRuns.push({ status: 'done', startedAt: start + 24 * HOUR, trigger: { fire: 'manual' } } as HeadlessTaskRecord);
+  await home.clock.advance(4 * 24 * HOUR);
+  await home.scanner.scan();
+  expect(home.requests.map(({ prompt }) => prompt)).toEqual([
+    expect.stringMatching(/^Look\.\n\n.* by hand before its time, .* Do only the rest/),
+  ]);
+});
+
 test.for<[how: string, end: Partial<HeadlessTaskRecord>]>([
   ['could not start', { processStarted: false, error: 'Not logged in' }],
   ['has failed, too', { exitCode: 1 }],
@@ -584,7 +594,9 @@ test.for<[how: string, end: Partial<HeadlessTaskRecord>]>([
   ] as HeadlessTaskRecord[];
   await using home = await scheduler({ 'a/buy': daily() }, { latestRuns: () => latestRuns });
   await home.scanner.runIssueNow('a', 'buy', { retryOfTaskId: 'second' });
-  expect(home.requests[0]?.prompt).toMatch(/that began at 2030-01-01T08:00:00.000Z did not end well.* Do only the rest\.$/);
+  expect(home.requests[0]?.prompt).toMatch(
+    /that began at 2030-01-01T08:00:00.000Z did not end well.* Do only the rest, .* what you leave out\.$/,
+  );
 });
 
 test.for([
@@ -719,7 +731,7 @@ test('a request says who runs what, where and why', async () => {
   await home.scanner.runIssueNow('a', 'fresh', { retryOfTaskId: 'run-failed' });
   expect(home.requests[0]).toMatchObject({
     prompt: expect.stringMatching(
-      /^Look\.\n\nThe run of this that .* may have done a part of it\. .*`nerith-uta order history`\. Do only the rest\.$/,
+      /^Look\.\n\nThe run of this that .* may have done a part of it\. .*`nerith-uta order history`\. Do only the rest, .* what you leave out\.$/,
     ),
     trigger: { retryOfTaskId: 'run-failed' },
     createdBy: { fire: 'retry' },
@@ -728,7 +740,7 @@ test('a request says who runs what, where and why', async () => {
   });
   home.latestRuns.push({ status: 'done', startedAt: start + HOUR, trigger: { fire: 'schedule' } } as HeadlessTaskRecord);
   await home.scanner.runIssueNow('a', 'fresh'); // for the one that has failed before
-  expect(home.requests.at(-1)?.prompt).toContain('Do only the rest.');
+  expect(home.requests.at(-1)?.prompt).toContain('Do only the rest');
   home.failedRuns.set('a/fresh', { startedAt: start - 8 * 24 * HOUR, status: 'failed', exitCode: 1 } as HeadlessTaskRecord);
   await home.scanner.runIssueNow('a', 'fresh'); // nobody means the one of last week
   expect(home.requests.at(-1)?.prompt).toBe('Look.');

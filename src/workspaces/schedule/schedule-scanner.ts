@@ -459,8 +459,11 @@ export class ScheduleScanner {
     };
     const dueAt = fire.kind === 'schedule' ? nextIssueRun(fire.when, markers.momentOf(wsId, issue, fire.scannedAt)) : null;
     const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, dueAt };
-    const requestWith = (said: string[]) =>
-      issueRunRequest({ ...common, failedRun: failedRun && firstTry(runs, failedRun), said, now: this.#clock.now() });
+    // A purchase for Friday that he has started on Wednesday may be made by now, and a look at the price is still wanted.
+    const isSingle = fire.kind === 'schedule' && fire.when.kind === 'at';
+    const runByHand = isSingle && runs[0]?.trigger?.fire === 'manual' ? runs[0] : undefined;
+    const earlierRun = failedRun ? firstTry(runs, failedRun) : runByHand;
+    const requestWith = (said: string[]) => issueRunRequest({ ...common, earlierRun, said, now: this.#clock.now() });
     const assertWanted = fire.kind === 'comment' ? assertSameAgent : assertSameIssue;
     const run = await hooks.dispatch({
       ...requestWith([]),

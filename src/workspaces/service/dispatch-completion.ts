@@ -1,7 +1,6 @@
 // What follows when a recorded run has ended, however it ended: its record, then the chats, comments and logs that report it.
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import type { IssueWhen } from '#src/core/schedule.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { ActivityPayload, ProductActivityJournal } from '../activity-journal.ts';
 import type { ConversationDispatch } from '../conversation.ts';
@@ -47,8 +46,6 @@ export interface DispatchedTurn {
   conversation?: ConversationDispatch | undefined;
   /** What was said to the agent, as it was written. */
   words?: string | undefined;
-  /** The schedule of its Issue. */
-  when?: IssueWhen | undefined;
   /** Begins the payload of every event of the run. */
   subject: ActivityPayload;
 }
@@ -88,7 +85,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
 
   /** To be called as soon as the run's record tells its end. Each step is taken, whatever became of the others. */
   async function followUp(
-    { task: startedTask, workspace, conversation, words = '', when, subject }: DispatchedTurn,
+    { task: startedTask, workspace, conversation, words = '', subject }: DispatchedTurn,
     end: TurnEnd,
   ): Promise<void> {
     const task = headlessTasks.get(startedTask.taskId) ?? startedTask;
@@ -104,7 +101,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     };
 
     // First: the next start doesn't make up for it, and the chat may take long to answer.
-    if (trigger !== undefined) await attempt('issue.oneshot_complete_failed', () => writeSoon(() => completeOneShot(task, when)));
+    if (trigger !== undefined) await attempt('issue.oneshot_complete_failed', () => writeSoon(() => completeOneShot(task)));
     await attempt('dispatch.delivery_finish_failed', () => delivery.sendResult(task, assistantText));
     const failedWords = failedWordsText(task, words);
     if (failedWords !== undefined) await attempt('dispatch.owner_not_told', () => options.tellOwner(workspace.id, failedWords));
@@ -146,7 +143,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     await attempt('issue.headless_change_observation_failed', () => issueObserver.observeHeadlessIssueChanges(task, workspace));
   }
 
-  async function completeOneShot(task: HeadlessTaskRecord, when: IssueWhen | undefined): Promise<void> {
+  async function completeOneShot(task: HeadlessTaskRecord): Promise<void> {
     const { taskId, trigger } = task;
     const issueWorkspace = trigger && registry.get(trigger.workspaceId);
     if (issueWorkspace === undefined) return;
@@ -155,7 +152,6 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
       workspaceDir,
       issueId: trigger?.issueId,
       run: task,
-      when,
       change: (write) => tracker.change({ workspaceId: wsId, origin: runOrigin(task) }, write),
     });
     const fields = { wsId, issueId: done.issueId, taskId };

@@ -233,7 +233,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     request: HeadlessDispatchRequest,
     { session, comment, startedAt }: { session: HeadlessSession; comment: IssueComment | undefined; startedAt: number },
   ): Promise<DispatchedTurn> {
-    const { workspace, adapter, prompt, trigger, inquiry, conversation, timeoutMs, when } = request;
+    const { workspace, adapter, prompt, trigger, inquiry, conversation, timeoutMs } = request;
     const { resumeId, recordId, runtime, isNew } = session;
     const { activityJournal, conversationLog } = options;
     const owner = { workspaceId: workspace.id, resumeId, agent: adapter.id };
@@ -267,7 +267,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       await completion.record({ task }, { error });
       throw error;
     }
-    return { task, workspace, conversation, words: comment?.markdown ?? conversation?.originalPrompt, when, subject };
+    return { task, workspace, conversation, words: comment?.markdown ?? conversation?.originalPrompt, subject };
   }
 
   /** Runs the agent and sees to all that follows. Never fails. */
@@ -411,10 +411,10 @@ function asDelivered(
   request: HeadlessDispatchRequest,
   { writtenAt, hasTalked, said }: { writtenAt: number; hasTalked: boolean; said: readonly string[] },
 ): HeadlessDispatchRequest {
-  const { conversation, trigger, when, dueAt: firstDueAt } = request;
+  const { conversation, when, dueAt: firstDueAt } = request;
   const now = Date.now();
   if (conversation === undefined) {
-    const dueAt = when === undefined || trigger?.fire === 'manual' ? writtenAt : (namedTime(when, now, firstDueAt) ?? now);
+    const dueAt = when === undefined ? writtenAt : (namedTime(when, now, firstDueAt) ?? now);
     return { ...request, prompt: taskBefore(datedTask(request.prompt, dueAt, now), said) };
   }
   const { source, subject } = conversation;

@@ -139,7 +139,7 @@ test.for(['@new-each-run', '@new-then-resume'])(
 
     const file = home.path('desk/.nerith/issues/a.md');
     await writeFile(file, (await readFile(file, 'utf8')).replace(/^assignee: .*$/m, `assignee: "${assignee}"\nagent: pi`));
-    expect((await run()).prompt).toContain('From now on 50.');
+    expect((await run()).prompt).toMatch(/From now on 50\.\n.* add to its task: /s);
     expect((await run()).prompt).toMatch(/exit$/);
   },
 );

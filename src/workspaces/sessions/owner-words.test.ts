@@ -63,6 +63,7 @@ test('what waits for a turn of its own gets that also where an earlier one was t
     await expect(waiting).rejects.toThrow();
   });
   expect(textsOf(next.takeUnasked())).toEqual(['Sell half']);
+  expect([next.lastTalkAt(), next.lastTalkAt(resumeId)]).toEqual([3, -Infinity]); // said, and not heard
 });
 
 test('that he has typed something in a terminal is known after a kill', async () => {

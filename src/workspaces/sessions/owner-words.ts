@@ -161,9 +161,10 @@ export class OwnerWords {
     if (saidAt - earlier > SAME_TALK_MS) void this.#save();
   }
 
-  /** When he has said what the agent of the Session has heard last, or any agent. */
+  /** When he has said what the agent of the Session has heard last. Without one: when he has last said anything, also what no agent has heard. */
   lastTalkAt(resumeId?: string): number {
-    return resumeId === undefined ? Math.max(...this.#talkedAt.values()) : (this.#talkedAt.get(resumeId) ?? -Infinity);
+    if (resumeId !== undefined) return this.#talkedAt.get(resumeId) ?? -Infinity;
+    return Math.max(...this.#talkedAt.values(), ...this.#unheard.map(({ writtenAt }) => writtenAt));
   }
 
   /** Whether the agent of the Session has heard something that he said after that time. */
