@@ -31,6 +31,10 @@ export const endedWithRuntime = ({ status, interruptionReason = RUNTIME_STOP }: 
 export const mayHaveActed = (task: HeadlessOutcome & Pick<HeadlessCompletion, 'output'>): boolean =>
   endedWithRuntime(task) || Boolean(task.output?.toolCalls);
 
+/** Whether an agent has neither said nor done anything, though its run ended well: models give an empty answer now and then. */
+export const wasIdle = ({ status, output }: Pick<HeadlessOutcome, 'status'> & Pick<HeadlessCompletion, 'output'>): boolean =>
+  status === 'done' && output?.blockCount === 0 && !output.hasAssistantReply;
+
 /** Why a run failed or was interrupted, in one short text without keys; undefined for any other status. */
 export function headlessFailureSummary(outcome: HeadlessOutcome): string | undefined {
   if (outcome.status !== 'failed' && outcome.status !== 'interrupted') return undefined;

@@ -7,6 +7,7 @@ import { askAgain, settleOpenQuestions } from '../service/open-questions.ts';
 import { AgentConversationLog } from '../sessions/conversation-log.ts';
 import { recordIssueCommentReply } from './comment-reply.ts';
 import { readIssueComments } from './issue-comments.ts';
+import { SessionTakeoverDeclinedError } from '../sessions/session-takeovers.ts';
 import { CalledOffError } from './called-off.ts';
 import { createIssueTalk } from './issue-talk.ts';
 import type { IssueComment } from './issue-thread.ts';
@@ -147,7 +148,10 @@ test('nobody waits for a Session that is open elsewhere, and its answer comes al
   await expect.poll(async () => (await at.comments())[0]?.delivery).toMatchObject({ taskId: expect.stringMatching(/^run-/) });
 });
 
-test('of a comment that has waited and is then read by no agent, its owner is told, who may have left the page', async () => {
+test.for([
+  ['calls it off', new CalledOffError('its Issue was canceled')],
+  ['keeps the conversation for himself', new SessionTakeoverDeclinedError()],
+] as const)('of a comment that has waited, its owner is told that no agent has read it where he %s', async ([, end]) => {
   await using at = await discussion();
   const approval = Promise.withResolvers<void>();
   at.launches.admit = () => approval.promise;
@@ -155,10 +159,8 @@ test('of a comment that has waited and is then read by no agent, its owner is to
   await expect.poll(() => at.requests.length).toBe(1);
   await at.clock.advance(3000);
   await posting;
-  approval.reject(new CalledOffError('its Issue was canceled'));
-  await expect
-    .poll(() => at.reports)
-    .toEqual([expect.stringMatching(/^No agent has read what you wrote: “And silver\?”\. .* its Issue was canceled/)]);
+  approval.reject(end);
+  await expect.poll(() => at.reports).toEqual([expect.stringMatching(/^No agent has read what you wrote: “And silver\?”\. /)]);
 });
 
 test('a comment that the stop left without anybody to answer it says so', async () => {

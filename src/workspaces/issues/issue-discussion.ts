@@ -16,7 +16,7 @@ import { appendIssueComment, updateIssueCommentDelivery } from './issue-comments
 import type { IssueComment, IssueCommentDelivery } from './issue-thread.ts';
 import type { IssueRecord } from './issue-document.ts';
 import type { IssueRefusal } from './issue-file.ts';
-import { isNoNews, unreadText } from '../service/open-questions.ts';
+import { isAskedAgain, unreadText } from '../service/open-questions.ts';
 import { readIssue } from './workspace-issues.ts';
 
 export interface IssueDiscussionOptions {
@@ -86,7 +86,7 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
       },
     }).then(async (reply): Promise<IssueCommentReplyDispatch> => {
       if (reply.status === 'failed' && reply.code === 'shutting_down') return reply; // the next start asks again
-      if (isWaiting && source.kind === 'human' && reply.status === 'failed' && !isNoNews(reply))
+      if (isWaiting && source.kind === 'human' && reply.status === 'failed' && !isAskedAgain(reply))
         await tellOwner(workspace.id, unreadText(comment.markdown, reply.delivery.error));
       const problem = reply.status === 'not_requested' ? undefined : await saveDelivery(reply.delivery);
       if (problem === undefined || reply.status === 'not_requested') return reply;

@@ -13,7 +13,7 @@ import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerDe
 import { isAvailable, resumeObstacle, type ResumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { AgentDetection } from './agent-availability.ts';
 import type { HeadlessDispatch } from './dispatch.ts';
-import { isNoNews, reportUnbegunRun, type UnbegunRunOptions } from './open-questions.ts';
+import { isAskedAgain, reportUnbegunRun, type UnbegunRunOptions } from './open-questions.ts';
 import type { IssueObserver } from './issue-observer.ts';
 import type { AgentLaunch } from './launch.ts';
 import { HeadlessResumeError } from '../sessions/resume-claims.ts';
@@ -131,7 +131,7 @@ export function createIssueRuns({ scanner, headlessTasks, log, clock = systemClo
     try {
       return await run(workspaceId, issueId, {});
     } catch (error) {
-      if (clock.now() - requestedAt > PATIENCE_MS && !isNoNews(error)) {
+      if (clock.now() - requestedAt > PATIENCE_MS && !isAskedAgain(error)) {
         await reportUnbegunRun({ workspaceId, issueId }, requestedAt, errorMessage(error), options);
       }
       throw error;

@@ -72,9 +72,6 @@ export async function askAgain(
   await tellIfUnread(conversation.askOnce({ ...question, writtenAt }), (failure) => tellOwner(wsId, failure), text);
 }
 
-/** It is asked again by itself, or he has said no himself. */
-export const isNoNews = (error: unknown): boolean => isAskedAgain(error) || errorCode(error) === 'takeover_declined';
-
 /** Whether a question that could not be asked will be, by the next runtime or since he has asked it anew. */
 export const isAskedAgain = (error: unknown): boolean => ['shutting_down', 'takeover_withdrawn'].includes(errorCode(error) ?? '');
 
@@ -86,7 +83,7 @@ export async function tellIfUnread(
 ): Promise<void> {
   const failure = await asked.then(
     (answer) => (answer.status === 'unavailable' ? answer.resolution.reason : undefined),
-    (error: unknown) => (isNoNews(error) ? undefined : errorMessage(error)),
+    (error: unknown) => (isAskedAgain(error) ? undefined : errorMessage(error)),
   );
   if (failure !== undefined) await tell(unreadText(question, failure));
 }

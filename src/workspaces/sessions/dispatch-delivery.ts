@@ -9,7 +9,7 @@ import { CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts
 import { endsTurn, OWNER_CHAT_TEXT_MAX, type OwnerChatMessage, type OwnerChatPhase } from '@corvask/connector-protocol/owner-chat.ts';
 import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { endedWithRuntime, mayHaveActed } from '../headless/run-failure.ts';
+import { endedWithRuntime, mayHaveActed, wasIdle } from '../headless/run-failure.ts';
 import type { HeadlessTurnProgress } from '../headless/run-progress.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry, TerminalDelivery } from '../headless/task-registry.ts';
 import { isStoppedByOwner } from '../issues/issue-runs.ts';
@@ -153,9 +153,11 @@ export function failureText(task: HeadlessTaskRecord): string {
 export function failedWordsText(task: HeadlessTaskRecord, words: string): string | undefined {
   const { status, communication } = task;
   const isTold = communication?.origin.kind !== 'human' || communication.delivery !== undefined;
-  if (status === 'done' || isTold || isStoppedByOwner(task)) return undefined;
-  return `You wrote: ${quoted(truncate(words, 200))}. ${failureText(task)}`;
+  if ((status === 'done' && !wasIdle(task)) || isTold || isStoppedByOwner(task)) return undefined;
+  return `You wrote: ${quoted(truncate(words, 200))}. ${wasIdle(task) ? idleText : failureText(task)}`;
 }
+
+export const idleText = 'The Agent has ended, and neither said nor did anything. Ask again if this still counts.';
 
 /** The owner has asked and waits. A runtime that died between the end of a run and its delivery has left the beginning of the answer. */
 function missingAnswerText({ output }: HeadlessTaskRecord): string {
