@@ -83,7 +83,7 @@ export const datedTask = (task: string, dueAt: number, startsAt: number): string
 
 /** What is to be done for good is said in one place, the task of the Issue: who is told "From now on for 50", or "Not on Fridays", writes it there. */
 export const rememberInTask = (issueId: string): string =>
-  `What the owner wants of later runs, too, add to its task: \`nerith issue update --id ${issueId} --what '...'\` replaces the whole text.`;
+  `What the owner wants of later runs of the Issue ${issueId}, too, add to its task: \`nerith issue update --id ${issueId} --what '...'\` replaces the whole text.`;
 
 /**
  * A task that comes after "Do not buy today" would read as if the owner had changed his mind. What was changed of the Issue after his words does count

@@ -106,7 +106,8 @@ export function issueRunRequest({
     };
   }
   const by = fire.kind === 'schedule' ? undefined : fire.resumeId;
-  const firstCause = fire.kind === 'retry' && earlierRun?.trigger?.fire === 'manual' ? 'manual' : fire.kind;
+  const firstCause =
+    fire.kind === 'retry' && earlierRun?.status !== 'done' && earlierRun?.trigger?.fire === 'manual' ? 'manual' : fire.kind;
   return {
     ...common,
     when: firstCause === 'manual' ? undefined : issue.when,

@@ -577,9 +577,11 @@ test('a purchase for Friday that its owner has started by hand on Wednesday is s
   home.latestRuns.push({ status: 'done', startedAt: start + 24 * HOUR, trigger: { fire: 'manual' } } as HeadlessTaskRecord);
   await home.clock.advance(4 * 24 * HOUR);
   await home.scanner.scan();
-  expect(home.requests.map(({ prompt }) => prompt)).toEqual([
-    expect.stringMatching(/^Look\.\n\n.* by hand before its time, .* Do only the rest/),
-  ]);
+  const failed = { taskId: 'failed', status: 'failed', processStarted: false, startedAt: home.clock.now(), trigger: { fire: 'schedule' } };
+  home.latestRuns.unshift(failed as HeadlessTaskRecord);
+  await home.scanner.runIssueNow('a', 'once', { retryOfTaskId: 'failed' });
+  const knowing = expect.stringMatching(/^Look\.\n\n.* by hand before its time, .* Do only the rest/);
+  expect(home.requests.map(({ prompt }) => prompt)).toEqual([knowing, knowing]);
 });
 
 test.for<[how: string, end: Partial<HeadlessTaskRecord>]>([

@@ -9,6 +9,7 @@ import type { StructuredLogger } from '../../core/logger.ts';
 import { createPump, type Pump } from '../../core/pump.ts';
 import { refreshLocalTimezone, resolveScheduleTimezone, scheduleCatchesUp } from '../../core/schedule.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
+import { wasIdle } from '../headless/run-failure.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import { olderThreadParts } from '../issues/issue-comments.ts';
@@ -451,7 +452,7 @@ export class ScheduleScanner {
     }
     const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;
     const hasHeard = (run: HeadlessTaskRecord) =>
-      resumeId === undefined ? !claims && !run.trigger?.hasOwnSession : run.resumeId === resumeId;
+      !wasIdle(run) && (resumeId === undefined ? !claims && !run.trigger?.hasOwnSession : run.resumeId === resumeId);
     const doneAt = hooks.latestRuns(wsId, issueId, 'done').find(hasHeard)?.startedAt ?? 0;
     const saidNow = async () => {
       const talk = fire.kind === 'comment' ? [] : await hooks.saidOf({ workspaceId: wsId, issueId }, doneAt, { resumeId });
@@ -460,9 +461,10 @@ export class ScheduleScanner {
     const dueAt = fire.kind === 'schedule' ? nextIssueRun(fire.when, markers.momentOf(wsId, issue, fire.scannedAt)) : null;
     const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, dueAt };
     // A purchase for Friday that he has started on Wednesday may be made by now, and a look at the price is still wanted.
-    const isSingle = fire.kind === 'schedule' && fire.when.kind === 'at';
-    const runByHand = isSingle && runs[0]?.trigger?.fire === 'manual' ? runs[0] : undefined;
-    const earlierRun = failedRun ? firstTry(runs, failedRun) : runByHand;
+    const firstFailed = failedRun && firstTry(runs, failedRun);
+    const before = runs[firstFailed ? runs.indexOf(firstFailed) + 1 : 0];
+    const isSingle = issue.when?.kind === 'at' && (fire.kind === 'schedule' || firstFailed !== undefined);
+    const earlierRun = isSingle && before?.trigger?.fire === 'manual' ? before : firstFailed;
     const requestWith = (said: string[]) => issueRunRequest({ ...common, earlierRun, said, now: this.#clock.now() });
     const assertWanted = fire.kind === 'comment' ? assertSameAgent : assertSameIssue;
     const run = await hooks.dispatch({

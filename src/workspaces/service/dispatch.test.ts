@@ -455,6 +455,17 @@ test('an agent hears under which of its reports, or for which of its Issues, the
   );
 });
 
+test('an agent that is told under the report of a plan what counts for good hears where to write that', async () => {
+  await using service = await openService();
+  const trigger = { kind: 'issue', fire: 'schedule', workspaceId: 'desk', issueId: 'gold' } as const;
+  const { resumeId } = await service.dispatch(talk, { trigger });
+  await service.dispatches.waitUntilSettled();
+  const readPrompt = promptReader(service);
+  const words = 'From now on for 50';
+  const { taskId } = await service.dispatch(words, asked(words, { resumeId, subject: { kind: 'inbox', entryId: 'bought' } }));
+  expect(await readPrompt(taskId)).toMatch(/^From now on for 50\n.* --id bought` .* issue update --id gold /s);
+});
+
 test('the owner’s “No” under one report does not take back his “Yes” under another that waits for the same agent', async () => {
   await using service = await openService();
   const { resumeId, free, hasQueue } = await heldSession(service);

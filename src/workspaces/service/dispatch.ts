@@ -10,6 +10,7 @@ import { conversationCause, issueCause, type ProductActivityJournal } from '../a
 import type { ConversationIds } from '../conversations/conversation-ids.ts';
 import { buildDispatchCommunication, dispatchReply } from '../dispatch-communication.ts';
 import { createProgressPublisher, projectTurnProgress, type HeadlessTurnProgress } from '../headless/run-progress.ts';
+import { wasIdle } from '../headless/run-failure.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { createHeadlessTurnJournal } from '../headless/turn-journal.ts';
 import { readIssueComments, updateIssueCommentProgress } from '../issues/issue-comments.ts';
@@ -18,7 +19,16 @@ import { changesSince } from '../issues/issue-change-tracker.ts';
 import { chatOf } from '../issues/issue-document.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
-import { datedTask, datedWords, outweighedTask, taskBefore, wordsAbout, wordsBefore, wordsToAnother } from '../late-words.ts';
+import {
+  datedTask,
+  datedWords,
+  outweighedTask,
+  rememberInTask,
+  taskBefore,
+  wordsAbout,
+  wordsBefore,
+  wordsToAnother,
+} from '../late-words.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -199,7 +209,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     { requestedAt, hearsMore }: { requestedAt: number; hearsMore: boolean },
   ): string {
     if (resumeId === undefined || trigger === undefined) return task;
-    const doneAt = headlessTasks.list({ issue: trigger, resumeId, status: 'done', limit: 1 })[0]?.startedAt ?? 0;
+    const doneAt = headlessTasks.list({ issue: trigger, resumeId, status: 'done', limit: 10 }).find((run) => !wasIdle(run))?.startedAt ?? 0;
     const wasAsked = headlessTasks.list({ resumeId, limit: 100 }).some((turn) => turn.trigger === undefined && turn.startedAt > doneAt);
     const talkedAt = ownerWords.lastTalkAt(resumeId);
     if (!hearsMore && !wasAsked && talkedAt <= doneAt) return task;
@@ -356,13 +366,15 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         requestedAt: writtenAt,
         hearsMore: later.length > 0,
       });
-      const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said });
+      const plan = headlessTasks.list({ resumeId: session.resumeId, limit: 10 }).find(({ trigger }) => trigger !== undefined)?.trigger;
+      const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said, planId: plan?.issueId });
       const turn = await record({ ...delivered, prompt }, { session, comment, startedAt }); // pages name it by what was said
       const { taskId } = turn.task;
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
       const turnResources = resources.move();
       const isOver = () => {
-        if (headlessTasks.get(taskId)?.status === 'done')
+        const task = headlessTasks.get(taskId);
+        if (task?.status === 'done' && !wasIdle(task))
           void ownerWords.noteHeard([words, ...later].filter((one) => one?.resumeId === session.resumeId));
         releasePlace();
         ended.resolve();
@@ -409,7 +421,17 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
  */
 function asDelivered(
   request: HeadlessDispatchRequest,
-  { writtenAt, hasTalked, said }: { writtenAt: number; hasTalked: boolean; said: readonly string[] },
+  {
+    writtenAt,
+    hasTalked,
+    said,
+    planId,
+  }: {
+    writtenAt: number;
+    hasTalked: boolean;
+    said: readonly string[];
+    /** The Issue that the Session has done last. */ planId: string | undefined;
+  },
 ): HeadlessDispatchRequest {
   const { conversation, when, dueAt: firstDueAt } = request;
   const now = Date.now();
@@ -419,9 +441,10 @@ function asDelivered(
   }
   const { source, subject } = conversation;
   const isNamed = subject?.kind === 'issue' && subject.commentId !== undefined; // the prompt of a comment names its Issue itself
+  const reminder = subject?.kind === 'inbox' && planId !== undefined ? ` ${rememberInTask(planId)}` : ''; // "From now on for 50", under its report
   const words =
     source.kind === 'human'
-      ? wordsAbout(isNamed ? undefined : subject, request.prompt)
+      ? wordsAbout(isNamed ? undefined : subject, request.prompt) + reminder
       : `From another agent, not the owner:\n\n${request.prompt}`;
   const prompt = wordsBefore(datedWords(words, writtenAt, now, hasTalked), said);
   return { ...request, prompt, conversation: { ...conversation, deliveredPrompt: prompt } };

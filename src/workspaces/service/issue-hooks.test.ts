@@ -212,7 +212,7 @@ test('what the owner has told the agent of a plan right before counts more than 
     await service.dispatches.waitUntilSettled();
   };
   const outweighed =
-    /exit\n\n.* no new word of the owner\. If he has told you otherwise .* counts more\. .* What the owner wants of later runs, .* issue update --id a /;
+    /exit\n\n.* no new word of the owner\. If he has told you otherwise .* counts more\. .* What the owner wants of later runs .* issue update --id a /;
   const byOwner = { workspaceId: 'desk', origin: { kind: 'human' } } as const;
   const write = (patch: object) => service.tracker.change(byOwner, () => updateIssueFields(home.path('desk'), 'a', patch));
   for (const [words, patch, changed] of [
@@ -236,6 +236,11 @@ test('what the owner has told the agent of a plan right before counts more than 
   await writeFile(home.path('offline'), '');
   expect((await run()).prompt).toMatch(outweighed);
   await rm(home.path('offline'));
+  await write({ what: '[ -e ../idle ] || { touch ../idle; exit; }; echo session: n-1; echo Bought; exit' }); // a model that answers with nothing
+  expect([await run(), await run()].map(({ status, prompt }) => [status, prompt.includes('told you otherwise')])).toEqual(
+    Array(2).fill(['done', true]),
+  );
+  await say('From now on for 20');
   const byHand = await it.runOnce('a');
   expect([byHand.status, byHand.prompt]).toEqual([
     'done',
