@@ -289,10 +289,11 @@ interface OpenOrderWithPrices extends AnyOpenOrder {
  */
 export function crossingOrders<O extends OpenOrderWithPrices>(orders: readonly O[], { contract, order, tpsl }: OpenOrderWithPrices): O[] {
   const isInMarket = (one: OpenOrderWithPrices) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
-  if (!isInMarket({ contract, order })) return [];
   return orders.filter((other) => {
     if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
-    if (!isInMarket(other)) return other.refusesOtherSide === true && order.orderType === 'MKT' && tpsl === undefined;
+    if (!isInMarket({ contract, order }) || !isInMarket(other)) {
+      return other.refusesOtherSide === true && [order, other.order].some(isAtMarket) && tpsl === undefined;
+    }
     const [buying, selling] = order.action === 'BUY' ? [order, other.order] : [other.order, order];
     const [most, least] = [buying.lmtPrice, selling.lmtPrice].map(decimalIfSet);
     return most === undefined || least === undefined || most.gte(least);
@@ -342,7 +343,9 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
       return { positions, orders: orders?.map((one) => (one.orderId === operation.orderId ? changed(one) : one)) };
     }
     case 'placeOrder': {
-      if (!fillsAtOnce) return { positions, orders: orders && [...orders, { ...operation, orderId: '' }] };
+      // How much an order for an amount of money will bring isn't known.
+      if (!fillsAtOnce || decimalIfSet(operation.order.totalQuantity) === undefined)
+        return { positions, orders: orders && [...orders, { ...operation, orderId: '' }] };
       return {
         positions: positions && positionsAfterFill(positions, operation),
         orders: orders && [...orders, ...exitsToCount(operation)],
@@ -379,8 +382,7 @@ function exitsToCount({
 }
 
 /** Whether an order is filled as soon as there is a market. */
-export const isAtMarket = ({ orderType, parentId, totalQuantity }: AnyOpenOrder['order']): boolean =>
-  orderType === 'MKT' && !parentId && decimalIfSet(totalQuantity) !== undefined;
+export const isAtMarket = ({ orderType, parentId }: AnyOpenOrder['order']): boolean => orderType === 'MKT' && !parentId;
 
 /** What is held once all that an order can still fill is filled. */
 export function positionsAfterFill(

@@ -121,6 +121,7 @@ export type RefusedOutcome =
   | 'stopReduced'
   | 'stopTooLarge'
   | 'stopPassed'
+  | 'turnedOver'
   | 'ended'
   | 'expired'
   | 'dropped'

@@ -17,6 +17,7 @@ type ToldOutcome = Exclude<RefusedOutcome, 'dropped'>;
 const titles: Record<ToldOutcome, string> = {
   unknown: 'Nobody knows yet whether it was sent',
   turnedUp: 'An order that was turned away is at the broker after all',
+  turnedOver: 'An order has traded more than was there for it',
   stopEnded: 'A stop has ended',
   stopReduced: 'A stop guards less than before',
   stopPassed: 'The price has passed a stop and its limit',
@@ -30,6 +31,7 @@ const titles: Record<ToldOutcome, string> = {
 const reasons: Partial<Record<ToldOutcome, string>> = {
   stopEnded: 'What it guarded is held without it',
   stopReduced: 'The rest is held without one',
+  turnedOver: 'So you have a position in the other direction now. Close it, unless you want it',
   stopPassed: 'It waits until the price is back. What it guarded can be sold at the market',
   stopTooLarge:
     'Once the price gets there, it does nothing, opens a new position, or ends your next one. Cancel it, and place one that fits',

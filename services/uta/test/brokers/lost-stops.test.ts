@@ -514,3 +514,14 @@ test('a sale that waits for the open, its stop cancelled for it, and that the br
   await account.orderSync.sync();
   expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopEnded'] }, { outcomes: ['ended'], isNews: true }]);
 });
+
+test('a purchase for an amount of money that the broker ends before the open is told, too', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, alpaca, push } = opened;
+  alpaca.setMarketOpen(false);
+  account.stagePlaceOrder({ nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', cashQty: '500' });
+  await push();
+  alpaca.orders.at(-1)!.status = 'canceled';
+  await account.orderSync.sync();
+  expect(account.git.status().refused).toMatchObject([{ outcomes: ['ended'] }]);
+});

@@ -5,7 +5,7 @@ import { reviveCommit } from './commit-record.ts';
 import { isStop, LostStops } from './lost-stops.ts';
 import { LedgerOrders } from './ledger-orders.ts';
 import { isDecision } from './observation-commits.ts';
-import { endingOf, wasEndedAtBroker } from './order-record.ts';
+import { endingOf, statusOf, wasEndedAtBroker } from './order-record.ts';
 
 /** The broker did not take it, or may not have. */
 export const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
@@ -46,6 +46,16 @@ export class LedgerHistory {
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }
 
+  /** Whether the commit tells that an order which was to end a position has opened one in the other direction. */
+  tellsTurnover(commit: GitCommit<WireOrder>, index: number): boolean {
+    const order = this.ledgerOrders.orderNamedBy(commit, index);
+    if (order?.endedIn !== commit || order.result?.action !== 'syncOrders' || !order.origin || statusOf(order) !== 'filled') return false;
+    const position = positionOf(commit.stateAfter.positions, order.origin.contract);
+    return (
+      order.endedPosition !== 'none' && !order.origin.isForeign && position !== undefined && endingSide(position) !== order.origin.side
+    );
+  }
+
   /** Whether the commit tells of an order that its owner believes to be refused. */
   tellsTurnUp = (commit: GitCommit<WireOrder>, index: number): boolean =>
     this.ledgerOrders.orderNamedBy(commit, index)?.turnedUpIn === commit;
@@ -59,6 +69,7 @@ export class LedgerHistory {
       isRefusedOrUnknown(result) ||
       this.lostStops.toldBy(commit, index) !== undefined ||
       this.tellsExpiry(commit, index) ||
+      this.tellsTurnover(commit, index) ||
       this.tellsTurnUp(commit, index);
     if (commit.results.some(isRefusal)) this.commitsWithRefusals.push(commit);
     if (!commit.unsent && isDecision(commit)) this.lastApproved = commit;

@@ -285,6 +285,7 @@ export class LedgerReader {
       const { isExpired, isMissed } = order ? endingOf(order) : {};
       return order?.terms && !isAtMarket(order.terms.order) && (isExpired || isMissed) ? 'expired' : 'ended';
     }
+    if (this.history.tellsTurnover(commit, index)) return 'turnedOver';
     if (this.history.tellsTurnUp(commit, index)) return 'turnedUp';
     const newest = this.orders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
