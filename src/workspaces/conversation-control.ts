@@ -21,6 +21,7 @@ import type { WorkspaceMeta } from './lifecycle/workspace-registry.ts';
 import type { ScheduleScanner, StartedRun } from './schedule/schedule-scanner.ts';
 import type { HeadlessDispatch } from './service/dispatch.ts';
 import type { ExecutionOrigin } from './sessions/execution.ts';
+import type { OwnerWords } from './sessions/owner-words.ts';
 import type { SessionCreatedBy } from './sessions/session-birth.ts';
 
 /** The part of the workspace service that conversations use. */
@@ -34,6 +35,7 @@ export interface ConversationService extends ConversationRecords {
   resolveHeadlessDefaultAgentId(workspace: WorkspaceMeta): Promise<string | undefined>;
   resolveOrCreateChatWorkspace(preferredId: string | null): Promise<WorkspaceResolution>;
   replyToIssue: ScheduleScanner['runIssueComment'];
+  ownerWords: Pick<OwnerWords, 'lastTalkAt'>;
 }
 
 export interface ConversationAskInput {
@@ -95,8 +97,8 @@ export function createWorkspaceConversationControl({
   clock: Clock;
 }) {
   const { registry, headlessTasks } = service;
-  /** Questions of the owner that are being sent, the newest last, with what withdraws them. */
-  const asking = new Map<string, { answer: Promise<ConversationAskResult>; caller: AbortController }>();
+  /** Questions of the owner that are being sent, with what withdraws them. */
+  const asking = new Map<string, { writtenAt: number; answer: Promise<ConversationAskResult>; caller: AbortController }>();
 
   /** The default workspaces. Only that for chats is made when there is none. */
   async function resolveHarnessConversationTarget(harness: 'chat' | 'verdane' | 'prediction'): Promise<ConversationResolution> {
@@ -255,14 +257,15 @@ export function createWorkspaceConversationControl({
     ): Promise<ConversationAskResult> {
       const name = JSON.stringify([question.prompt, question.target, question.subject, question.reconstruct]);
       const earlier = asking.get(name);
-      if (earlier !== undefined && [...asking.values()].at(-1) === earlier) return earlier.answer;
+      if (earlier !== undefined && service.ownerWords.lastTalkAt() <= earlier.writtenAt) return earlier.answer;
       earlier?.caller.abort();
       asking.delete(name);
       const caller = new AbortController();
-      const answer = ask({ ...question, callerGone: caller.signal }).finally(
+      const writtenAt = question.writtenAt ?? clock.now();
+      const answer = ask({ ...question, writtenAt, callerGone: caller.signal }).finally(
         () => asking.get(name)?.caller === caller && asking.delete(name),
       );
-      asking.set(name, { answer, caller });
+      asking.set(name, { writtenAt, answer, caller });
       return answer;
     },
     read,

@@ -81,7 +81,12 @@ test('what he asks again after he has said otherwise is his last word', async ()
     await eventually(() => expect(at.requests).toHaveLength(index + 1));
     await at.clock.advance(1000);
   }
-  await eventually(() => expect(at.ownerWords.waiting().map(({ text }) => text)).toEqual(['No, keep it', 'Sell half']));
+  const waiting = () => at.ownerWords.waiting().map(({ text }) => text);
+  await eventually(() => expect(waiting()).toEqual(['No, keep it', 'Sell half']));
+  at.ownerWords.noteTalk('resume-eve', at.clock.now()); // "Sell half", typed in another chat
+  await at.clock.advance(1000);
+  void at.call('POST', path, { prompt: 'No, keep it' });
+  await eventually(() => expect(waiting()).toEqual(['Sell half', 'No, keep it']));
 });
 
 test.for<[end: ConstructorParameters<typeof TakeoverError>[0], afterMs: number, told: unknown[]]>([

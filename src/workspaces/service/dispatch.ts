@@ -209,7 +209,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     { requestedAt, hearsMore }: { requestedAt: number; hearsMore: boolean },
   ): string {
     if (resumeId === undefined || trigger === undefined) return task;
-    const doneAt = headlessTasks.list({ issue: trigger, resumeId, status: 'done', limit: 10 }).find((run) => !wasIdle(run))?.startedAt ?? 0;
+    const doneAt = headlessTasks.list({ issue: trigger, resumeId, status: 'done', limit: 10 }).find((one) => !wasIdle(one))?.startedAt ?? 0;
     const wasAsked = headlessTasks.list({ resumeId, limit: 100 }).some((turn) => turn.trigger === undefined && turn.startedAt > doneAt);
     const talkedAt = ownerWords.lastTalkAt(resumeId);
     if (!hearsMore && !wasAsked && talkedAt <= doneAt) return task;

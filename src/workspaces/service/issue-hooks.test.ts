@@ -237,9 +237,10 @@ test('what the owner has told the agent of a plan right before counts more than 
   expect((await run()).prompt).toMatch(outweighed);
   await rm(home.path('offline'));
   await write({ what: '[ -e ../idle ] || { touch ../idle; exit; }; echo session: n-1; echo Bought; exit' }); // a model that answers with nothing
-  expect([await run(), await run()].map(({ status, prompt }) => [status, prompt.includes('told you otherwise')])).toEqual(
-    Array(2).fill(['done', true]),
-  );
+  expect([await run(), await run()].map(({ status, prompt }) => status === 'done' && prompt.includes('told you otherwise'))).toEqual([
+    true,
+    true,
+  ]);
   await say('From now on for 20');
   const byHand = await it.runOnce('a');
   expect([byHand.status, byHand.prompt]).toEqual([

@@ -147,8 +147,8 @@ export class OwnerWords {
     const heard = this.#unheard.filter((one) => one.hasWaited === true && words.includes(one));
     if (heard.length === 0) return;
     for (const one of heard) one.isHeard = true;
-    const waitingSince = Math.min(...this.waiting().map(({ writtenAt }) => writtenAt));
-    this.#forget(({ isHeard, writtenAt }) => isHeard === true && writtenAt <= waitingSince);
+    const dayAgo = Date.now() - 86_400_000; // a phone may deliver late what they take back
+    this.#forget(({ isHeard, writtenAt }) => isHeard === true && writtenAt < dayAgo);
     await this.#save();
   }
 
