@@ -4,7 +4,12 @@ import { sessionOriginSchema } from '../core/provenance.ts';
 const text = z.string().min(1);
 
 export const inquirySubjectSchema = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('inbox'), entryId: text }),
+  z.object({
+    kind: z.literal('inbox'),
+    entryId: text,
+    /** Whose run has written the report. */
+    issueId: text.optional(),
+  }),
   z.object({
     kind: z.literal('issue'),
     workspaceId: text,

@@ -55,7 +55,9 @@ export const wordsAfterReports = (words: string, reports: readonly string[]): st
  */
 export function datedWords(words: string, writtenAt: number, readAt: number, hasTalked = false): string {
   if (!hasTalked && !isLate(writtenAt, readAt)) return words;
-  const order = hasTalked ? ' If the owner has told you otherwise in this conversation since then, that counts more.' : '';
+  const order = hasTalked
+    ? ' If the owner has told you otherwise in this conversation since then, that counts more. If he has told you the same, it may be done.'
+    : '';
   return `What you are told here was written on ${timeText(writtenAt)}, and reaches you only now.${order}\n\n${words}`;
 }
 

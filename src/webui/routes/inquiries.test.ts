@@ -18,16 +18,17 @@ async function inquiries() {
   const told: string[] = [];
   const tellOwner = async (_wsId: string, text: string) => void told.push(text);
   const call = routeClient(createInquiryRoutes({ ...at, sessionRegistry, headlessLogsDir: at.home.path('logs'), tellOwner }, inboxStore));
-  const report = (resumeId?: string) =>
-    inboxStore.append({ workspaceId: 'desk', body: 'Gold fell.', ...(resumeId && { origin: { kind: 'interactive', resumeId } }) });
+  const report = (resumeId?: string, issueId?: string) =>
+    inboxStore.append({ workspaceId: 'desk', body: 'Gold fell.', ...(resumeId && { origin: { kind: 'headless', resumeId, issueId } }) });
   return { ...at, call, report, told, tellOwner, [Symbol.asyncDispose]: () => at[Symbol.asyncDispose]() };
 }
 
 test('the owner asks about a report, and finds the answer with it', async () => {
   await using at = await inquiries();
-  const path = `/inbox/${(await at.report('resume-ada')).id}`;
+  const path = `/inbox/${(await at.report('resume-ada', 'gold')).id}`;
   const [status, asked] = await at.call('POST', path, { prompt: ' Why? ' });
   expect([status, asked]).toMatchObject([202, { status: 'dispatched', resumeId: 'resume-ada', resolution: { mode: 'exact' } }]);
+  expect(at.requests[0]?.conversation?.subject?.issueId).toBe('gold'); // of several plans of one agent
   expect(await at.call('GET', path)).toMatchObject([
     200,
     { inquiries: [{ status: 'running', assistantText: null, inquiry: { question: 'Why?' } }] },

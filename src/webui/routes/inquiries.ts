@@ -111,11 +111,11 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
       const entryId = c.req.param('id');
       const entry = await inboxStore.get(entryId);
       if (entry === null) throw refusal(404, 'not_found');
-      const resumeId = resolveInboxOrigin(entry, service)?.resumeId;
+      const { resumeId, issueId } = resolveInboxOrigin(entry, service) ?? {};
       const target: ConversationTarget = resumeId
         ? { kind: 'resume', resumeId }
         : { kind: 'inbox', inboxEntryId: entryId, workspaceId: entry.workspaceId };
-      return ask(c, entry.workspaceId, { ...question, target, subject: { kind: 'inbox', entryId } });
+      return ask(c, entry.workspaceId, { ...question, target, subject: { kind: 'inbox', entryId, ...(issueId && { issueId }) } });
     })
     .get('/issues/:wsId/:id', (c) => list(c, { kind: 'issue', workspaceId: c.req.param('wsId'), issueId: c.req.param('id') }))
     .post('/issues/:wsId/:id', async (c) => {

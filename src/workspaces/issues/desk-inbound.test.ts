@@ -146,7 +146,9 @@ test('what he wrote before he told his agent something at home does not count as
   at.talk.at = Date.parse('2030-01-01T00:01:00.000Z');
   at.say('What is MSFT at?', 'telegram', '2030-01-01T00:02:00.000Z');
   await at.polled(() => at.queue.length === 0);
-  expect((await at.comments())[0]?.markdown).toMatch(/conversation since then, that counts more\.\n>\n> Sell half\n> What is MSFT at\?$/);
+  expect((await at.comments())[0]?.markdown).toMatch(
+    /conversation since then, that counts more\. .*may be done\.\n>\n> Sell half\n> What is MSFT at\?$/,
+  );
   await inbound.stop();
 });
 

@@ -455,15 +455,19 @@ test('an agent hears under which of its reports, or for which of its Issues, the
   );
 });
 
-test('an agent that is told under the report of a plan what counts for good hears where to write that', async () => {
+test('an agent that is told under the report of a plan, or on its page, what counts for good hears where to write that', async () => {
   await using service = await openService();
-  const trigger = { kind: 'issue', fire: 'schedule', workspaceId: 'desk', issueId: 'gold' } as const;
-  const { resumeId } = await service.dispatch(talk, { trigger });
+  const { resumeId } = await service.dispatch(talk);
   await service.dispatches.waitUntilSettled();
   const readPrompt = promptReader(service);
   const words = 'From now on for 50';
-  const { taskId } = await service.dispatch(words, asked(words, { resumeId, subject: { kind: 'inbox', entryId: 'bought' } }));
-  expect(await readPrompt(taskId)).toMatch(/^From now on for 50\n.* --id bought` .* issue update --id gold /s);
+  for (const subject of [
+    { kind: 'inbox', entryId: 'bought', issueId: 'gold' },
+    { kind: 'issue', workspaceId: 'desk', issueId: 'gold', relation: 'creator' },
+  ] as const) {
+    const { taskId } = await service.dispatch(words, asked(words, { resumeId, subject }));
+    expect(await readPrompt(taskId)).toMatch(/^From now on for 50\n.* means that one .* issue update --id gold /s);
+  }
 });
 
 test('the owner’s “No” under one report does not take back his “Yes” under another that waits for the same agent', async () => {
@@ -550,7 +554,7 @@ test.for(Object.keys(unheard))('“Do not buy” has not reached the agent, but 
   const readPrompt = promptReader(service);
   const purchases = [];
   for (const _ of [1, 2]) purchases.push(await readPrompt((await service.dispatch('Buy 9', { resumeId })).taskId));
-  const outweighed = how.includes('afterwards') ? '.*since then, that counts more\\.\\n>\\s*\\n> ' : '';
+  const outweighed = how.includes('afterwards') ? '.*since then, that counts more\\. .*\\n>\\s*\\n> ' : '';
   expect(purchases).toEqual([
     expect.stringMatching(`^Buy 9\n\n.*written more since.*\n\n> ${outweighed}Do not buy\n\nWhat you leave out .*$`),
     'Buy 9',
@@ -627,7 +631,7 @@ test('after a restart, what he had told its agent counts more than what his phon
   expect(await readPrompt((await service.dispatch('Sell half', asked('Sell half', { resumeId, subject }))).taskId)).toMatch(outweighed);
 });
 
-const outweighed = /^What you .* told you otherwise .* since then, that counts more\.\n\nSell half$/;
+const outweighed = /^What you .* told you otherwise .* since then, that counts more\. .*\n\nSell half$/;
 test.for<[string, boolean, RegExp]>([
   ['what the owner has told their agent meanwhile counts more', true, outweighed],
   ['what he had told it before, in a chat that is still open, does not', false, /^Sell half$/],

@@ -366,8 +366,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         requestedAt: writtenAt,
         hearsMore: later.length > 0,
       });
-      const plan = headlessTasks.list({ resumeId: session.resumeId, limit: 10 }).find(({ trigger }) => trigger !== undefined)?.trigger;
-      const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said, planId: plan?.issueId });
+      const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said });
       const turn = await record({ ...delivered, prompt }, { session, comment, startedAt }); // pages name it by what was said
       const { taskId } = turn.task;
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
@@ -421,17 +420,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
  */
 function asDelivered(
   request: HeadlessDispatchRequest,
-  {
-    writtenAt,
-    hasTalked,
-    said,
-    planId,
-  }: {
-    writtenAt: number;
-    hasTalked: boolean;
-    said: readonly string[];
-    /** The Issue that the Session has done last. */ planId: string | undefined;
-  },
+  { writtenAt, hasTalked, said }: { writtenAt: number; hasTalked: boolean; said: readonly string[] },
 ): HeadlessDispatchRequest {
   const { conversation, when, dueAt: firstDueAt } = request;
   const now = Date.now();
@@ -441,7 +430,7 @@ function asDelivered(
   }
   const { source, subject } = conversation;
   const isNamed = subject?.kind === 'issue' && subject.commentId !== undefined; // the prompt of a comment names its Issue itself
-  const reminder = subject?.kind === 'inbox' && planId !== undefined ? ` ${rememberInTask(planId)}` : ''; // "From now on for 50", under its report
+  const reminder = subject?.issueId !== undefined && !isNamed ? ` ${rememberInTask(subject.issueId)}` : ''; // "From now on for 50"
   const words =
     source.kind === 'human'
       ? wordsAbout(isNamed ? undefined : subject, request.prompt) + reminder
