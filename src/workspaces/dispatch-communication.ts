@@ -7,7 +7,7 @@ export const inquirySubjectSchema = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('inbox'),
     entryId: text,
-    /** Whose run has written the report. */
+    /** Whose run has written the report, where it is of the same workspace. */
     issueId: text.optional(),
   }),
   z.object({

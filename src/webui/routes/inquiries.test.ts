@@ -19,7 +19,11 @@ async function inquiries() {
   const tellOwner = async (_wsId: string, text: string) => void told.push(text);
   const call = routeClient(createInquiryRoutes({ ...at, sessionRegistry, headlessLogsDir: at.home.path('logs'), tellOwner }, inboxStore));
   const report = (resumeId?: string, issueId?: string) =>
-    inboxStore.append({ workspaceId: 'desk', body: 'Gold fell.', ...(resumeId && { origin: { kind: 'headless', resumeId, issueId } }) });
+    inboxStore.append({
+      workspaceId: 'desk',
+      body: 'Gold fell.',
+      ...(resumeId && { origin: { kind: 'headless', resumeId, issueId, issueWorkspaceId: 'desk' } }),
+    });
   return { ...at, call, report, told, tellOwner, [Symbol.asyncDispose]: () => at[Symbol.asyncDispose]() };
 }
 

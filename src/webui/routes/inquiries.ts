@@ -112,10 +112,15 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
       const entry = await inboxStore.get(entryId);
       if (entry === null) throw refusal(404, 'not_found');
       const { resumeId, issueId } = resolveInboxOrigin(entry, service) ?? {};
+      const isOwnIssue = (entry.origin?.issueWorkspaceId ?? entry.workspaceId) === entry.workspaceId;
       const target: ConversationTarget = resumeId
         ? { kind: 'resume', resumeId }
         : { kind: 'inbox', inboxEntryId: entryId, workspaceId: entry.workspaceId };
-      return ask(c, entry.workspaceId, { ...question, target, subject: { kind: 'inbox', entryId, ...(issueId && { issueId }) } });
+      return ask(c, entry.workspaceId, {
+        ...question,
+        target,
+        subject: { kind: 'inbox', entryId, ...(issueId && isOwnIssue && { issueId }) },
+      });
     })
     .get('/issues/:wsId/:id', (c) => list(c, { kind: 'issue', workspaceId: c.req.param('wsId'), issueId: c.req.param('id') }))
     .post('/issues/:wsId/:id', async (c) => {

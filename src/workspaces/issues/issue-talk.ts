@@ -86,7 +86,7 @@ export function createIssueTalk({ registry, headlessTasks, ownerWords, provenanc
     // "From now on 20 less" may be part of the task by now.
     const changes = (listener && said.length > 0 ? changesSince(provenanceStore, issue, since) : []).map(({ at, name }) => ({
       at,
-      text: `${longTime(at)}: ${name}. That counts more than what was said before it.`,
+      text: `${longTime(at)}: ${name}. That counts more than what was said before it, and takes back nothing else.`,
       resumeId: undefined,
       isOpen: false,
     }));

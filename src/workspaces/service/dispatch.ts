@@ -430,7 +430,8 @@ function asDelivered(
   }
   const { source, subject } = conversation;
   const isNamed = subject?.kind === 'issue' && subject.commentId !== undefined; // the prompt of a comment names its Issue itself
-  const reminder = subject?.issueId !== undefined && !isNamed ? ` ${rememberInTask(subject.issueId)}` : ''; // "From now on for 50"
+  const isOwn = subject?.kind === 'inbox' || subject?.workspaceId === request.workspace.id; // an agent writes only there
+  const reminder = subject?.issueId !== undefined && isOwn && !isNamed ? ` ${rememberInTask(subject.issueId)}` : ''; // "From now on for 50"
   const words =
     source.kind === 'human'
       ? wordsAbout(isNamed ? undefined : subject, request.prompt) + reminder
