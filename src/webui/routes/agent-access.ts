@@ -17,7 +17,7 @@ import { getAgentCredentialReadiness } from '../../workspaces/launch/credential-
 import { runtimeWorkspace, answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface AgentAccessService extends Pick<WorkspaceService, 'resolveRuntimeWorkspace'> {
+interface AgentAccessService extends Pick<WorkspaceService, 'resolveRuntimeWorkspace'> {
   adapters: Pick<AdapterRegistry, 'get' | 'list'>;
 }
 

@@ -9,7 +9,7 @@ import { validId } from './session-request.ts';
 import { answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface DefaultWorkspacesService extends Pick<
+interface DefaultWorkspacesService extends Pick<
   WorkspaceService,
   'resolveOrCreateChatWorkspace' | 'resolveOrCreateVerdaneWorkspace' | 'resolveOrCreateAutoPredictionWorkspace'
 > {

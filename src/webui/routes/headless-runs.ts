@@ -32,7 +32,7 @@ const MAX_PROBE_PROMPT = 8000;
 const PROBE_TIMEOUT_MS = 20_000;
 const MAX_PROBE_TIMEOUT_MS = 120_000;
 
-export interface HeadlessRunService extends Pick<
+interface HeadlessRunService extends Pick<
   WorkspaceService,
   'resolveRuntimeWorkspace' | 'resolveDefaultAgentId' | 'computeSpawnPlan' | 'conversations'
 > {

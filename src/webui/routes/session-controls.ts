@@ -8,7 +8,7 @@ import type { SessionExecutionManager } from '../../workspaces/sessions/executio
 import { cooldownSecondsSchema } from '../../workspaces/sessions/session-admission.ts';
 import { sessionNamed } from './session-request.ts';
 
-export interface SessionControlOptions {
+interface SessionControlOptions {
   sessionRegistry: Pick<SessionRegistry, 'get'>;
   /** `interrupt` also ends the background task that the execution serves. */
   executions: Pick<SessionExecutionManager, 'current' | 'list' | 'interrupt' | 'admission'>;

@@ -5,7 +5,7 @@ import { resumeObstacle, type ResumeRegistry } from '../../workspaces/sessions/r
 import { validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface SessionDirectoryService extends Pick<WorkspaceService, 'sessionDirectory'> {
+interface SessionDirectoryService extends Pick<WorkspaceService, 'sessionDirectory'> {
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
 }
 

@@ -7,7 +7,7 @@ import type { WorkspaceOperationGuard } from '../../workspaces/lifecycle/operati
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface StickerService extends Pick<WorkspaceService, 'stickerPacks' | 'stickerProjections'> {
+interface StickerService extends Pick<WorkspaceService, 'stickerPacks' | 'stickerProjections'> {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   operationGuard: Pick<WorkspaceOperationGuard, 'acquire'>;
 }

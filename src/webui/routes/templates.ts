@@ -4,7 +4,7 @@ import { refusal } from '../../core/http-error.ts';
 import type { TemplateRegistry } from '../../workspaces/lifecycle/template-registry.ts';
 import { answerFailure, type RouteLog } from './workspace-request.ts';
 
-export interface TemplateService {
+interface TemplateService {
   templates: Pick<TemplateRegistry, 'get' | 'list'>;
 }
 

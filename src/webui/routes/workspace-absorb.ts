@@ -6,7 +6,7 @@ import type { WorkspaceAbsorbManager } from '../../workspaces/upgrades/workspace
 import { validIds } from './session-request.ts';
 import { choicesOf, answerReviewFailure, type RouteLog } from './workspace-request.ts';
 
-export interface WorkspaceAbsorbService {
+interface WorkspaceAbsorbService {
   registry: Pick<WorkspaceRegistry, 'get'>;
   workspaceAbsorbs: Pick<WorkspaceAbsorbManager, 'plan' | 'apply'>;
   publicMeta: (workspace: WorkspaceMeta) => Promise<object>;

@@ -9,7 +9,7 @@ import { readWorkspaceFile } from '../../workspaces/workspace-files.ts';
 import { activeWorkspace, answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface WorkspaceFilesService extends Pick<WorkspaceService, 'git'> {
+interface WorkspaceFilesService extends Pick<WorkspaceService, 'git'> {
   registry: Pick<WorkspaceRegistry, 'get'>;
 }
 

@@ -6,7 +6,7 @@ import type { WorkspaceLifecycleManager } from '../../workspaces/lifecycle/works
 import { validIds } from './session-request.ts';
 import { answerFailure, type RouteLog } from './workspace-request.ts';
 
-export interface WorkspaceLifecycleService {
+interface WorkspaceLifecycleService {
   lifecycle: Pick<WorkspaceLifecycleManager, 'assess' | 'offboard' | 'restore' | 'purge' | 'listDeparted'>;
 }
 

@@ -4,7 +4,8 @@ import { routeClient } from '#test/route-client.ts';
 import { sessionWorkspaces } from '#test/session-workspaces.ts';
 import { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import { TemplateRegistry } from '../../workspaces/lifecycle/template-registry.ts';
-import { createWorkspaceRoutes, type WorkspaceRouteService } from './workspace-routes.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
+import { createWorkspaceRoutes } from './workspace-routes.ts';
 
 test('paths that fit more than one route go to the right one', async () => {
   const files = { 'templates/absorb/bootstrap.mjs': '', 'workspaces/desk/session-takeovers': 'x' };
@@ -16,7 +17,7 @@ test('paths that fit more than one route go to the right one', async () => {
     templates: await TemplateRegistry.load({ directory: home.path('templates'), log }),
     lifecycle: { listDeparted: () => [] },
     sessionDirectory: async (id: string) => (id === 'desk' ? { sessions: [] } : undefined),
-  } as unknown as WorkspaceRouteService;
+  } as unknown as WorkspaceService;
   const modelCatalog = new ProviderModelCatalogStore({ home: home.root });
   const roots = { home: home.root, appHome: home.root };
   const call = routeClient(createWorkspaceRoutes({ service, roots, env: {}, modelCatalog, log }));

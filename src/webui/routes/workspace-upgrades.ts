@@ -18,7 +18,7 @@ interface SourceUpgrades {
   apply(workspaceId: string, includeUnverified: boolean, reviewed: { planDigest: string; targetVersion: string }): Promise<object>;
 }
 
-export interface WorkspaceUpgradeService {
+interface WorkspaceUpgradeService {
   registry: Pick<WorkspaceRegistry, 'get'>;
   templateUpgrades: Pick<ReturnType<typeof createTemplateUpgrades>, 'plan' | 'apply'>;
   nerithHarnessUpgrades: Pick<HarnessUpgrades, 'plan' | 'apply'> &

@@ -18,7 +18,7 @@ import {
 import { readWorkspaceMetadata, workspaceMetadataSchema, writeWorkspaceMetadata } from '../../workspaces/workspace-metadata.ts';
 import { activeWorkspace, answerFailure, type RouteLog } from './workspace-request.ts';
 
-export interface WorkspacesService {
+interface WorkspacesService {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   templates: Pick<TemplateRegistry, 'defaultName'>;
   creator: Pick<WorkspaceCreator, 'create'>;
