@@ -64,7 +64,7 @@ export interface RouteInputs {
  * to read, what he alone decides on, and wherever Sessions, Issues and reports take what comes for his word. Agents have commands of their
  * own for their work, which name them.
  */
-export type MayChange = 'owner' | 'agents too';
+type MayChange = 'owner' | 'agents too';
 
 export type RouteRow = readonly [path: string, mayChange: MayChange, router: Hono];
 

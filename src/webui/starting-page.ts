@@ -2,7 +2,7 @@
 import { Hono } from 'hono';
 import type { WebApp } from './web-app.ts';
 
-export interface StartingAnswer {
+interface StartingAnswer {
   /** Empty when the step needs no mention. */
   starting: string;
   /** The share that is done, where it is known. */

@@ -15,7 +15,7 @@ import { withSurfaces } from './surface-proxy.ts';
 import type { WebPeer } from './web-peer.ts';
 import type { WebSettings } from './web-settings.ts';
 
-export interface WebAppOptions {
+interface WebAppOptions {
   settings: WebSettings;
   sessions: LoginSessions;
   home: string;

@@ -16,7 +16,7 @@ export interface WaitingLine {
   href: string;
 }
 
-export interface AccountState {
+interface AccountState {
   words: string;
   dot: '' | 'rest' | 'wrong';
   /** The account goes on only with the owner: where he can help. */

@@ -4,7 +4,7 @@ import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 import { agentToTry } from './agents.ts';
 
-export interface AgentRuntimeService extends Pick<WorkspaceService, 'getAgentRuntimeReadiness' | 'beginAgentRuntimeReadinessProbe'> {
+interface AgentRuntimeService extends Pick<WorkspaceService, 'getAgentRuntimeReadiness' | 'beginAgentRuntimeReadinessProbe'> {
   adapters: Pick<AdapterRegistry, 'get'>;
 }
 

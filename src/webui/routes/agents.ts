@@ -18,7 +18,7 @@ export interface AgentsService extends Pick<
   adapters: Pick<AdapterRegistry, 'get' | 'list'>;
 }
 
-export interface AgentRouteOptions {
+interface AgentRouteOptions {
   service: AgentsService;
   modelCatalog: Pick<ProviderModelCatalogStore, 'read'>;
   env: NodeJS.ProcessEnv;

@@ -20,7 +20,7 @@ import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { compatibleCredentials, pickAgentWire } from '../../workspaces/launch/credential-projection.ts';
 import { sendsKeyElsewhere, storedKeyFor } from '../stored-key.ts';
 
-export interface CredentialRouteOptions {
+interface CredentialRouteOptions {
   home: string;
   adapterRegistry: AdapterRegistry;
   modelCatalog: ProviderModelCatalogStore;

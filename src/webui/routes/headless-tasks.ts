@@ -16,7 +16,7 @@ const DEFAULT_TAIL_BYTES = 65_536;
 
 const STATUSES = ['running', 'done', 'failed', 'interrupted'] as const;
 
-export interface HeadlessTaskService extends Pick<WorkspaceService, 'headlessLogsDir' | 'headlessCapacity'> {
+interface HeadlessTaskService extends Pick<WorkspaceService, 'headlessLogsDir' | 'headlessCapacity'> {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'liveOutput' | 'pageOf' | 'count' | 'runningCount'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'get'>;

@@ -25,7 +25,7 @@ const LIST_LIMIT = 50;
 const PATIENCE_MS = 3000;
 const MAX_KEPT_REPLIES = 200;
 
-export interface InquiryRouteService extends CallerRecords, Pick<WorkspaceService, 'issueDetail'> {
+interface InquiryRouteService extends CallerRecords, Pick<WorkspaceService, 'issueDetail'> {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'liveOutput' | 'pageOf'>;
   headlessLogsDir: string;
   conversation: Pick<WorkspaceConversationControl, 'askOnce'>;

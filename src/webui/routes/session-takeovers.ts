@@ -8,7 +8,7 @@ import { sessionDisplayTitle, type SessionRegistry } from '../../workspaces/sess
 import { idleSecondsSchema, type SessionTakeovers } from '../../workspaces/sessions/session-takeovers.ts';
 import { sessionNamed } from './session-request.ts';
 
-export interface SessionTakeoverOptions {
+interface SessionTakeoverOptions {
   sessionRegistry: Pick<SessionRegistry, 'get'>;
   takeovers: SessionTakeovers;
   registry: Pick<WorkspaceRegistry, 'get'>;

@@ -5,7 +5,7 @@ import { ApiError, every, get, post, queryClient, SOON } from '../api.ts';
 import { floorKey } from '../office/floor-queries.ts';
 import { sessionPath, sessionQuery, type Session } from '../sessions/session-queries.ts';
 
-export interface ConversationState {
+interface ConversationState {
   isRunning: boolean;
   /** Kept after the conversation has ended. */
   snapshot?: WebSessionSnapshot;
@@ -74,7 +74,7 @@ export async function callConversation(
   void queryClient.invalidateQueries({ queryKey: requestsKey });
 }
 
-export interface RequestToOwner {
+interface RequestToOwner {
   session: Session;
   request: WebSessionRequest;
 }

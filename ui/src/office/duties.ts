@@ -14,7 +14,7 @@ interface Evidence {
   fingerprint: string;
 }
 
-export interface Duty extends WaitingLine {
+interface Duty extends WaitingLine {
   /** Must stay the same: the stored working day refers to duties by it. */
   id: string;
   isTrouble?: boolean;

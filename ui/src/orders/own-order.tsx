@@ -26,7 +26,7 @@ import { useReducedGuards } from './reduced-guards.ts';
 import { sendLabel, useOrderNote } from './send-button.tsx';
 import { useWeighed, decisionFingerprint } from './order-queries.ts';
 
-export interface OwnOrderProps {
+interface OwnOrderProps {
   account: Account;
   operation: OwnOperation;
   /** The same for all that the owner writes alike. Left out where the operation trades nothing more when it goes out once more. */

@@ -2,7 +2,7 @@ import { refusalReports, type RefusalReport } from '@corvask/uta-protocol/refusa
 import type { IconName } from '../icon.tsx';
 import type { WaitingWallet } from '../trading-queries.ts';
 
-export interface RefusedOrders extends Pick<RefusalReport, 'hash' | 'title' | 'reason'> {
+interface RefusedOrders extends Pick<RefusalReport, 'hash' | 'title' | 'reason'> {
   account: WaitingWallet['account'];
   at: number;
   /** Whether it still needs the owner: the broker may have carried it out all the same, or a position has lost its stop, or changed by itself. */

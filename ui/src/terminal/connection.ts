@@ -13,7 +13,7 @@ export interface TerminalRequest {
   takeover: boolean;
 }
 
-export interface TerminalEvents {
+interface TerminalEvents {
   /** Resolves when the bytes are drawn. The program is held back until then. */
   onOutput: (bytes: Uint8Array) => Promise<void> | undefined;
   onControl: (message: ServerControlMessage) => void;

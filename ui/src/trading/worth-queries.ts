@@ -10,7 +10,7 @@ export const DAY_MS = 86_400_000;
 const MINUTE_MS = 60_000;
 
 /** What the accounts were worth since so many milliseconds ago. */
-export const curveQuery = (length = DAY_MS) => ({
+const curveQuery = (length = DAY_MS) => ({
   queryKey: ['trading', 'curve', length],
   async queryFn() {
     const since = new Date(serverTime() - length).toISOString();

@@ -23,7 +23,7 @@ export interface Worth {
 }
 
 /** An account that is not in the total. */
-export interface MissingAccount {
+interface MissingAccount {
   id: string;
   label: string;
   /** The end of a sentence that begins with its name. */
