@@ -4,7 +4,7 @@ import { withoutSecrets } from '@corvask/base/redact.ts';
 import * as z from 'zod';
 import { credentialWireShapeEnum, type CredentialWireShape } from '#src/core/credential.ts';
 import { EndpointRequestError, requestEndpoint, type EndpointAnswer } from './endpoint-request.ts';
-import { OFFICIAL_ENDPOINTS, type AnthropicAuthMode } from './vendor-endpoints.ts';
+import { OFFICIAL_ENDPOINTS, resolveAnthropicAuthMode, type AnthropicAuthMode } from './vendor-endpoints.ts';
 
 const PROBE_TIMEOUT_MS = 20_000;
 
@@ -13,7 +13,7 @@ export interface ProbeInput {
   baseUrl?: string | null | undefined;
   apiKey: string;
   model: string;
-  /** For the shape "anthropic" alone. */
+  /** For the shape "anthropic" alone, where the owner has chosen one. */
   authMode?: AnthropicAuthMode | null | undefined;
   timeoutMs?: number;
 }
@@ -58,7 +58,7 @@ const messageSchema = z.object({
 async function probeAnthropic(input: ProbeInput): Promise<ProbeResult> {
   const headers = {
     'anthropic-version': '2023-06-01',
-    ...(input.authMode === 'bearer' ? { authorization: `Bearer ${input.apiKey}` } : { 'x-api-key': input.apiKey }),
+    ...(resolveAnthropicAuthMode(input) === 'bearer' ? { authorization: `Bearer ${input.apiKey}` } : { 'x-api-key': input.apiKey }),
   };
   const messages = [{ role: 'user', content: 'Hi' }];
   const send = async (limits: object) => {

@@ -3,6 +3,9 @@ import { credentialWires, type Credential, type CredentialWireShape, type WireMa
 import { readCredentials } from '../core/credential-vault.ts';
 import { isMasked, maskSecret } from '../core/secret-fields.ts';
 
+/** Where `storedKeyFor` gives none. */
+export const KEY_NEEDED = 'Enter the API key again: a stored key is only sent to its own endpoint.';
+
 /**
  * The key to send to the endpoints in `wires`. A masked one stands for a stored key only where its credential has these
  * very endpoints, so that no stored key reaches another address; otherwise there is none.

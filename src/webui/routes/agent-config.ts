@@ -8,7 +8,7 @@ import { refusal, safeJson } from '../../core/http-error.ts';
 import { createAIProvider } from '../../ai-providers/ai-provider.ts';
 import { ProbeRefusedError, probeByWireShape } from '../../ai-providers/credential-probe.ts';
 import { MODEL_REASONING_EFFORTS, resolveModelSemantics, type ModelSemantics } from '../../ai-providers/model-semantics.ts';
-import { inferCredentialVendor, resolveAnthropicAuthMode } from '../../ai-providers/vendor-endpoints.ts';
+import { inferCredentialVendor } from '../../ai-providers/vendor-endpoints.ts';
 import { credentialWireShapeEnum, type Credential } from '../../core/credential.ts';
 import { readCredentials, setCredentialLastModel } from '../../core/credential-vault.ts';
 import { isMasked, maskSecret, maskSecrets } from '../../core/secret-fields.ts';
@@ -16,12 +16,10 @@ import type { CliAdapter } from '../../workspaces/cli-adapter.ts';
 import { applyRegisteredModelSemantics, credentialOfAccess, type WorkspaceAiCred } from '../../workspaces/launch/credential-projection.ts';
 import { readWorkspaceConfig } from '../../workspaces/launch/credential-readiness.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
-import { storedKeyFor } from '../stored-key.ts';
+import { KEY_NEEDED, storedKeyFor } from '../stored-key.ts';
 import type { AgentAccessRouteOptions } from './agent-access.ts';
 import { validId } from './session-request.ts';
 import { runtimeWorkspace, answerFailure } from './workspace-request.ts';
-
-const KEY_NEEDED = 'Enter the API key again: a stored key is only sent to its own endpoint.';
 
 /** Fields that are left out are reset. */
 const accessSchema = z.object({
@@ -158,12 +156,7 @@ export function agentConfigRoutes({ service, home, log }: AgentAccessRouteOption
           ? await unmaskKey(enteredKey, access, adapter, service.resolveRuntimeWorkspace(id))
           : enteredKey;
         if (!apiKey) throw new Error(KEY_NEEDED);
-        const { text: response } = await probeByWireShape(wireShape, {
-          baseUrl,
-          apiKey,
-          model,
-          authMode: resolveAnthropicAuthMode({ authMode, baseUrl }),
-        });
+        const { text: response } = await probeByWireShape(wireShape, { baseUrl, apiKey, model, authMode });
         return c.json({ ok: true, response });
       } catch (err) {
         log.info('agent_config.test_failed', { agent, err });

@@ -2,10 +2,9 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { probeByWireShape } from '../../ai-providers/credential-probe.ts';
-import { resolveAnthropicAuthMode } from '../../ai-providers/vendor-endpoints.ts';
 import { readBody } from '../../core/http-error.ts';
 import type { OnboardingMock } from '../onboarding-mock.ts';
-import { storedKeyFor } from '../stored-key.ts';
+import { KEY_NEEDED, storedKeyFor } from '../stored-key.ts';
 
 const text = z.string().trim().nullish();
 const testSchema = z.object({
@@ -30,16 +29,10 @@ export const createCredentialTestRoutes = ({ home, mock }: { home: string; mock:
 async function run({ wireShape, baseUrl, apiKey: given, model, authMode }: Test, home: string, mock?: OnboardingMock): Promise<string> {
   if (!given || !model) throw new Error('apiKey and model are required');
   const apiKey = await storedKeyFor(given, { [wireShape ?? '']: baseUrl ?? '' }, home);
-  if (apiKey === undefined) throw new Error('Enter the API key again: a stored key is only sent to its own endpoint.');
+  if (apiKey === undefined) throw new Error(KEY_NEEDED);
   if (mock !== undefined && wireShape === mock.wireShape && baseUrl === mock.baseUrl && model === mock.model) {
     if (apiKey !== mock.apiKey) throw new Error(`Use the onboarding test key "${mock.apiKey}".`);
     return 'Brivora onboarding mock credential is ready.';
   }
-  const answer = await probeByWireShape(wireShape ?? '', {
-    baseUrl,
-    apiKey,
-    model,
-    authMode: resolveAnthropicAuthMode({ authMode, baseUrl }),
-  });
-  return answer.text;
+  return (await probeByWireShape(wireShape ?? '', { baseUrl, apiKey, model, authMode })).text;
 }
