@@ -74,7 +74,8 @@ export const diskTrouble: Trouble = {
   href: '/',
 };
 
-export const accountSettings = (id: string): string => `/portfolio/${encodeURIComponent(id)}/settings`;
+export const accountHref = (id: string): string => `/portfolio/${encodeURIComponent(id)}`;
+export const accountSettings = (id: string): string => `${accountHref(id)}/settings`;
 
 /** An account that is not as it should be. */
 export function accountTrouble(account: Account): Trouble[] {
@@ -91,7 +92,7 @@ export function accountTrouble(account: Account): Trouble[] {
       about: isRefused
         ? 'No order gets through until this is mended. What you own is still at the broker.'
         : 'What you own is still at the broker. Brivora keeps trying.',
-      href: `/portfolio/${encodeURIComponent(id)}`,
+      href: accountHref(id),
       help: isRefused ? { href: accountSettings(id), label: 'Settings' } : { reconnect: id },
     },
   ];
@@ -105,7 +106,7 @@ export const startTrouble = (id: string, label: string, reason: string): Trouble
   title: `${label} is not connected`,
   short: `${label} is not connected`,
   about: `${plain(reason).replace(/[^.!?]$/, '$&.')} What you own is still at the broker.`,
-  href: `/portfolio/${encodeURIComponent(id)}`,
+  href: accountHref(id),
   help: { href: accountSettings(id), label: 'Settings' },
 });
 

@@ -12,7 +12,7 @@ import { plainExcerpt } from '../report-title.ts';
 import { countTrades, readTrades, useAccounts, useIsTradingOff, useWallets } from '../trading-queries.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
-import { reportLine } from '../waiting-lines.ts';
+import { accountHref, reportLine } from '../waiting-lines.ts';
 import { readReports } from '../waiting-queries.ts';
 import { Line, Lines } from '../line.tsx';
 import { refusedOrders } from './refused-orders.ts';
@@ -69,7 +69,7 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
               key={`${id} ${trade.commitHash} ${trade.orderId ?? trade.contract.nerithId}`}
               trade={trade}
               account={isReal || /paper/i.test(label) ? label : `${label}, paper`}
-              href={`/portfolio/${encodeURIComponent(id)}`}
+              href={accountHref(id)}
             />
           ),
         })),
@@ -96,7 +96,7 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
         icon={icon}
         isTrouble
         title={title}
-        href={`/portfolio/${encodeURIComponent(account.id)}`}
+        href={accountHref(account.id)}
         about={[reason, account.label, moment(at)].join(' · ')}
       />
     ),

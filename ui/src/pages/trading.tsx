@@ -20,7 +20,7 @@ import { WorthPanel } from '../trading/worth-panel.tsx';
 import { useWorths } from '../trading/worth-queries.ts';
 import type { Worth } from '../trading/worth.ts';
 import { positionsQuery, useAccounts, usePendingCommits, type Account } from '../trading-queries.ts';
-import { accountSettings, accountState } from '../waiting-lines.ts';
+import { accountHref, accountSettings, accountState } from '../waiting-lines.ts';
 
 /** What the money does; an account's own page lies below. */
 export function Trading() {
@@ -103,9 +103,7 @@ function AccountCard({ account, lastWorth }: AccountCardProps) {
         {/* Where its key is refused, connecting anew doesn't help. */}
         {help === 'reconnect' && <Reconnect accountId={id} />}
         {help === 'settings' && <ButtonLink href={accountSettings(id)}>Settings</ButtonLink>}
-        {help === undefined && readOnly === undefined && (
-          <ButtonLink href={`/portfolio/${encodeURIComponent(id)}#order`}>Place an order</ButtonLink>
-        )}
+        {help === undefined && readOnly === undefined && <ButtonLink href={`${accountHref(id)}#order`}>Place an order</ButtonLink>}
       </header>
       {help === undefined && <Positions account={account} />}
     </section>

@@ -25,6 +25,7 @@ import {
 } from '../trading-queries.ts';
 import { LimitsNote, ordersStayNote } from './limits-note.tsx';
 import { useGet } from '../use-get.ts';
+import { accountHref } from '../waiting-lines.ts';
 import { useAccountTroubles } from '../waiting-queries.ts';
 
 /** A new account, or the settings of one. */
@@ -34,7 +35,7 @@ export function AccountFormPage({ id }: { id?: string }) {
   const [presetChoice, setChosen] = useState('mock-simulator');
   return (
     <>
-      <a href={id === undefined ? '/portfolio' : `/portfolio/${encodeURIComponent(id)}`}>Back</a>
+      <a href={id === undefined ? '/portfolio' : accountHref(id)}>Back</a>
       <h1>{id === undefined ? 'Add an account' : 'Account settings'}</h1>
       <Answer of={presets}>
         {(list) => {
@@ -132,7 +133,7 @@ function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig 
     },
     ['trading'],
     (saved) => {
-      if (saved) route(`/portfolio/${encodeURIComponent(saved.id)}`);
+      if (saved) route(accountHref(saved.id));
     },
   );
   const test = useAction(async () => {

@@ -1,6 +1,6 @@
 import { MoneyTag } from '../money-tag.tsx';
 import type { Account } from '../trading-queries.ts';
-import { accountState } from '../waiting-lines.ts';
+import { accountHref, accountState } from '../waiting-lines.ts';
 
 /** Which account it is, whose money it moves and how it is. */
 export function AccountTitle({ account, isLink = false }: { account: Account; isLink?: boolean }) {
@@ -10,7 +10,7 @@ export function AccountTitle({ account, isLink = false }: { account: Account; is
     <>
       {isLink ? (
         <h2>
-          <a href={`/portfolio/${encodeURIComponent(id)}`}>{label}</a>
+          <a href={accountHref(id)}>{label}</a>
         </h2>
       ) : (
         <h1>{label}</h1>

@@ -6,6 +6,7 @@ import { leaveGuide } from '../appearance.ts';
 import { TradingIsOff } from './idle-accounts.tsx';
 import { Button, ButtonLink } from '../button.tsx';
 import { useClosedAccounts, useIsTradingOff, useStoredAccounts } from '../trading-queries.ts';
+import { accountHref } from '../waiting-lines.ts';
 
 /** Opens a paper account, and leads to where its first order is typed. */
 export function useOpenPaperAccount() {
@@ -17,7 +18,7 @@ export function useOpenPaperAccount() {
       return account;
     },
     ['trading', 'look'],
-    ({ id }) => route(`/portfolio/${encodeURIComponent(id)}#order`),
+    ({ id }) => route(`${accountHref(id)}#order`),
   );
 }
 
