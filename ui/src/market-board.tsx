@@ -46,16 +46,7 @@ const curveOf = (points: unknown, field: string) => {
   return values.length > 1 && <Curve points={values} />;
 };
 
-/** The lists of movers, each with the field that gets a column beside the price. */
-const extraMoverColumn: Record<string, 'market_cap' | 'volume'> = {
-  gainers: 'market_cap',
-  losers: 'market_cap',
-  active: 'volume',
-  undervaluedGrowth: 'market_cap',
-  growthTech: 'market_cap',
-  smallCaps: 'market_cap',
-  undervaluedLarge: 'market_cap',
-};
+const moverLists = ['gainers', 'losers', 'active', 'undervaluedGrowth', 'growthTech', 'smallCaps', 'undervaluedLarge'];
 
 function moversTable(list: string, rows: Row[]): Table {
   const currencies = new Set(rows.map(({ currency }) => cellText(currency)));
@@ -77,7 +68,7 @@ function moversTable(list: string, rows: Row[]): Table {
         const moved = typeof percent === 'number' && gainOrLoss(String(percent));
         return moved && <span class={moved.tone}>{moved.text}%</span>;
       },
-      ...(extraMoverColumn[list] === 'volume'
+      ...(list === 'active'
         ? { Traded: ({ volume }: Row) => typeof volume === 'number' && roundFigure(volume) }
         : {
             [named('Market value')]: (row: Row) => typeof row['market_cap'] === 'number' && roundFigure(row['market_cap']) + unitIn(row),
@@ -96,7 +87,7 @@ const measures: Record<string, [title: string, unit?: string]> = {
 
 /** The lists that boards are made of. Any other is shown with the names that it has. */
 const tablesOfList: Record<string, (rows: Row[]) => Table[]> = {
-  ...Object.fromEntries(Object.keys(extraMoverColumn).map((list) => [list, (rows: Row[]) => [moversTable(list, rows)]])),
+  ...Object.fromEntries(moverLists.map((list) => [list, (rows: Row[]) => [moversTable(list, rows)]])),
   cards: (rows) => [
     {
       rows,
@@ -212,7 +203,7 @@ export function MarketBoard({ name }: { name: string }) {
               <Problem key={reason} error={new Error(`${parts.join(', ')}: ${withSourceNames(reason)}`)} />
             ))}
             {tables.length === 0 && failures.length === 0 && <p class="quiet">There is nothing on this board now.</p>}
-            {Object.keys(members).some((list) => list in extraMoverColumn) ? (
+            {moverLists.some((list) => list in members) ? (
               <TableChoice tables={tables} />
             ) : (
               tables.map((table, index) => <Rows key={index} {...table} />)
