@@ -57,7 +57,7 @@ export function Market() {
         <div>
           {search !== '' && bar === '' ? (
             <section class="card" aria-label="Found">
-              <SearchResults text={search} hrefOf={(barId) => `/market?${new URLSearchParams({ search, bar: barId })}`} />
+              <SearchResults text={search} />
             </section>
           ) : (
             <>
@@ -115,7 +115,7 @@ function Boards({ open, choose }: { open: string; choose: (board: string) => voi
   );
 }
 
-function SearchResults({ text, hrefOf }: { text: string; hrefOf: (barId: string) => string }) {
+function SearchResults({ text }: { text: string }) {
   const results = useQuery(searchQuery(text));
   const { data: accounts = [] } = useAccounts();
   return (
@@ -127,7 +127,7 @@ function SearchResults({ text, hrefOf }: { text: string; hrefOf: (barId: string)
           <ul class="picks hits">
             {candidates.map(({ barId, sourceId, symbol, name, assetClass, currency = 'USD', exchange }) => (
               <li key={barId}>
-                <a href={hrefOf(barId)}>
+                <a href={`/market?${new URLSearchParams({ search: text, bar: barId })}`}>
                   <span class="clip">
                     {name ?? symbol}{' '}
                     <span class="quiet">

@@ -35,7 +35,7 @@ export function Sessions({ path, name, template, children }: SessionsProps) {
             <SessionList
               groups={all.filter((group) => template === undefined || group.template === template)}
               openId={openId}
-              hrefOf={({ id }) => `${path}/${id}`}
+              path={path}
             />
           )}
         </Answer>

@@ -8,10 +8,11 @@ import { useLongList } from '../long-list.tsx';
 interface SessionListProps {
   groups: SessionGroup[];
   openId: string;
-  hrefOf: (session: Pick<Session, 'id'>) => string;
+  /** Where the page stands. The id of the open Session follows it. */
+  path: string;
 }
 
-export function SessionList({ groups, openId, hrefOf }: SessionListProps) {
+export function SessionList({ groups, openId, path }: SessionListProps) {
   // The order stays while the page is open: agents at work would else move the groups under the owner's hand.
   const places = useRef(new Map<string, number>());
   for (const group of groups) if (!places.current.has(group.id)) places.current.set(group.id, newestOf(group));
@@ -20,7 +21,7 @@ export function SessionList({ groups, openId, hrefOf }: SessionListProps) {
     <>
       {groups.length === 0 && <p class="quiet">Your conversations appear here, by workspace.</p>}
       {byNewest.map((group) => (
-        <Group key={group.id} group={group} openId={openId} hrefOf={hrefOf} />
+        <Group key={group.id} group={group} openId={openId} path={path} />
       ))}
     </>
   );
@@ -39,7 +40,7 @@ const scrollToOpen = (link: HTMLElement | null) => link?.scrollIntoView({ block:
 /** A Session that ran in the background and was never opened. */
 const isBackground = ({ surface, state }: Session) => surface === 'headless' && state === 'paused';
 
-function Group({ group, openId, hrefOf }: GroupProps) {
+function Group({ group, openId, path }: GroupProps) {
   const { id, isManager, sessions, before } = group;
   const name = workspaceName(group);
   const { items: all, button } = useLongList({
@@ -55,7 +56,7 @@ function Group({ group, openId, hrefOf }: GroupProps) {
     <ul class="picks">
       {list.map((session) => (
         <li key={session.id}>
-          <a href={hrefOf(session)} aria-current={session.id === openId} ref={session.id === openId ? scrollToOpen : null}>
+          <a href={`${path}/${session.id}`} aria-current={session.id === openId} ref={session.id === openId ? scrollToOpen : null}>
             <i
               class={`dot ${session.atWork ? 'busy' : session.state === 'running' ? 'on' : 'rest'}`}
               role="img"
