@@ -12,6 +12,8 @@ import { Tools } from '../settings/tools.tsx';
 import { TradingSettings } from '../settings/trading.tsx';
 import { Updates } from '../settings/updates.tsx';
 
+const { companion } = desktop();
+
 /** Agents and chats send the owner to some of them by their names. */
 const sections: Record<string, [name: string, Content: ComponentType]> = {
   general: ['General', General],
@@ -23,7 +25,7 @@ const sections: Record<string, [name: string, Content: ComponentType]> = {
   tools: ['Tools', Tools],
   pages: ['Pages', Arrangement],
   updates: ['Updates', Updates],
-  ...(desktop().companion && { pet: ['Pet', Pet] }),
+  ...(companion && { pet: ['Pet', () => <Pet companion={companion} />] }),
 };
 
 export function Settings() {

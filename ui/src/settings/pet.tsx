@@ -1,17 +1,10 @@
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
-import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
+import type { DesktopBridge } from '../desktop-bridge.ts';
 import { Check, Field } from '../fields.tsx';
 import { useWindowValue } from '../window-value.ts';
 
 type Companion = NonNullable<DesktopBridge['companion']>;
-
-/** The sound that the companion makes when it is clicked. */
-export function Pet() {
-  const { companion } = desktop();
-  if (companion) return <ClickSound companion={companion} />;
-  return <p class="quiet">The pet sits beside the desktop window, and is set up there.</p>;
-}
 
 /** The shell's limit and one byte more, so that the shell refuses a larger file itself. */
 const READ_BYTES = 2 * 1024 * 1024 + 1;
@@ -23,7 +16,8 @@ async function soundOf(file: File) {
   return { name: file.name.slice(0, 160), dataUrl: `data:audio/${type};base64,${bytes.toBase64()}` };
 }
 
-function ClickSound({ companion }: { companion: Companion }) {
+/** The sound that the companion makes when it is clicked. */
+export function Pet({ companion }: { companion: Companion }) {
   const sound = useWindowValue(
     ['pet', 'sound'],
     () => companion.getSound(),
