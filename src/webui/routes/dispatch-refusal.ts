@@ -1,6 +1,5 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { refusal } from '../../core/http-error.ts';
-import type { HttpError } from '../../core/http-error.ts';
+import { refusal, type HttpError } from '../../core/http-error.ts';
 import { CalledOffError } from '../../workspaces/issues/called-off.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
 import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';

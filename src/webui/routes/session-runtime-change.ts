@@ -1,6 +1,5 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { refusal } from '../../core/http-error.ts';
-import type { HttpError } from '../../core/http-error.ts';
+import { refusal, type HttpError } from '../../core/http-error.ts';
 import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
 import {
   createSessionRuntimeBinding,

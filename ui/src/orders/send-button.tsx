@@ -1,5 +1,4 @@
-import type { Account } from '../trading-queries.ts';
-import { useTradingMode } from '../trading-queries.ts';
+import { useTradingMode, type Account } from '../trading-queries.ts';
 import { accountClause, accountState } from '../waiting-lines.ts';
 import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 
