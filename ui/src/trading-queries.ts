@@ -192,6 +192,13 @@ const stoppedCommits = (wallets: readonly WaitingWallet[]): { accountId: string;
   );
 export const useStoppedCommits = () => stoppedCommits(useWallets().data ?? []);
 
+/** The address of the market that a paper account trades at. */
+export const venuePath = (id: string): string => `/simulator/uta/${encodeURIComponent(id)}`;
+export const venueQuery = (id: string) => ({
+  queryKey: ['trading', 'simulator', id],
+  queryFn: () => get<SimulatorState>(`${venuePath(id)}/state`),
+});
+
 /** The paper accounts in which something has happened: it lives in the trading service's memory alone. */
 async function readPaperAccountsWithActivity(accountId?: string): Promise<Account[]> {
   const [{ utas: accounts }, { utas: stored }, presets] = await Promise.all([
@@ -202,7 +209,7 @@ async function readPaperAccountsWithActivity(accountId?: string): Promise<Accoun
   const paper = accounts.filter(({ id, simulated }) => simulated && (accountId === undefined || id === accountId));
   const isUsed = await Promise.all(
     paper.map(async ({ id }) => {
-      const { cash, positions, pendingOrders } = await get<SimulatorState>(`/simulator/uta/${encodeURIComponent(id)}/state`);
+      const { cash, positions, pendingOrders } = await venueQuery(id).queryFn();
       const own = stored.find((account) => account.id === id);
       return positions.length + pendingOrders.length > 0 || Number(cash) !== Number(settingOf('cash', own, presets));
     }),

@@ -4,6 +4,7 @@ import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web
 import { ApiError, every, get, post, queryClient, SOON } from '../api.ts';
 import { floorKey } from '../office/floor-queries.ts';
 import { sessionPath, sessionQuery, type Session } from '../sessions/session-queries.ts';
+import { useGet } from '../use-get.ts';
 
 interface ConversationState {
   isRunning: boolean;
@@ -12,13 +13,11 @@ interface ConversationState {
 }
 
 /** The stored messages, for a conversation whose agent isn't running. */
-export const storedMessagesQuery = (session: Session, isRunning: boolean) =>
-  queryOptions({
-    queryKey: ['said', session.id, session.lastActiveAt],
-    queryFn: () => get<{ messages: WebSessionSnapshot['messages'] }>(`${sessionPath(session)}/web/said`),
+export const useStoredMessages = (session: Session, isRunning: boolean): WebSessionSnapshot['messages'] | undefined =>
+  useGet<Pick<WebSessionSnapshot, 'messages'>>(['said', session.id, session.lastActiveAt], `${sessionPath(session)}/web/said`, {
     enabled: !isRunning,
     refetchInterval: false,
-  });
+  }).data?.messages;
 
 type ConversationAnswer = { snapshot: WebSessionSnapshot } | { unchanged: true };
 

@@ -18,7 +18,7 @@ import { Warning } from '../warning.tsx';
 import { FileContent } from '../workspaces/files.tsx';
 import { AgentRequest } from './agent-request.tsx';
 import { SessionAiAccess } from './ai-access.tsx';
-import { callConversation, conversationQuery, storedMessagesQuery } from './conversation-queries.ts';
+import { callConversation, conversationQuery, useStoredMessages } from './conversation-queries.ts';
 import { Message, resultsOf } from './message.tsx';
 import { sendOnEnter } from './send-on-enter.ts';
 
@@ -34,7 +34,7 @@ const AT_REST = { startedAt: 0, requests: [], error: null, stderrTail: '' };
 export function Conversation({ session }: { session: Session }) {
   const { data, error } = useQuery(conversationQuery(session));
   const isRunning = session.startedAt !== null && data?.isRunning !== false;
-  const storedMessages = useQuery(storedMessagesQuery(session, isRunning)).data?.messages;
+  const storedMessages = useStoredMessages(session, isRunning);
   const { snapshot } = data ?? {};
   // What was being said at its end is among the stored messages.
   const transcript =

@@ -9,7 +9,7 @@ import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { ask, every, get, post, serverTime, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
-import { accountPath, type Account, type JsonPosition } from '../trading-queries.ts';
+import { accountPath, positionsQuery, type Account } from '../trading-queries.ts';
 import { useGet } from '../use-get.ts';
 
 export type JsonOrder = JsonForm<OpenOrder>;
@@ -32,8 +32,8 @@ export const staleStopsQuery = (id: string) => ({
   queryKey: ['trading', 'stale stops', id],
   async queryFn(): Promise<JsonOrder[]> {
     // In this order: a stop that is filled meanwhile is no longer among the orders.
-    const { positions } = await get<{ positions: JsonPosition[] }>(`${accountPath(id)}/positions`);
-    const { orders } = await get<{ orders: JsonOrder[] }>(`${accountPath(id)}/orders`);
+    const { positions } = await positionsQuery(id).queryFn();
+    const { orders } = await workingOrdersQuery(id).queryFn();
     return oversizedStops(orders, positions);
   },
   refetchInterval: every(60_000),

@@ -1,27 +1,20 @@
 import { useQuery } from '@tanstack/preact-query';
-import type { SimulatorState } from '../../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
-import { get, post } from '../api.ts';
+import { post } from '../api.ts';
 import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
 import { Field } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { price as priceOf } from '../format.ts';
 import { enteredText } from '../schema-fields.tsx';
-import { accountPath } from '../trading-queries.ts';
-
-const venueOf = (id: string) => `/simulator/uta/${encodeURIComponent(id)}`;
-export const venueQuery = (id: string) => ({
-  queryKey: ['trading', 'simulator', id],
-  queryFn: () => get<SimulatorState>(`${venueOf(id)}/state`),
-});
+import { accountPath, venuePath, venueQuery } from '../trading-queries.ts';
 
 /** A paper account's prices are what the owner says they are. */
 export function PaperPrices({ id }: { id: string }) {
   const venue = useQuery(venueQuery(id));
   const set = useAction(
     async (price: { nativeKey: string; price: string }) => {
-      await post(`${venueOf(id)}/mark-price`, price);
+      await post(`${venuePath(id)}/mark-price`, price);
       // Tells at once which orders the price has filled. They are looked at again by themselves.
       await post(`${accountPath(id)}/sync`, {}).catch(() => undefined);
     },

@@ -18,9 +18,8 @@ import { quoteQuery, useWorth } from '../orders/order-queries.ts';
 import { operationFor, operationToWeigh, type Instrument, type OwnOperation, type OwnTerms } from '../orders/own-operation.ts';
 import { OwnOrder } from '../orders/own-order.tsx';
 import { enteredText } from '../schema-fields.tsx';
-import { instrumentDetailsQuery, usePositions, type Account } from '../trading-queries.ts';
+import { instrumentDetailsQuery, usePositions, venueQuery, type Account } from '../trading-queries.ts';
 import { InstrumentName } from './instrument-name.tsx';
-import { venueQuery } from './paper-prices.tsx';
 
 const kinds = {
   MKT: { name: 'At the market', prices: [] },
