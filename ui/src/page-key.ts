@@ -1,13 +1,7 @@
-/** Shared by all pages of this address, and unknown to other sites. */
-export const pageKey: string = storedKey();
+import { ifPossible } from '@corvask/base/error-code.ts';
 
-function storedKey(): string {
-  try {
-    return (localStorage['page-key'] ??= newKey()) as string;
-  } catch {
-    return newKey(); // the browser keeps nothing here: each page logs in for itself
-  }
-}
+/** Shared by all pages of this address, and unknown to other sites. Where the browser keeps nothing, each page logs in for itself. */
+export const pageKey: string = ifPossible(() => (localStorage['page-key'] ??= newKey()) as string) ?? newKey();
 
 /**
  * The address of a file of a workspace, for pictures and links. It names the page's key, since a browser gives the login's cookie to

@@ -42,11 +42,8 @@ function renderText(body: string, workspace: string, level: number): ComponentCh
   }
   marked += source.slice(done);
   const paths = references.map(({ path }) => path);
-  try {
-    return renderTokens(tokensOf(marked), { paths, workspace, level, top: level });
-  } catch {
-    return plain; // nested too deeply for the parser
-  }
+  // It may be nested too deeply for the parser.
+  return ifPossible(() => renderTokens(tokensOf(marked), { paths, workspace, level, top: level })) ?? plain;
 }
 
 /** Longer paragraphs are shown as plain text: the time to parse one grows faster than its length. */
