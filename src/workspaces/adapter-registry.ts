@@ -1,6 +1,7 @@
 import type { CliAdapter, WorkspacePrepareContext } from './cli-adapter.ts';
 
-export const isAgentRuntime = (adapter: CliAdapter): boolean => adapter.kind !== 'utility' && adapter.id !== 'shell';
+export const isAgentRuntime = <Adapter extends CliAdapter>(adapter: Adapter | undefined): adapter is Adapter =>
+  adapter !== undefined && adapter.kind !== 'utility' && adapter.id !== 'shell';
 
 /** Runs before every launch; a program without files to prepare is ready at once. */
 export async function prepareAgentRuntimeWorkspace(adapter: CliAdapter, context: WorkspacePrepareContext): Promise<void> {

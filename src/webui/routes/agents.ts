@@ -31,7 +31,7 @@ export async function agentToTry(c: Context, adapters: Pick<AdapterRegistry, 'ge
   if (agent === undefined) return undefined;
   if (typeof agent !== 'string' || agent === '') throw refusal(400, 'bad_request', 'agent must be a non-empty string');
   const adapter = adapters.get(agent);
-  if (adapter === undefined || !isAgentRuntime(adapter)) throw refusal(400, 'unknown_agent', `no agent runtime: ${agent}`);
+  if (!isAgentRuntime(adapter)) throw refusal(400, 'unknown_agent', `no agent runtime: ${agent}`);
   return agent;
 }
 
@@ -49,7 +49,7 @@ export function agentRoutes({ service, modelCatalog, env, log }: AgentRouteOptio
     const workspace = workspaceId ? service.resolveRuntimeWorkspace(workspaceId) : undefined;
     if (workspaceId && workspace === undefined) throw refusal(404, 'Workspace not found');
     const adapter = adapters.get(c.req.param('agent') ?? '');
-    if (adapter === undefined || !isAgentRuntime(adapter)) throw refusal(404, 'Agent runtime not found');
+    if (!isAgentRuntime(adapter)) throw refusal(404, 'Agent runtime not found');
     try {
       const provider = new NativeAIProvider({ adapter, directory: workspace?.dir ?? config.launcherRepoRoot, env });
       return c.json(await modelCatalog.read(provider, c.req.method === 'POST'));

@@ -59,7 +59,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
 
   async function defaultAgent(workspace: WorkspaceMeta, settings: WorkspaceRuntimeSettings | undefined): Promise<string | undefined> {
     const own = adapters.get(resolveWorkspaceRuntimeAgent(settings, 'headless') ?? '');
-    return own !== undefined && isAgentRuntime(own) ? own.id : service.resolveDefaultAgentId(workspace);
+    return isAgentRuntime(own) ? own.id : service.resolveDefaultAgentId(workspace);
   }
 
   function adapterOf(agent: string | undefined): CliAdapter {

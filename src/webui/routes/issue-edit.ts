@@ -52,7 +52,7 @@ const fields: Readonly<Record<string, FieldReader>> = {
     if (typeof value !== 'string') throw refusal(400, 'invalid_agent', 'agent must be a runtime id or null');
     const id = value.trim();
     const adapter = adapters.get(id);
-    if (adapter === undefined || !isAgentRuntime(adapter)) throw refusal(400, 'invalid_agent', `unknown agent runtime: ${id}`);
+    if (!isAgentRuntime(adapter)) throw refusal(400, 'invalid_agent', `unknown agent runtime: ${id}`);
     return id;
   }),
   credential: orNull(requiredText('invalid_credential', 'credential must be a vault slug or null')),

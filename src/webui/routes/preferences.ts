@@ -48,10 +48,7 @@ export function createPreferencesRoutes({ adapters, home, ...shell }: Preference
   const interfaceFile = interfacePreferencesPath(home);
 
   const aiAgent = id.refine((agent) => adapters.get(agent)?.capabilities.aiProvider !== undefined);
-  const agentRuntime = id.refine((agent) => {
-    const adapter = adapters.get(agent);
-    return adapter !== undefined && isAgentRuntime(adapter);
-  });
+  const agentRuntime = id.refine((agent) => isAgentRuntime(adapters.get(agent)));
   const quickChatPreferenceUpdateSchema = z.object({ agent: aiAgent, credentialSlug: id.nullable() });
   const recentQuickChatLaunchUpdateSchema = z
     .object({

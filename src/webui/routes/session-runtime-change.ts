@@ -26,7 +26,7 @@ export async function changeSessionRuntime(
   using held = new DisposableStack();
   held.defer(() => service.releaseResume(resumeId));
   const adapter = service.adapters.get(agent);
-  if (adapter === undefined || !isAgentRuntime(adapter)) {
+  if (!isAgentRuntime(adapter)) {
     throw refusal(400, 'runtime_selection_unsupported', `Session runtime "${agent}" does not support managed AI configuration`);
   }
   const selection = parseAiChoice(choice);

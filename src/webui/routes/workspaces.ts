@@ -120,7 +120,7 @@ function checkDefaults(defaults: RuntimeDefaults, credentials: Readonly<Record<s
 
 function agentFor(mode: WorkspaceRuntimeMode, agent: string, adapters: Adapters): CliAdapter {
   const adapter = adapters.get(agent);
-  if (adapter === undefined || !isAgentRuntime(adapter)) throw refusal(400, 'invalid_agent', `unknown agent runtime: ${agent}`);
+  if (!isAgentRuntime(adapter)) throw refusal(400, 'invalid_agent', `unknown agent runtime: ${agent}`);
   if (mode === 'headless' && adapter.composeHeadlessCommand === undefined) {
     throw refusal(400, 'invalid_agent', `agent runtime does not support headless launches: ${agent}`);
   }
