@@ -1,6 +1,6 @@
 import { Hono, type Context } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { failures, HttpError } from '../../core/http-error.ts';
+import { failures, HttpError, refusal } from '../../core/http-error.ts';
 import type { HarnessSurfaceManager, HarnessSurfaceSnapshot } from '../../workspaces/harness/harness-surfaces.ts';
 
 interface SurfaceRouteOptions {
@@ -27,7 +27,7 @@ export function createHarnessSurfaceRoutes(
   const answerSurface = (c: Context, surface: HarnessSurfaceSnapshot) =>
     c.json({ surface, gatewayPort: surface.routeHost === undefined ? undefined : getGatewayPort() });
   return new Hono()
-    .onError(failures(statuses, (error) => new HttpError(500, 'surface_failed', { message: errorMessage(error) })))
+    .onError(failures(statuses, (error) => refusal(500, 'surface_failed', errorMessage(error))))
     .use('/:workspaceId/:capability/*', (c, next) => {
       if (Object.values(c.req.param()).every((id) => identifier.test(id))) return next();
       throw new HttpError(404, 'not_found');

@@ -2,7 +2,7 @@ import { Hono, type Context } from 'hono';
 import * as z from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
 import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
-import { failures, HttpError, readBody } from '../../core/http-error.ts';
+import { failures, readBody, refusal, type HttpError } from '../../core/http-error.ts';
 import {
   AGENT_RUNTIME_QUICK_ACCESS_LIMIT,
   preferencesPath,
@@ -110,4 +110,4 @@ export function createPreferencesRoutes({ adapters, home, ...shell }: Preference
 }
 
 const preferencesFailed = (error: Error, c: Context): HttpError =>
-  new HttpError(500, c.req.method === 'GET' ? 'preferences_read_failed' : 'preferences_write_failed', { message: errorText(error) });
+  refusal(500, c.req.method === 'GET' ? 'preferences_read_failed' : 'preferences_write_failed', errorText(error));

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { HttpError, readBody } from '../../core/http-error.ts';
+import { readBody, refusal } from '../../core/http-error.ts';
 import { longAnswer } from '../../core/long-answer.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
 import type { SessionExecutionManager } from '../../workspaces/sessions/execution-manager.ts';
@@ -58,5 +58,5 @@ export function sessionControlRoutes({ sessionRegistry, executions }: SessionCon
 }
 
 const refuseWith = (code: string) => (error: unknown) => {
-  throw new HttpError(409, code, { message: errorMessage(error) });
+  throw refusal(409, code, errorMessage(error));
 };

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
-import { HttpError, readBody } from '../../core/http-error.ts';
+import { readBody, refusal } from '../../core/http-error.ts';
 import { readIssue } from '../../workspaces/issues/workspace-issues.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { sessionDisplayTitle, type SessionRegistry } from '../../workspaces/session-registry.ts';
@@ -46,7 +46,7 @@ export const sessionTakeoverRoutes = ({ sessionRegistry, takeovers, registry }: 
       try {
         await takeovers.decide(c.req.param('requestId'), decision);
       } catch (error) {
-        throw new HttpError(409, 'takeover_decision_failed', { message: errorText(error) });
+        throw refusal(409, 'takeover_decision_failed', errorText(error));
       }
       return c.json({ ok: true });
     })

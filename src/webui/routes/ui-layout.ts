@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import { errorText } from '@corvask/base/error-code.ts';
-import { HttpError, readJson } from '../../core/http-error.ts';
+import { HttpError, readJson, refusal } from '../../core/http-error.ts';
 import { readUiLayout, UiLayoutError, writeUiLayoutFile } from '../../core/ui-layout.ts';
 
 export const createUiLayoutRoutes = (file: string) =>
@@ -9,12 +9,12 @@ export const createUiLayoutRoutes = (file: string) =>
     .put('/', async (c) => {
       const proposed: unknown = await readJson(c).catch((error: unknown) => {
         if (error instanceof HttpError) throw error;
-        throw new HttpError(400, 'invalid_ui_layout', { message: 'Expected a JSON object' });
+        throw refusal(400, 'invalid_ui_layout', 'Expected a JSON object');
       });
       try {
         return c.json(await writeUiLayoutFile(proposed, file));
       } catch (error) {
-        if (error instanceof UiLayoutError) throw new HttpError(400, 'invalid_ui_layout', { message: error.message });
-        throw new HttpError(500, 'ui_layout_write_failed', { message: errorText(error) });
+        if (error instanceof UiLayoutError) throw refusal(400, 'invalid_ui_layout', error.message);
+        throw refusal(500, 'ui_layout_write_failed', errorText(error));
       }
     });

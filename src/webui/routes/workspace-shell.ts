@@ -3,7 +3,7 @@ import { win32 } from 'node:path';
 import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
-import { HttpError, readBody } from '../../core/http-error.ts';
+import { HttpError, readBody, refusal } from '../../core/http-error.ts';
 import {
   InvalidWindowsWorkspaceShellPathError,
   readWindowsWorkspaceShellPreference,
@@ -54,9 +54,9 @@ export function createWorkspaceShellRoutes({ home, env, platform = process.platf
         return c.json(resolveWindowsWorkspaceShellStatus(await saveWindowsWorkspaceShellPreference(customPath, { file, env, fileExists })));
       } catch (error) {
         if (error instanceof InvalidWindowsWorkspaceShellPathError) {
-          throw new HttpError(400, 'invalid_workspace_shell_path', { message: error.message });
+          throw refusal(400, 'invalid_workspace_shell_path', error.message);
         }
-        throw new HttpError(500, 'workspace_shell_write_failed', { message: errorText(error) });
+        throw refusal(500, 'workspace_shell_write_failed', errorText(error));
       }
     });
 }
