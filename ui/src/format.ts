@@ -28,6 +28,9 @@ export const pageLocale = (): string => formats.amount.resolvedOptions().locale;
 /** For words about orders. */
 export const wordFormats = (): NumberFormats => formats.words;
 
+/** What there is to tell of something, one after the other. */
+export const factLine = (...facts: (string | false | null | undefined)[]): string => facts.filter(Boolean).join(' · ');
+
 type Decimal = Intl.StringNumericLiteral;
 const minus = (text: string) => text.replace('-', '−');
 

@@ -1,7 +1,7 @@
 // The lines for what waits for the owner, the same on all pages.
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { ordersSentence } from '@corvask/uta-protocol/order-words.ts';
-import { moment, timeSince, wordFormats } from './format.ts';
+import { factLine, moment, timeSince, wordFormats } from './format.ts';
 import type { IconName } from './icon.tsx';
 import { issueHref, troubleOf, type IssueWithWorkspace } from './issues/issue-queries.ts';
 import type { JsonOrder } from './orders/order-queries.ts';
@@ -199,6 +199,6 @@ export const assignedLine = ({ wsId, id, title, place }: IssueWithWorkspace): Wa
 export const reportLine = ({ id, body, workspaceLabel, ts, readAt }: InboxEntry): WaitingLine => ({
   icon: 'inbox',
   title: titleOf(body),
-  about: [readAt === undefined ? 'New report' : 'Report, read', workspaceLabel, moment(ts)].filter(Boolean).join(' · '),
+  about: factLine(readAt === undefined ? 'New report' : 'Report, read', workspaceLabel, moment(ts)),
   href: reportHref(id),
 });

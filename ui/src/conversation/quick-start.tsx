@@ -6,6 +6,7 @@ import { Answer } from '../answer.tsx';
 import { post, put } from '../api.ts';
 import { Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
+import { factLine } from '../format.ts';
 import { InstallAgent } from '../settings/agent-readiness.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { useAgents, useSessionGroups, type Agent } from '../sessions/session-queries.ts';
@@ -133,9 +134,7 @@ function QuickStartForm({ agents, preferences, template, path, startIn }: QuickS
       />
       <LacksAccess agent={agentId} />
       <details>
-        <summary>
-          {[agent?.displayName, !isManager && surfaceNames[surface], template === undefined && place].filter(Boolean).join(' · ')}
-        </summary>
+        <summary>{factLine(agent?.displayName, !isManager && surfaceNames[surface], template === undefined && place)}</summary>
         <div class="fields">
           <Select label="Agent" value={agentId} choose={setAgentId} of={agents.map(({ id, displayName }) => [id, displayName])} />
           {!isManager && (

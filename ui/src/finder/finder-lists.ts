@@ -1,7 +1,7 @@
 // Finds what the owner means by words of its title: first in what pages have read already, then in the rest of their lists.
 import type { InboxEntry } from '../../../src/core/inbox-store.ts';
 import { queryClient } from '../api.ts';
-import { shortTime } from '../format.ts';
+import { factLine, shortTime } from '../format.ts';
 import type { IconName } from '../icon.tsx';
 import { allIssues, boardQuery, isOver, issueHref, statusNames } from '../issues/issue-queries.ts';
 import { MAX_PART_SIZE, type ListPart } from '../long-list.tsx';
@@ -58,7 +58,7 @@ async function* conversations(): AsyncGenerator<readonly FinderHit[]> {
 const reportHit = ({ id, body, workspaceLabel, ts }: InboxEntry) => ({
   icon: 'inbox' as const,
   title: titleOf(body),
-  about: [workspaceLabel, shortTime(ts)].filter(Boolean).join(' · '),
+  about: factLine(workspaceLabel, shortTime(ts)),
   href: reportHref(id),
 });
 

@@ -7,7 +7,7 @@ import { runFinding } from '../../../src/workspaces/issues/run-finding.ts';
 import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
 import { Button } from '../button.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
-import { moment, dateAndTime } from '../format.ts';
+import { dateAndTime, factLine, moment } from '../format.ts';
 import { decisionWords, useFollowUps } from '../inbox/follow-ups.ts';
 import { getPart, useLongList, type ListPart } from '../long-list.tsx';
 import { NoAnswer } from '../no-answer.tsx';
@@ -74,7 +74,7 @@ export function Runs({ path, newest }: { path: string; newest: ListPart<IssueRun
             <li key={taskId} class="row">
               <div>
                 {finding === undefined ? words : plainExcerpt(finding)}
-                <span class="block small quiet">{[finding && words, nameOf(agent), moment(startedAt)].filter(Boolean).join(' · ')}</span>
+                <span class="block small quiet">{factLine(finding && words, nameOf(agent), moment(startedAt))}</span>
                 {failure && (
                   <div class="needs">
                     <ForeignWords text={failure.message} of="the agent">

@@ -11,7 +11,7 @@ import { ApiError, post, queryClient } from '../api.ts';
 import { markCommitSeen, useInterfacePreferences } from '../appearance.ts';
 import { ButtonLink } from '../button.tsx';
 import { DecisionButton } from '../decision-button.tsx';
-import { quotedText, wordFormats } from '../format.ts';
+import { factLine, quotedText, wordFormats } from '../format.ts';
 import { Line } from '../line.tsx';
 import { MoneyTag } from '../money-tag.tsx';
 import {
@@ -110,7 +110,7 @@ function CommitLine(commit: WaitingWallet) {
   const { deed, total } = useCommitWords(commit);
   const { account } = commit;
   return (
-    <Line mark={<MoneyTag of={account} />} title={deed} href="/orders" about={[total, account.label].filter(Boolean).join(' · ')}>
+    <Line mark={<MoneyTag of={account} />} title={deed} href="/orders" about={factLine(total, account.label)}>
       <ButtonLink href="/orders">Look</ButtonLink>
     </Line>
   );

@@ -3,7 +3,7 @@ import type { Weighed, WeighedOperation } from '@corvask/uta-protocol/weigh.ts';
 import { amountWords, failedReadingWords, marketPriceWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import type { ComponentChildren } from 'preact';
 import { capitalize } from '@corvask/uta-protocol/one-line.ts';
-import { averagePrice, moment, money, price, quotedText, percentage, wordFormats } from '../format.ts';
+import { averagePrice, factLine, moment, money, percentage, price, quotedText, wordFormats } from '../format.ts';
 import { plainWords } from '@corvask/base/plain-words.ts';
 import { Change } from '../trading/change.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
@@ -189,9 +189,7 @@ function Operations({ weighed: { operations, cash, share, isLoading } }: { weigh
         {operations.map((one, index) => {
           const { operation } = one;
           const { deed, price: at, change, terms, order } = one.words;
-          const rest = [at, change, ...terms.map(({ name, text }) => `${name} ${text}`), instrumentOf(one), order]
-            .filter(Boolean)
-            .join(' · ');
+          const rest = factLine(at, change, ...terms.map(({ name, text }) => `${name} ${text}`), instrumentOf(one), order);
           return (
             <li key={index}>
               <span>

@@ -1,5 +1,5 @@
 import type { InboxEntry } from '../../../src/core/inbox-store.ts';
-import { moment, count } from '../format.ts';
+import { count, factLine, moment } from '../format.ts';
 import { Line, ExpandableLine } from '../line.tsx';
 import { titleOf } from '../report-title.ts';
 import { reportLine } from '../waiting-lines.ts';
@@ -41,9 +41,7 @@ function ConversationReports({ reports }: { reports: readonly InboxEntry[] }) {
   return (
     <ExpandableLine
       title={line.title}
-      about={[`and ${count(reports.length - 1)} more of one conversation`, newest.workspaceLabel, moment(newest.ts)]
-        .filter(Boolean)
-        .join(' · ')}
+      about={factLine(`and ${count(reports.length - 1)} more of one conversation`, newest.workspaceLabel, moment(newest.ts))}
     >
       {() => (
         <ul class="lines">

@@ -5,7 +5,7 @@ import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import { every, LATER, serverTime } from '../api.ts';
 import { Button } from '../button.tsx';
-import { count, moment, money, number, price } from '../format.ts';
+import { count, factLine, moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, runWords, troubleOf, type IssueRun, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { useLate } from '../late.ts';
 import { plainExcerpt } from '../report-title.ts';
@@ -154,7 +154,7 @@ function issueLines(runs: readonly IssueRun[], issues: readonly IssueWithWorkspa
     const about = (
       <>
         {isDone && <span class="clipped">{`${times && `Ran ${times} · last: `}${plainExcerpt(finding)}`}</span>}
-        {[!isDone && `${runWords(status)} ${times}`.trim(), place, moment(finishedAt)].filter(Boolean).join(' · ')}
+        {factLine(!isDone && `${runWords(status)} ${times}`.trim(), place, moment(finishedAt))}
       </>
     );
     const line = <Line key={key} icon={isDone ? 'done' : 'refused'} isTrouble={!isDone} title={title} href={href} about={about} />;
@@ -186,7 +186,7 @@ function Trade({ trade, account, href }: { trade: TradeHistoryEntry; account: st
       icon="trading"
       title={`${tradeWords(trade, quantity && number(quantity))}${trade.source === 'reconcile' ? '' : paid ? ` at ${priceIn(contract, price(paid))}` : ', price not known'}`}
       href={href}
-      about={[value && money(value, contract.currency), account, moment(Date.parse(timestamp))].filter(Boolean).join(' · ')}
+      about={factLine(value && money(value, contract.currency), account, moment(Date.parse(timestamp)))}
     />
   );
 }

@@ -1,7 +1,7 @@
 import type { HeadlessTaskStatus } from '../../../src/workspaces/headless/task-registry.ts';
 import { Answer } from '../answer.tsx';
 import { Empty } from '../empty.tsx';
-import { moment } from '../format.ts';
+import { factLine, moment } from '../format.ts';
 import type { IconName } from '../icon.tsx';
 import {
   allIssues,
@@ -71,7 +71,7 @@ function Scheduled({ issue }: { issue: IssueWithWorkspace }) {
       href={issueHref(wsId, id)}
       about={
         <>
-          {[`Next: ${nextRun(issue)}`, schedule && scheduleInWords(schedule), place].filter(Boolean).join(' · ')}
+          {factLine(`Next: ${nextRun(issue)}`, schedule && scheduleInWords(schedule), place)}
           {health && !['healthy', 'not_started', 'due'].includes(health.state) && (
             <span class={isTrouble ? 'needs' : undefined}>
               <span class="clipped">{plainWords(health.message) ?? `It ${troubleOf(issue) ?? 'waits'}. Its page shows why.`}</span>

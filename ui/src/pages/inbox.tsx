@@ -9,7 +9,7 @@ import { ApiError, del, put } from '../api.ts';
 import { askToConfirm } from '../dialog.tsx';
 import { Empty } from '../empty.tsx';
 import { FileLink } from '../file-link.tsx';
-import { moment, shortTime } from '../format.ts';
+import { factLine, moment, shortTime } from '../format.ts';
 import { useLongList } from '../long-list.tsx';
 import { useResumability } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
@@ -85,7 +85,7 @@ function ReportLine({ entry: { id, body, workspaceLabel, ts, readAt }, isOpen }:
       <a href={reportHref(id)} class={readAt === undefined ? 'unread' : ''} aria-current={isOpen}>
         <span class="clip">
           {titleOf(body)}
-          <span class="small quiet clip">{[readAt === undefined && 'New', workspaceLabel].filter(Boolean).join(' · ')}</span>
+          <span class="small quiet clip">{factLine(readAt === undefined && 'New', workspaceLabel)}</span>
         </span>
         <span class="small quiet">{shortTime(ts)}</span>
       </a>
@@ -156,7 +156,7 @@ function Report({ entry }: { entry: InboxEntry }) {
   return (
     <>
       <header>
-        <span class="small quiet clipped">{[workspaceLabel, moment(ts)].filter(Boolean).join(' · ')}</span>
+        <span class="small quiet clipped">{factLine(workspaceLabel, moment(ts))}</span>
         <span class="actions">
           <KeepForLater entry={entry} />
           <Action run={remove} refresh={['inbox']}>

@@ -5,6 +5,7 @@ import { AskAgent } from '../ask-agent.tsx';
 import { Button } from '../button.tsx';
 import { Empty } from '../empty.tsx';
 import { Options } from '../fields.tsx';
+import { factLine } from '../format.ts';
 import { IssueView } from '../issues/issue-view.tsx';
 import {
   allIssues,
@@ -151,7 +152,7 @@ function About({ issue }: { issue: IssueWithWorkspace }) {
     );
   }
   const first = assignee === '@human' ? 'Yours' : when && !isOver(issue) ? nextRun(issue) : undefined;
-  return <>{[first, place].filter(Boolean).join(' · ')}</>;
+  return <>{factLine(first, place)}</>;
 }
 
 /** The priority as bars: the taller, the more urgent. */

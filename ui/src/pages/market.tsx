@@ -5,7 +5,7 @@ import { useState } from 'preact/hooks';
 import { Answer, Problem } from '../answer.tsx';
 import { Choice } from '../choice.tsx';
 import { formHandler } from '../form-handler.ts';
-import { moment } from '../format.ts';
+import { factLine, moment } from '../format.ts';
 import { MarketChart } from '../market-chart.tsx';
 import { searchQuery } from '../market-search.ts';
 import { MarketBoard } from '../market-board.tsx';
@@ -131,13 +131,11 @@ function SearchResults({ text }: { text: string }) {
                   <span class="clip">
                     {name ?? symbol}{' '}
                     <span class="quiet">
-                      {[
+                      {factLine(
                         name !== undefined && assetClass !== 'commodity' && symbol,
                         currency !== 'USD' && [exchange, currency].filter(Boolean).join(' in '),
                         `prices from ${accounts.find(({ id }) => id === sourceId)?.label ?? sourceName(sourceId)}`,
-                      ]
-                        .filter(Boolean)
-                        .join(' · ')}
+                      )}
                     </span>
                   </span>
                 </a>
@@ -184,7 +182,7 @@ function News() {
                   <span class="clipped">
                     {link !== null && /^https?:/i.test(link) ? <OutsideLink href={link}>{title}</OutsideLink> : title}
                   </span>
-                  <span class="small quiet">{[source, moment(Date.parse(time))].filter(Boolean).join(' · ')}</span>
+                  <span class="small quiet">{factLine(source, moment(Date.parse(time)))}</span>
                 </div>
               </li>
             ))}

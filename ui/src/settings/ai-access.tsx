@@ -4,6 +4,7 @@ import { Answer } from '../answer.tsx';
 import { del, get } from '../api.ts';
 import { Button } from '../button.tsx';
 import { askToConfirm } from '../dialog.tsx';
+import { factLine } from '../format.ts';
 import { credentialsInUse } from '../workspaces/missing-access.tsx';
 import { workspaceName, type Workspace } from '../workspaces/workspace-queries.ts';
 import { AddAccess } from './add-access.tsx';
@@ -58,7 +59,7 @@ function Credentials() {
                   <li key={slug} class="row">
                     <span>
                       {label}
-                      <span class="quiet block">{[vendor, lastModel, apiKey ?? 'no key'].filter(Boolean).join(' · ')}</span>
+                      <span class="quiet block">{factLine(vendor, lastModel, apiKey ?? 'no key')}</span>
                     </span>
                     <span class="actions">
                       {authType === 'api-key' && (

@@ -10,7 +10,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { post, put } from '../api.ts';
 import { desktop } from '../desktop-bridge.ts';
 import { Check } from '../fields.tsx';
-import { dateAndTime } from '../format.ts';
+import { dateAndTime, factLine } from '../format.ts';
 import { OutsideLink } from '../outside-link.tsx';
 import { isOwnSystem } from '../relay.ts';
 import { useGet } from '../use-get.ts';
@@ -89,7 +89,7 @@ function Workspace({ state: { workspaceId, phase, checkedAt, fromVersion, toVers
   return (
     <li>
       <a href={workspaceHref(workspaceId, 'updates')}>{workspace ? workspaceName(workspace) : workspaceId}</a>
-      <span class="quiet">{[phases[phase], versions, why, checkedAt && dateAndTime(checkedAt)].filter(Boolean).join(' · ')}</span>
+      <span class="quiet">{factLine(phases[phase], versions, why, checkedAt && dateAndTime(checkedAt))}</span>
     </li>
   );
 }

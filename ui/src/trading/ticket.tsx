@@ -12,7 +12,7 @@ import { Choice } from '../choice.tsx';
 import { DecimalField } from '../decimal-field.tsx';
 import { Select } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
-import { money, number, price, wordFormats } from '../format.ts';
+import { factLine, money, number, price, wordFormats } from '../format.ts';
 import { MoneyCard } from '../orders/money-card.tsx';
 import { quoteQuery, useWorth } from '../orders/order-queries.ts';
 import { operationFor, operationToWeigh, type Instrument, type OwnOperation, type OwnTerms } from '../orders/own-operation.ts';
@@ -87,7 +87,7 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
               <InstrumentName of={instrument} />
             </span>
           </h2>
-          <span class="quiet">{[detail, position && `you hold ${number(position.quantity)}`].filter(Boolean).join(' · ')}</span>
+          <span class="quiet">{factLine(detail, position && `you hold ${number(position.quantity)}`)}</span>
           {market && <span class="right">{marketPriceWords(market, priceUnit, wordFormats())}</span>}
         </div>
         {quote.data && isUnpriced && (
