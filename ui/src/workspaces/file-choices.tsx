@@ -3,6 +3,7 @@ import { Submit } from '../action.tsx';
 import { Check } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
+import { blockerText } from './update-blockers.ts';
 
 export interface PlannedFile {
   path: string;
@@ -16,7 +17,7 @@ export interface PlannedFile {
 interface FileChoicesProps {
   files: PlannedFile[];
   /** What the owner has to do before the plan can be applied. */
-  blockers: (string | undefined)[];
+  blockers: readonly string[];
   /** Applies the plan with the owner's choices. */
   apply: UseMutationResult<unknown, Error, object>;
 }
@@ -63,7 +64,7 @@ export function FileChoices({ files, blockers, apply }: FileChoicesProps) {
         ))}
       </ul>
       {blockers.map((blocker) => (
-        <p key={blocker}>{blocker}</p>
+        <p key={blocker}>{blockerText(blocker)}</p>
       ))}
       <Submit of={apply} disabled={blockers.length > 0}>
         Apply

@@ -14,7 +14,6 @@ import { enteredText } from '../schema-fields.tsx';
 import { Warning } from '../warning.tsx';
 import { FileChoices, type PlannedFile } from './file-choices.tsx';
 import { Stickers } from './stickers.tsx';
-import { blockerText } from './update-blockers.ts';
 import { workspaceName, useWorkspaces, type Workspace } from './workspace-queries.ts';
 
 /** Everything that changes a workspace's own files is a plan first, which the owner reads before it is applied. */
@@ -121,7 +120,7 @@ export function ManagedPlan({ path, projection, onApplied }: ManagedPlanProps) {
               status === 'conflict' ? { workspace: 'Keep mine', ...(canUseTemplate && { template: 'Take the new one' }) } : undefined,
           }),
         )}
-        blockers={plan.blockers.map(blockerText)}
+        blockers={plan.blockers}
         apply={apply}
       />
     </>
@@ -161,7 +160,7 @@ function SourceUpgrade({ path, installed }: { path: string; installed: string })
                   ? 'contradicts yours'
                   : 'changes',
             }))}
-            blockers={plan.blockers.map(blockerText)}
+            blockers={plan.blockers}
             apply={apply}
           />
         </>
@@ -221,7 +220,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
                     }
                   : undefined,
             }))}
-          blockers={plan.blockers.map(blockerText)}
+          blockers={plan.blockers}
           apply={apply}
         />
       )}
