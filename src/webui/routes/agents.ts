@@ -35,9 +35,10 @@ export async function agentToTry(c: Context, adapters: Pick<AdapterRegistry, 'ge
   return agent;
 }
 
-function publicAgent(adapter: CliAdapter, { installed, path }: AgentAvailability = { installed: true, path: null }) {
+export function publicAgent(adapter: CliAdapter, { installed, path }: AgentAvailability = { installed: true, path: null }) {
   const { id, displayName, capabilities } = adapter;
-  return { id, displayName, kind: isAgentRuntime(adapter) ? 'agent' : 'utility', capabilities, installed, binPath: path };
+  const kind: 'agent' | 'utility' = isAgentRuntime(adapter) ? 'agent' : 'utility';
+  return { id, displayName, kind, capabilities, installed, binPath: path };
 }
 
 /** The programs that work in workspaces. Mounted under `/api/workspaces`. */

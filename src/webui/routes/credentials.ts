@@ -155,7 +155,8 @@ export function createCredentialRoutes({ home, adapterRegistry, modelCatalog }: 
     });
 }
 
-const publicCredential = ([slug, credential]: [string, Credential]) => ({
+/** As the settings show it: the key is masked. */
+export const publicCredential = ([slug, credential]: [string, Credential]) => ({
   slug,
   vendor: credential.vendor,
   label: credential.label || undefined,

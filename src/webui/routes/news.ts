@@ -64,7 +64,7 @@ function matchesNewsFilters({ source = '', keyword = '', symbol = '' }: Query): 
 
 const compareNewsItems = (a: NewsItem, b: NewsItem): number => a.time.getTime() - b.time.getTime() || a.id - b.id;
 
-const newsRow = ({ time, title, content, metadata }: NewsItem) => ({
+export const newsRow = ({ time, title, content, metadata }: NewsItem) => ({
   time,
   title,
   content,

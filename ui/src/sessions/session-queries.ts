@@ -1,5 +1,5 @@
 import { queryOptions, useQuery } from '@tanstack/preact-query';
-import type { AdapterCapabilities } from '../../../src/workspaces/cli-adapter.ts';
+import type { publicAgent } from '../../../src/webui/routes/agents.ts';
 import type { PublicSession } from '../../../src/workspaces/sessions/public-session.ts';
 import { every, get, SOON } from '../api.ts';
 import { getPart, type ListPart } from '../long-list.tsx';
@@ -39,14 +39,8 @@ export const sessionQuery = (id: string) =>
     refetchInterval: every(SOON),
   });
 
-export interface Agent {
-  id: string;
-  displayName: string;
-  /** A utility is no agent, such as the shell. */
-  kind: 'agent' | 'utility';
-  capabilities: AdapterCapabilities;
-  installed: boolean;
-}
+/** An agent program, or a utility such as the shell. */
+export type Agent = ReturnType<typeof publicAgent>;
 
 const readAgents = () => get<{ agents: Agent[] }>('/workspaces/agents');
 export const useAgents = () => useQuery({ queryKey: ['agents'], queryFn: readAgents, select: ({ agents }) => agents });

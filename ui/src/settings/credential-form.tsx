@@ -49,7 +49,7 @@ interface FormProps {
 }
 
 /** As the server takes it. */
-type Entry = Required<Pick<StoredCredential, 'vendor' | 'label' | 'wires' | 'lastModel'>> & { apiKey: string };
+type Entry = Pick<StoredCredential, 'vendor' | 'label' | 'wires' | 'lastModel'> & { apiKey: string };
 
 const endpointOf = ({ wires, apiKey }: Entry) => {
   const [wireShape, baseUrl] = Object.entries(wires)[0] ?? [];

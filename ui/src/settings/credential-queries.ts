@@ -1,22 +1,13 @@
 import { useQuery } from '@tanstack/preact-query';
 import type { DiscoveredModel } from '../../../src/ai-providers/model-semantics.ts';
 import type { BuiltinPreset } from '../../../src/ai-providers/provider-presets.ts';
-import type { CredentialVendor, WireMap } from '../../../src/core/credential.ts';
 import type { RuntimeReadinessSnapshot } from '../../../src/workspaces/headless/runtime-readiness.ts';
+import type { publicCredential } from '../../../src/webui/routes/credentials.ts';
 import type { OnboardingMock } from '../../../src/webui/onboarding-mock.ts';
 import { every, get, SOON } from '../api.ts';
 import { useGet } from '../use-get.ts';
 
-/** As the settings show it: the key is masked. */
-export interface StoredCredential {
-  slug: string;
-  vendor: CredentialVendor;
-  label?: string;
-  authType: 'api-key' | 'subscription';
-  wires: WireMap;
-  apiKey: string | null;
-  lastModel?: string;
-}
+export type StoredCredential = ReturnType<typeof publicCredential>;
 
 export const useCredentials = () =>
   useQuery({
