@@ -4,7 +4,7 @@ import { preferencesPath, readPreferences } from '../../core/preferences.ts';
 import { chosenWorkspace, defaultWorkspaces } from '../../workspaces/lifecycle/default-workspaces.ts';
 import type { ProjectWorkspaces } from '../../workspaces/lifecycle/project-workspaces.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
-import { resolvedWorkspace } from './quick-chat.ts';
+import { chosenKinds, resolvedWorkspace } from './quick-chat.ts';
 import { validId } from './session-request.ts';
 import { answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
@@ -29,10 +29,9 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
   const { registry, projectWorkspaces, publicMeta } = service;
   const preferences = preferencesPath(home);
 
-  /** For the two kinds with several workspaces, of which the owner chooses the default one. */
-  function routesOfKind(kind: 'verdane' | 'auto-prediction', label: string) {
+  function routesOfKind(kind: keyof typeof chosenKinds) {
     const { template, rememberedId, remember } = defaultWorkspaces[kind];
-    const code = kind.replace('-', '_');
+    const { code, label } = chosenKinds[kind];
     const resolveOrCreate = () =>
       kind === 'verdane' ? service.resolveOrCreateVerdaneWorkspace() : service.resolveOrCreateAutoPredictionWorkspace();
     return new Hono()
@@ -70,8 +69,8 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
   }
 
   return new Hono()
-    .route('/verdane', routesOfKind('verdane', 'Verdane'))
-    .route('/auto-prediction', routesOfKind('auto-prediction', 'Auto Prediction'))
+    .route('/verdane', routesOfKind('verdane'))
+    .route('/auto-prediction', routesOfKind('auto-prediction'))
     .get('/project-setup', async (c) => c.json(await projectWorkspaces.readProjectWorkspaceSetup()))
     .post('/project-setup/retry', async (c) => {
       await projectWorkspaces.prepareProjectWorkspaces();

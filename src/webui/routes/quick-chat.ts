@@ -14,10 +14,12 @@ import { launchChoiceOf, parseSeedPrompt } from './session-request.ts';
 
 type ChatSurface = Extract<SessionCreatedBy, { kind: 'interactive' }>['surface'];
 
-const kinds: Readonly<Record<DefaultWorkspaceKind, { birth: ChatSurface; code?: string; label?: string }>> = {
-  chat: { birth: 'quick-chat' },
-  verdane: { birth: 'verdane', code: 'verdane', label: 'Verdane' },
-  'auto-prediction': { birth: 'prediction', code: 'auto_prediction', label: 'Auto Prediction' },
+const surfaces: Record<DefaultWorkspaceKind, ChatSurface> = { chat: 'quick-chat', verdane: 'verdane', 'auto-prediction': 'prediction' };
+
+/** How answers name the kinds with several workspaces, of which the owner chooses the default one. */
+export const chosenKinds = {
+  verdane: { code: 'verdane', label: 'Verdane' },
+  'auto-prediction': { code: 'auto_prediction', label: 'Auto Prediction' },
 };
 
 /** How the failures to find or make a default workspace are answered; any other is an internal error. */
@@ -43,7 +45,7 @@ export function quickChatRoutes({ service, home, log }: SessionRouteOptions) {
     if (targetId !== undefined && target === undefined) throw refusal(404, 'workspace_not_found');
     const stored = await readPreferences(preferences);
     if (kind !== 'chat') {
-      const { code = '', label = '' } = kinds[kind];
+      const { code, label } = chosenKinds[kind];
       if (target !== undefined && target.template !== template) throw refusal(400, 'workspace_template_mismatch');
       const chosen = chosenWorkspace(kind, stored, service.registry);
       if (chosen === undefined) {
@@ -72,7 +74,7 @@ export function quickChatRoutes({ service, home, log }: SessionRouteOptions) {
     if (surface !== undefined && surface !== 'terminal' && surface !== 'webpi') throw refusal(400, 'invalid_surface');
     const initialPrompt = parseSeedPrompt(prompt);
     if (initialPrompt === undefined) throw refusal(400, 'prompt_required');
-    const kind = (Object.keys(kinds) as DefaultWorkspaceKind[]).find((name) => defaultWorkspaces[name].template === template);
+    const kind = (Object.keys(surfaces) as DefaultWorkspaceKind[]).find((name) => defaultWorkspaces[name].template === template);
     if (kind === undefined) throw refusal(400, 'unknown_template');
     const workspace = await resolveTarget(kind, typeof targetWsId === 'string' && targetWsId !== '' ? targetWsId : undefined);
     const session = await service.sessionStart.spawnInteractiveSession(workspace, {
@@ -80,7 +82,7 @@ export function quickChatRoutes({ service, home, log }: SessionRouteOptions) {
       surface,
       ...launchChoiceOf(body),
       initialPrompt,
-      createdBy: { kind: 'interactive', surface: kinds[kind].birth },
+      createdBy: { kind: 'interactive', surface: surfaces[kind] },
     });
     return c.json({ workspace: await service.publicMeta(workspace), session }, 201);
   });
