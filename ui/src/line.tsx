@@ -42,12 +42,8 @@ export const Line = ({ title, href, about, children, ...mark }: LineProps) => (
   </li>
 );
 
-interface ExpandableLineProps extends Omit<LineProps, 'href' | 'children'> {
-  /** Rendered only once the line is open, since it may be long. */
-  children: () => ComponentChildren;
-}
-
-export function ExpandableLine({ title, about, children, ...mark }: ExpandableLineProps) {
+/** Its children are rendered only once it is open, since they may be long. */
+export function ExpandableLine({ title, about, children, ...mark }: Omit<LineProps, 'href'>) {
   const [isOpen, setOpen] = useState(false);
   return (
     <li>
@@ -57,7 +53,7 @@ export function ExpandableLine({ title, about, children, ...mark }: ExpandableLi
           <b>{title}</b>
           <span class="small quiet">{about}</span>
         </summary>
-        {isOpen && children()}
+        {isOpen && children}
       </details>
     </li>
   );

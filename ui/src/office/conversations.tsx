@@ -65,24 +65,20 @@ export function AgentConversations() {
               </>
             }
           >
-            {() => (
-              <>
-                {prompt.original.length > 100 && <Text body={prompt.original} workspace={target.workspaceId} belowHeading={2} />}
-                {assistantText !== null && (
-                  <blockquote>
-                    <Text body={assistantText} workspace={target.workspaceId} belowHeading={2} />
-                  </blockquote>
-                )}
-                {error !== undefined && (
-                  <div role="alert">
-                    <ForeignWords text={error} of="the agent">
-                      The agent stopped before it had an answer.
-                    </ForeignWords>
-                  </div>
-                )}
-                <Target {...target} />
-              </>
+            {prompt.original.length > 100 && <Text body={prompt.original} workspace={target.workspaceId} belowHeading={2} />}
+            {assistantText !== null && (
+              <blockquote>
+                <Text body={assistantText} workspace={target.workspaceId} belowHeading={2} />
+              </blockquote>
             )}
+            {error !== undefined && (
+              <div role="alert">
+                <ForeignWords text={error} of="the agent">
+                  The agent stopped before it had an answer.
+                </ForeignWords>
+              </div>
+            )}
+            <Target {...target} />
           </ExpandableLine>
         );
       }}

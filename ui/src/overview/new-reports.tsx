@@ -21,14 +21,12 @@ export function NewReports({ reports, total }: NewReportsProps) {
   );
   return (
     <ExpandableLine icon="inbox" title={`${count(total)} new reports`} about={`The newest: ${titleOf(newest.body)}`}>
-      {() => (
-        <ul class="lines">
-          {Array.from(conversations, ([conversation, written]) => (
-            <ConversationReports key={conversation} reports={written} />
-          ))}
-          {total > reports.length && <Line title={`${count(total - reports.length)} more`} href="/inbox" />}
-        </ul>
-      )}
+      <ul class="lines">
+        {Array.from(conversations, ([conversation, written]) => (
+          <ConversationReports key={conversation} reports={written} />
+        ))}
+        {total > reports.length && <Line title={`${count(total - reports.length)} more`} href="/inbox" />}
+      </ul>
     </ExpandableLine>
   );
 }
@@ -43,13 +41,11 @@ function ConversationReports({ reports }: { reports: readonly InboxEntry[] }) {
       title={line.title}
       about={factLine(`and ${count(reports.length - 1)} more of one conversation`, newest.workspaceLabel, moment(newest.ts))}
     >
-      {() => (
-        <ul class="lines">
-          {reports.map((report) => (
-            <Line key={report.id} title={titleOf(report.body)} href={reportLine(report).href} about={moment(report.ts)} />
-          ))}
-        </ul>
-      )}
+      <ul class="lines">
+        {reports.map((report) => (
+          <Line key={report.id} title={titleOf(report.body)} href={reportLine(report).href} about={moment(report.ts)} />
+        ))}
+      </ul>
     </ExpandableLine>
   );
 }

@@ -25,7 +25,7 @@ const toolCallLine = ({ seq, name, status, durationMs, timestamp, input, output 
     title={<span class="clipped">{name}</span>}
     about={`${status === 'ok' ? 'Answered' : 'Failed'} after ${(durationMs / 1000).toFixed(1)} s · ${moment(timestamp)}`}
   >
-    {() => <Recorded value={{ input, output }} />}
+    <Recorded value={{ input, output }} />
   </ExpandableLine>
 );
 
@@ -54,7 +54,7 @@ const activityLine = ({ seq, type, ts, payload }: ActivityEvent) => (
       </>
     }
   >
-    {() => <Recorded value={payload} />}
+    <Recorded value={payload} />
   </ExpandableLine>
 );
 

@@ -177,7 +177,7 @@ function TroubleLines({ troubles }: { troubles: readonly Trouble[] }) {
       linesOf(alike)
     ) : (
       <ExpandableLine key={reason} icon="waits" isTrouble title={`${alike[0]?.title} and ${alike.length - 1} more Issues`} about={reason}>
-        {() => <ul class="lines">{linesOf(alike)}</ul>}
+        <ul class="lines">{linesOf(alike)}</ul>
       </ExpandableLine>
     ),
   );
