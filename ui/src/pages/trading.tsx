@@ -18,7 +18,6 @@ import { Positions } from '../trading/positions.tsx';
 import { Reconnect } from '../trading/reconnect.tsx';
 import { WorthPanel } from '../trading/worth-panel.tsx';
 import { useWorths } from '../trading/worth-queries.ts';
-import type { Worth } from '../trading/worth.ts';
 import { positionsQuery, useAccounts, usePendingCommits, type Account } from '../trading-queries.ts';
 import { accountHref, accountSettings, accountState } from '../waiting-lines.ts';
 
@@ -35,6 +34,7 @@ function AllAccounts() {
   const accounts = useAccounts();
   const orders = usePendingCommits();
   const worth = useWorths();
+  const missing = worth.worths?.flatMap((one) => one.missing) ?? [];
   const answering = (accounts.data ?? []).filter(({ health }) => health.status !== 'offline');
   const positions = useQueries({ queries: answering.map(({ id }) => positionsQuery(id)) });
   const amounts = useQueries({ queries: answering.map(({ id }) => worthQuery(id)) });
@@ -51,25 +51,21 @@ function AllAccounts() {
           <WorthPanel />
           <ClosedAccounts />
           <Answer of={accounts}>
-            {(list) => <AccountCards accounts={list} missing={worth.worths?.flatMap(({ missing }) => missing) ?? []} />}
+            {(list) => (
+              <>
+                {list.map((account) => (
+                  <AccountCard key={account.id} account={account} lastWorth={missing.find(({ id }) => id === account.id)?.last} />
+                ))}
+                <IdleAccounts running={list}>
+                  <FirstAccount />
+                </IdleAccounts>
+              </>
+            )}
           </Answer>
         </>
       ) : (
         <LoadingOutline />
       )}
-    </>
-  );
-}
-
-function AccountCards({ accounts, missing }: { accounts: readonly Account[]; missing: Worth['missing'] }) {
-  return (
-    <>
-      {accounts.map((account) => (
-        <AccountCard key={account.id} account={account} lastWorth={missing.find((one) => one.id === account.id)?.last} />
-      ))}
-      <IdleAccounts running={accounts}>
-        <FirstAccount />
-      </IdleAccounts>
     </>
   );
 }
