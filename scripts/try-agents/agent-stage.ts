@@ -34,13 +34,18 @@ export interface AgentStageOptions extends ModelEndpointOptions {
   effort?: ModelReasoningEffort;
 }
 
+/** Gives the slug of a key for the stand-in, which with `official` has no address, as one for the vendor's own. */
+export function addModelKey({ url, apiKey }: { url: string; apiKey: string }, home: string, official = false): Promise<string> {
+  const address = (path = '') => (official ? '' : url + path);
+  const wires = { anthropic: address(), 'openai-chat': address('/v1'), 'openai-responses': address('/v1') };
+  return addCredential({ vendor: 'custom', authType: 'api-key', apiKey, wires }, home);
+}
+
 /** Launches inherit `env`, which may be added to. */
 export async function openAgentStage(adapter: CliAdapter, cwd: string, { official = false, effort, ...model }: AgentStageOptions = {}) {
   const env = { ...process.env };
   const endpoint = await modelEndpoint(model);
-  const address = (path = '') => (official ? '' : endpoint.url + path);
-  const wires = { anthropic: address(), 'openai-chat': address('/v1'), 'openai-responses': address('/v1') };
-  const credentialSlug = await addCredential({ vendor: 'custom', authType: 'api-key', apiKey: endpoint.apiKey, wires }, cwd);
+  const credentialSlug = await addModelKey(endpoint, cwd, official);
   const selection = { credentialSlug, model: MODEL, ...(effort && { reasoningEffort: effort }) };
   const runtime = await createSessionRuntimeBinding({ adapter, home: cwd, selection });
   assertModelChosen(adapter, runtime);

@@ -4,9 +4,9 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { modelEndpoint } from '@corvask/testing/model-endpoint.ts';
-import { addCredential } from '#src/core/credential-vault.ts';
 import { startRuntime } from '#test/servers.ts';
-import { MODEL } from './agent-stage.ts';
+import { addModelKey, MODEL } from './agent-stage.ts';
+import { answerFirstQuestions } from './whole-system.ts';
 
 const [minutes = '30', seedText = '1'] = process.argv.slice(2);
 const home = join(process.env['HOME'] ?? '', 'home');
@@ -49,9 +49,8 @@ const turns = new Map<string, Turn>();
 const sessions: Session[] = [];
 /** Answers take from nothing to ten seconds, as those of models do. */
 await using endpoint = await modelEndpoint({ thinking: () => delay(oneOf([0, 0, 500, 2000, 10_000])) });
-const wires = { anthropic: endpoint.url, 'openai-chat': `${endpoint.url}/v1`, 'openai-responses': `${endpoint.url}/v1` };
 await mkdir(home, { recursive: true });
-const credentialSlug = await addCredential({ vendor: 'custom', authType: 'api-key', apiKey: endpoint.apiKey, wires }, home);
+const credentialSlug = await addModelKey(endpoint, home);
 
 let runtime = await start();
 async function start() {
@@ -83,10 +82,7 @@ const user = dirname(home);
 const trusted = workspaces.map(({ dir }) => `[projects."${dir}"]\ntrust_level = "trusted"\n`).join('');
 await mkdir(join(user, '.codex'), { recursive: true });
 await writeFile(join(user, '.codex/config.toml'), trusted);
-const projects = Object.fromEntries(workspaces.map(({ dir }) => [dir, { hasTrustDialogAccepted: true }]));
-await writeFile(join(user, '.claude.json'), JSON.stringify({ hasCompletedOnboarding: true, projects }));
-await mkdir(join(user, '.claude'), { recursive: true });
-await writeFile(join(user, '.claude/settings.json'), JSON.stringify({ skipDangerousModePermissionPrompt: true }));
+for (const { dir } of workspaces) await answerFirstQuestions(user, dir);
 
 let lastTurn = 0;
 /** A prompt that can be told from all others wherever it turns up. */

@@ -5,9 +5,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { modelEndpoint, type ModelEndpointOptions } from '@corvask/testing/model-endpoint.ts';
-import { addCredential } from '#src/core/credential-vault.ts';
 import { startRuntime } from '#test/servers.ts';
-import { MODEL } from './agent-stage.ts';
+import { addModelKey, MODEL } from './agent-stage.ts';
 
 /** An answer of the system's, whose form the caller knows. */
 // oxlint-disable-next-line typescript/no-explicit-any
@@ -29,8 +28,7 @@ export async function openWholeSystem(agent: string, user: string, options: Whol
   const exchanged = join(user, `${name}-programs`);
   await mkdir(home, { recursive: true });
   const endpoint = await modelEndpoint(model);
-  const wires = { anthropic: endpoint.url, 'openai-chat': `${endpoint.url}/v1`, 'openai-responses': `${endpoint.url}/v1` };
-  const credentialSlug = await addCredential({ vendor: 'custom', authType: 'api-key', apiKey: endpoint.apiKey, wires }, home);
+  const credentialSlug = await addModelKey(endpoint, home);
   /** From the next start of the agent on, the program is another one. */
   const exchangeProgram = async (directory: string) => {
     await rm(exchanged, { force: true });
@@ -118,7 +116,7 @@ export async function openWholeSystem(agent: string, user: string, options: Whol
 }
 
 /** What its owner answered when he started the program for the first time, and in a new workspace. */
-async function answerFirstQuestions(user: string, workspace: string): Promise<void> {
+export async function answerFirstQuestions(user: string, workspace: string): Promise<void> {
   const state = join(user, '.claude.json');
   const { projects, ...answers } = (jsonValue(await readFile(state, 'utf8').catch(() => '')) ?? {}) as { projects?: object };
   const trusted = { ...projects, [workspace]: { hasTrustDialogAccepted: true } };
