@@ -2,6 +2,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import * as z from 'zod';
 import { DOWNLOAD_HOST } from '@corvask/base/download-host.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { releaseVersions } from '@corvask/base/version-order.ts';
 
 export type FeedChannel = 'stable' | 'beta';
 
@@ -16,7 +17,6 @@ export interface LatestRelease {
 export type FeedAnswer = { result: LatestRelease; error: null } | { result: null; error: string };
 
 const endpoints: Record<FeedChannel, string> = { stable: `${DOWNLOAD_HOST}/manifest.json`, beta: `${DOWNLOAD_HOST}/beta/manifest.json` };
-const versions: Record<FeedChannel, RegExp> = { stable: /^\d+\.\d+\.\d+$/, beta: /^\d+\.\d+\.\d+-beta(\.[1-9]\d*)?$/ };
 const successLifeMs = 60 * 60_000;
 const errorLifeMs = 5 * 60_000;
 
@@ -26,7 +26,7 @@ function parseReleaseManifest(value: unknown, channel: FeedChannel): LatestRelea
   if (!manifest.success || Array.isArray(value)) throw fail('is not an object');
   const { channel: declared, version, releaseNotesUrl, publishedAt } = manifest.data;
   if (declared !== channel) throw fail(`declares channel ${String(declared)}`);
-  if (typeof version !== 'string' || !versions[channel].test(version)) {
+  if (typeof version !== 'string' || !releaseVersions[channel].test(version)) {
     throw fail(`advertises out-of-channel version ${String(version)}`);
   }
   if (!isHttpUrl(releaseNotesUrl)) throw fail('has an invalid releaseNotesUrl');

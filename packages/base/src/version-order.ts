@@ -37,3 +37,6 @@ function comparePrerelease(a: string[], b: string[]): number {
 
 export const releaseChannelForVersion = (version: string): 'stable' | 'beta' =>
   parseVersion(version).pre?.split('.')[0]?.toLowerCase() === 'beta' ? 'beta' : 'stable';
+
+/** The versions that each channel may bring. */
+export const releaseVersions = { stable: /^\d+\.\d+\.\d+$/, beta: /^\d+\.\d+\.\d+-beta(\.[1-9]\d*)?$/ };
