@@ -2,7 +2,7 @@ import type { HttpBindings } from '@hono/node-server';
 import type { Context, ErrorHandler } from 'hono';
 import * as z from 'zod';
 import { errorCode, errorMessage, errorText } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
 import { parseForeignJson, TooManyValuesError } from '@corvask/base/foreign-json.ts';
 import { isNestedTooDeeply, MAX_BODY_BYTES } from './size-limits.ts';
 import { TooCostlyError } from './foreign-work.ts';
@@ -40,8 +40,7 @@ export async function readOptionalJson(c: Context): Promise<unknown> {
 /** The members of the body; none when it is missing, no JSON or no object. */
 export async function safeJson(c: Context): Promise<Record<string, unknown>> {
   try {
-    const body = await readJson(c);
-    return isRecord(body) ? body : {};
+    return membersOf(await readJson(c));
   } catch (error) {
     if (error instanceof SyntaxError) return {};
     throw error;

@@ -1,5 +1,5 @@
 // Accounts of older releases name a broker engine and its settings; today's name a preset and the values filled into its form.
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 
 export type LegacyUTA = Record<string, unknown> & { type: string };
 
@@ -8,7 +8,7 @@ export const isLegacyUTA = (value: unknown): value is LegacyUTA =>
 
 /** The account in today's form, undefined when its engine has no preset. */
 export function migrateLegacyUTA(record: LegacyUTA): Record<string, unknown> | undefined {
-  const settings = isRecord(record['brokerConfig']) ? record['brokerConfig'] : {};
+  const settings = membersOf(record['brokerConfig']);
   const preset = presetOf(record.type, settings);
   if (preset === undefined) return undefined;
   return {

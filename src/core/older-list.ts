@@ -3,7 +3,7 @@
 import { stat, statfs } from 'node:fs/promises';
 import { fileExists, setAside } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
 import { readLines } from '@corvask/base/json-lines.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import type { StructuredLogger } from './logger.ts';
@@ -76,7 +76,7 @@ async function* rowsOf(path: string, key: string, list: { version: unknown; isWh
   for await (const line of readLines(path)) {
     list.read += line.length + 1;
     if (row === undefined && line === '    {') {
-      list.version ??= memberOf(jsonValue(`${frame.join('')}]}`), 'version');
+      list.version ??= membersOf(jsonValue(`${frame.join('')}]}`))['version'];
       row = [];
     }
     (row ?? frame).push(line);
@@ -84,11 +84,9 @@ async function* rowsOf(path: string, key: string, list: { version: unknown; isWh
     yield jsonValue(row.join('\n').replace(/,$/, ''));
     row = undefined;
   }
-  const frameValue = jsonValue(frame.join('\n').replace(/,(\s*\])/, '$1'));
-  const rows = memberOf(frameValue, key);
+  const frameValue = membersOf(jsonValue(frame.join('\n').replace(/,(\s*\])/, '$1')));
+  const rows = frameValue[key];
   list.isWhole = row === undefined && Array.isArray(rows);
-  list.version ??= memberOf(frameValue, 'version');
+  list.version ??= frameValue['version'];
   if (Array.isArray(rows)) yield* rows;
 }
-
-const memberOf = (value: unknown, name: string): unknown => (isRecord(value) ? value[name] : undefined);

@@ -1,6 +1,6 @@
 // How the owner has arranged the interface's pages in its Activity Bar.
 import { resolve } from 'node:path';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { preferenceFile } from './preference-file.ts';
 
@@ -67,7 +67,7 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 
 /** Makes a complete layout of anything: what does not fit is dropped, what is missing is added. */
 export function normalizeUiLayout(value: unknown): UiLayout {
-  const { groups: givenGroups, hidden } = isRecord(value) ? value : {};
+  const { groups: givenGroups, hidden } = membersOf(value);
   const groups: UiLayoutGroup[] = [];
   const placed = new Set<ActivityPageId>();
   for (const groupInput of listOf(givenGroups)) {

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { InvalidFileError, jsonText, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
 import { setAsideAndTell, foreignChangeListener, readStored, ownerNoticeLog } from '#src/core/stored-file.ts';
 import { getCurrentVersion } from '#src/core/version.ts';
@@ -50,7 +50,7 @@ export async function runMigrations({
   const path = resolve(ctx.configDir(), '_meta.json');
   const meta = await readMeta(path, log);
   const file = new OwnFile(path, foreignChangeListener(log));
-  const applied = new Set(meta.appliedMigrations.map((entry: unknown) => (isRecord(entry) ? entry['id'] : undefined)));
+  const applied = new Set(meta.appliedMigrations.map((entry: unknown) => membersOf(entry)['id']));
   /** A new home has nothing to keep a copy of, and nothing to tell. */
   let isNew = false;
   for (const migration of registry) {
@@ -88,7 +88,7 @@ async function apply(migration: MigrationRecord, ctx: MigrationContext): Promise
 async function readMeta(path: string, log: Parameters<typeof readStored>[2]): Promise<MigrationMeta> {
   // Without it all are applied again, and find their work done.
   const stored = await readStored(path, (content) => content, log);
-  const { appVersion, appliedMigrations } = isRecord(stored) ? stored : {};
+  const { appVersion, appliedMigrations } = membersOf(stored);
   if (!Array.isArray(appliedMigrations)) return { appVersion: getCurrentVersion(), appliedMigrations: [] };
   return {
     appVersion: typeof appVersion === 'string' ? appVersion : getCurrentVersion(),

@@ -8,7 +8,7 @@ import { identifyCaller, localhostRedirect } from '@corvask/base/caller.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { createServer } from '@corvask/base/node-http.ts';
 import { clearOversizedCookies } from '@corvask/base/oversized-cookies.ts';
-import { isRecord, membersOf } from '@corvask/base/is-record.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { projectHeaders } from '@corvask/base/project-header.ts';
 import { PROJECT_KEY } from '@corvask/guardian-runtime/project-identity.ts';
@@ -252,9 +252,9 @@ export class WebRelay {
   /** Another home's system may have taken the port: the owner must not trade there. */
   async #verifyProject(endpoint: Endpoint, id: string): Promise<void> {
     const { status, body } = await fetchProject(endpoint, id);
-    const project = isRecord(body) ? body['project'] : undefined;
+    const project = membersOf(membersOf(body)['project']);
     // 401: the system wants a login, but did not refuse the id of this home.
-    if (status === 401 || (isRecord(project) && project['id'] === id)) return;
+    if (status === 401 || project['id'] === id) return;
     if (status !== 409 && (status < 200 || status >= 300)) throw new Error('Could not verify the selected NerithProject identity.');
     throw new Error('The Runtime answered for a different NerithProject; connection was not switched.');
   }

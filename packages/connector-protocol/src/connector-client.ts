@@ -1,7 +1,7 @@
 // The runtime's way to the connector service.
 import { randomUUID } from 'node:crypto';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { callServer } from '@corvask/base/loopback-client.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import type { ServerAddress } from '@corvask/base/server-address.ts';
@@ -32,7 +32,7 @@ export class ConnectorRefusedError extends Error {
   override name = 'ConnectorRefusedError';
   readonly status: number;
   constructor(status: number, body: unknown) {
-    const reason = isRecord(body) ? body['error'] : undefined;
+    const reason = membersOf(body)['error'];
     super(typeof reason === 'string' && reason !== '' ? reason : `The connector service answered ${status}`);
     this.status = status;
   }

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 
 export const TRADING_MODES = ['lite', 'readonly', 'pro'] as const;
@@ -51,8 +51,7 @@ export function tradingModeOf(env: Env, chosen: TradingMode | undefined, hasAcco
 /** The mode that a supervisor starts a home's processes for. */
 export async function resolveGuardianTradingMode(env: Env, home: string): Promise<GuardianTradingMode> {
   const settings = await loadJsonFile(join(home, 'data/config/trading.json')).catch(() => undefined); // the runtime tells
-  const chosen = isRecord(settings) ? parseTradingMode(settings['mode']) : undefined;
-  return tradingModeOf(env, chosen, await hasTradingAccounts(home));
+  return tradingModeOf(env, parseTradingMode(membersOf(settings)['mode']), await hasTradingAccounts(home));
 }
 
 /** Accounts whose list was set aside until its key is back count as well: the start that finds the key brings them back. */

@@ -1,5 +1,5 @@
 // What "yfinance" knows about companies and funds.
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { fractionOf } from './figure.ts';
 import { dayOfSeconds, namedFields, type FieldNames } from './named-fields.ts';
@@ -171,10 +171,8 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
   return {
     EquityProfile: supply(symbolQuery, async ({ symbol }, call) => {
       const { price, assetProfile } = await summary(symbol, 'price,assetProfile', call);
-      const officers = isRecord(assetProfile) && Array.isArray(assetProfile['companyOfficers']) ? assetProfile['companyOfficers'] : [];
-      const chief = (officers as unknown[]).find(
-        (officer) => isRecord(officer) && /\bCEO\b|chief executive/i.test(String(officer['title'])),
-      );
+      const officers = rowsOf(membersOf(assetProfile)['companyOfficers']);
+      const chief = officers.find((officer) => /\bCEO\b|chief executive/i.test(String(officer['title'])));
       return [{ symbol, ...namedFields(profileFields, price, assetProfile), ...namedFields({ ceo: 'name' }, chief) }];
     }),
     EquityFundamentalMetrics: metrics,
@@ -193,20 +191,22 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
     }),
     EquityOwnershipInsiderTrading: supply(symbolsQuery, async ({ symbol, limit = 20 }, call) => {
       const { insiderTransactions } = await summary(symbol, 'insiderTransactions', call);
-      const transactions = isRecord(insiderTransactions) ? insiderTransactions['transactions'] : [];
-      return rowsOf(transactions, limit).map((transaction) => ({ symbol, ...namedFields(insiderFields, transaction) }));
+      return rowsOf(membersOf(insiderTransactions)['transactions'], limit).map((transaction) => ({
+        symbol,
+        ...namedFields(insiderFields, transaction),
+      }));
     }),
 
     EtfInfo: facts(fundFields, 'price', 'fundProfile', 'summaryDetail', 'defaultKeyStatistics'),
     EtfHoldings: supply(symbolQuery, async ({ symbol }, call) => {
       const { topHoldings } = await summary(symbol, 'topHoldings', call);
-      const holdings = isRecord(topHoldings) ? topHoldings['holdings'] : [];
-      return rowsOf(holdings).map((holding) => namedFields({ symbol: 'symbol', name: 'holdingName', weight: 'holdingPercent' }, holding));
+      const holdings = rowsOf(membersOf(topHoldings)['holdings']);
+      return holdings.map((holding) => namedFields({ symbol: 'symbol', name: 'holdingName', weight: 'holdingPercent' }, holding));
     }),
     EtfSectors: supply(symbolQuery, async ({ symbol }, call) => {
       const { topHoldings } = await summary(symbol, 'topHoldings', call);
       // One record a sector, whose only member is the weight under the sector's name.
-      const weights = rowsOf(isRecord(topHoldings) ? topHoldings['sectorWeightings'] : []);
+      const weights = rowsOf(membersOf(topHoldings)['sectorWeightings']);
       return weights.flatMap((entry) => Object.keys(entry).map((sector) => ({ sector, ...namedFields({ weight: sector }, entry) })));
     }),
   };

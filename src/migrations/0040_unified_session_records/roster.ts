@@ -1,4 +1,4 @@
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 
 const rowSchema = z.looseObject({
@@ -14,7 +14,7 @@ export type RosterRow = z.infer<typeof rowSchema> & { resumeId: string };
 
 /** The rows of a workspace's roster in the form of version 4, with every other member that they had. */
 export function normalizedRoster(wsId: string, content: unknown): RosterRow[] {
-  const { version, records } = isRecord(content) ? content : {};
+  const { version, records } = membersOf(content);
   if (!(version === 1 || version === 2 || version === 3 || version === 4) || !Array.isArray(records)) {
     throw new Error(`sessions/${wsId}.json has an unsupported shape`);
   }

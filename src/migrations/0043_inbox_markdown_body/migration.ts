@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { ifMissing } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import type { MigrationRecord } from '../migration.ts';
 
 export const migration: MigrationRecord = {
@@ -41,7 +41,7 @@ function migratedEntry({ docs = [], comments = '', ...entry }: Record<string, un
   if (typeof comments !== 'string') throw new Error(`Invalid Inbox comments on row ${row}`);
   if (!Array.isArray(docs)) throw new Error(`Invalid Inbox docs on row ${row}`);
   const files = docs.map((file: unknown) => {
-    const { path, revision } = isRecord(file) ? file : {};
+    const { path, revision } = membersOf(file);
     if (typeof path !== 'string' || /[\r\n[\]]/.test(path)) throw new Error(`Invalid Inbox file on row ${row}`);
     return { path: path.includes('/') || /\.[a-z0-9]{1,16}$/i.test(path) ? path : `./${path}`, revision };
   });
