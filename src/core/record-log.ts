@@ -6,7 +6,7 @@ import { dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { FileWriteError, syncDirectory, syncFile } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
-import { forgetOldest } from '@corvask/base/forget-oldest.ts';
+import { addNewest } from '@corvask/base/forget-oldest.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, type JsonLinesOptions } from '@corvask/base/json-lines.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
@@ -478,17 +478,11 @@ export class RecordLog<T extends object> {
       const record = line === undefined ? undefined : this.#options.parse(line);
       isSound &&= line !== undefined && (record === undefined || this.#options.id(record) === id);
       if (record === undefined || this.#options.id(record) !== id) return [];
-      this.#keepRecentlyRead(id, { portion, start, record });
+      addNewest(this.#recentlyRead, id, { portion, start, record }, MAX_RECENTLY_READ);
       return [record];
     });
     if (!isSound) this.#reindex('a line is not where it was');
     return records;
-  }
-
-  #keepRecentlyRead(id: string, known: { portion: number; start: number; record: T }): void {
-    this.#recentlyRead.delete(id);
-    this.#recentlyRead.set(id, known);
-    forgetOldest(this.#recentlyRead, MAX_RECENTLY_READ);
   }
 
   #reindex(reason: unknown): void {

@@ -5,3 +5,10 @@ export function forgetOldest(remembered: Map<string, unknown> | Set<string>, max
     remembered.delete(key);
   }
 }
+
+/** Adds an entry as the newest one, and removes the oldest when there are too many. */
+export function addNewest<T>(remembered: Map<string, T>, key: string, value: T, max: number): void {
+  remembered.delete(key);
+  remembered.set(key, value);
+  forgetOldest(remembered, max);
+}

@@ -2,12 +2,12 @@
 // answer arrives as an ordinary message.
 import { createHash } from 'node:crypto';
 import { pause, type Clock } from '@corvask/base/clock.ts';
+import { addNewest } from '@corvask/base/forget-oldest.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { TELEGRAM_PLAIN_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.ts';
 import type { Api } from 'grammy';
 import { toRichMessage } from './telegram-blocks.ts';
 import { clientSignal } from './telegram-chat.ts';
-import { addNewest } from './telegram-form.ts';
 import { telegramRetryDelay } from './telegram-rich-text.ts';
 
 export const TELEGRAM_DRAFT_HEARTBEAT_MS = 20_000;

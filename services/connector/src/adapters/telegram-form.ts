@@ -1,5 +1,5 @@
 // Pages in a chat: a message with buttons below it, which is changed in place as the owner presses them.
-import { forgetOldest } from '@corvask/base/forget-oldest.ts';
+import { addNewest } from '@corvask/base/forget-oldest.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 
 export interface TelegramButton {
@@ -33,7 +33,7 @@ export interface TelegramPage {
   messageId: number;
 }
 
-const maxPages = 200;
+export const maxPages = 200;
 
 /** What belongs to each page, of the latest ones; older pages count as expired. */
 export class PageMap<T> {
@@ -55,11 +55,4 @@ export class PageMap<T> {
   delete({ chatId, messageId }: TelegramPage): void {
     this.#values.delete(`${chatId}:${messageId}`);
   }
-}
-
-/** Adds an entry as the newest one, and removes the oldest when there are too many. */
-export function addNewest<T>(values: Map<string, T>, key: string, value: T, maxEntries: number = maxPages): void {
-  values.delete(key);
-  values.set(key, value);
-  forgetOldest(values, maxEntries);
 }

@@ -2,11 +2,12 @@
 // seconds after it was asked.
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { addNewest } from '@corvask/base/forget-oldest.ts';
 import { plainInChat } from '@corvask/base/plain-words.ts';
 import type { ConnectorUtaFailure, ConnectorUtaPresentation, UtaRequestFields } from '@corvask/connector-protocol/uta-review.ts';
 import type { ConnectorAdapterContext } from '../core/connector-adapter.ts';
 import type { TelegramChat } from './telegram-chat.ts';
-import { notice, PageMap, addNewest, type TelegramForm, type TelegramPage } from './telegram-form.ts';
+import { maxPages, notice, PageMap, type TelegramForm, type TelegramPage } from './telegram-form.ts';
 import { telegramRefusal } from './telegram-rich-text.ts';
 import {
   formatTelegramUtaListPage,
@@ -70,7 +71,7 @@ export class TelegramUtaPages {
   async #sendRequest(page: TelegramPage, request: UtaRequestFields, failure: string): Promise<boolean> {
     const { chat, enqueue } = this.#options;
     try {
-      addNewest(this.#utaPending, await enqueue(request), page);
+      addNewest(this.#utaPending, await enqueue(request), page, maxPages);
       return true;
     } catch (error) {
       await chat.editForm(page, notice(plainInChat(errorMessage(error)) || failure));
