@@ -1,4 +1,5 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { ConnectorAdapterHealth } from '@corvask/connector-protocol/connector-health.ts';
 import { formatAdapterError, NoChat } from './adapter-error.ts';
 
@@ -89,8 +90,7 @@ export class AdapterHealthTracker {
   }
 
   #set(change: { [K in keyof ConnectorAdapterHealth]?: ConnectorAdapterHealth[K] | undefined }): void {
-    const merged = Object.entries({ ...this.#record, ...change }).filter(([, value]) => value !== undefined);
-    this.#record = Object.fromEntries(merged) as ConnectorAdapterHealth;
+    this.#record = filledMembers({ ...this.#record, ...change }) as ConnectorAdapterHealth;
   }
 }
 

@@ -99,7 +99,7 @@ export const journalArtifactPayload = ({ requestId, entryId, docIndex, attachmen
   ...fileEvidence(attachment),
 });
 
-const fileEvidence = ({ filename, mediaType, sizeBytes, contentSha256 }: ConnectorAttachment) => ({
+export const fileEvidence = ({ filename, mediaType, sizeBytes, contentSha256 }: ConnectorAttachment) => ({
   filename,
   mediaType,
   sizeBytes,

@@ -10,7 +10,7 @@ import { endsTurn, type OwnerChatMessage } from '@corvask/connector-protocol/own
 import type { AdapterHost } from './adapter-host.ts';
 import { replyMedia } from './attachment-content.ts';
 import { runRecorded } from './delivery-journal.ts';
-import type { ConnectorIORecorder } from './io-journal.ts';
+import { fileEvidence, type ConnectorIORecorder } from './io-journal.ts';
 import type { MissedMessages } from './missed-messages.ts';
 import { replyParts, type ReferencedContent, type ReplyPart } from './reply-parts.ts';
 
@@ -100,7 +100,6 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
     const sendText = (text: string) => host.callAdapter(adapterId, (adapter) => adapter.sendOwnerText(text, 'answer'));
     if ('text' in part) return sendText(part.text);
     const { path, attachment } = part;
-    const { filename, mediaType, sizeBytes, contentSha256 } = attachment;
     const presentation = replyMedia(path);
     try {
       await host.callAdapter(adapterId, async (adapter) => adapter.sendOwnerFile?.(attachment, presentation, 'answer'));
@@ -108,7 +107,7 @@ export function createOwnerChatDelivery({ host, recorder, missed, clock, readWor
       await recordFailure(event, { kind: 'reply-file', path, reason: 'upload-failed' });
       return sendText(`Could not send file: ${path}. Upload failed; please try again.`);
     }
-    const payload = { kind: 'reply-file', presentation, filename, mediaType, sizeBytes, contentSha256 };
+    const payload = { kind: 'reply-file', presentation, ...fileEvidence(attachment) };
     return recorder.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.succeeded', payload });
   };
 
