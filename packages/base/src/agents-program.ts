@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { RequestSource } from './caller.ts';
 import { otherEndNow, otherEndOf, type Connection } from './connection-user.ts';
-import { readUnlessHidden, linuxProcess } from './process-identity.ts';
+import { readUnlessHidden, linuxPids, linuxProcess } from './process-identity.ts';
 import { sharedReading } from './shared-reading.ts';
 import { pidsStartedForHome } from './started-for-home.ts';
 import { turn } from './turns.ts';
@@ -71,9 +71,9 @@ const filesOfAgents = sharedReading(async (): Promise<ReadonlyMap<string | undef
     return isBelowAgent;
   };
   if (agents.size === 0 || isAgent(process.pid)) return files; // started by hand in such a Session, so are all its peers
-  for (const pid of readdirSync('/proc').map(Number)) {
+  for (const pid of linuxPids()) {
     await turn();
-    if (!(pid > 0) || !isAgent(pid)) continue;
+    if (!isAgent(pid)) continue;
     for (const name of (readUnlessHidden(() => readdirSync(`/proc/${pid}/fd`)) ?? []).slice(0, MAX_OPEN_FILES)) {
       await turn();
       files.set(
@@ -95,9 +95,8 @@ let lingering = new Set<string>();
 const waitForEndingProcesses = sharedReading(async () => {
   const deadline = performance.now() + ENDING_MS;
   const left = new Set<string>();
-  for (const pid of readdirSync('/proc').map(Number)) {
+  for (const pid of linuxPids()) {
     await turn();
-    if (!(pid > 0)) continue;
     for (let ending = linuxProcess(pid); ending?.isEnding; ending = linuxProcess(pid)) {
       const id = `${pid} ${ending.startTicks}`;
       if (lingering.has(id)) left.add(id);

@@ -1,6 +1,6 @@
 // A process id alone does not name a process: ids are given out again, in a container at once. With the start time it does.
 import { execFileSync, spawnSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { errorCode, ifPossible } from './error-code.ts';
 
 /**
@@ -74,6 +74,12 @@ export function linuxProcess(pid: number) {
 }
 
 const PF_EXITING = 4;
+
+/** The ids of all processes that Linux shows. */
+export const linuxPids = (): number[] =>
+  readdirSync('/proc')
+    .map(Number)
+    .filter((pid) => pid > 0);
 
 let ownStartedAt: number | undefined;
 

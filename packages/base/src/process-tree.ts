@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { errorCode } from './error-code.ts';
-import { readUnlessHidden, linuxProcess, pidExists, processAlive, processStartedAt } from './process-identity.ts';
+import { readUnlessHidden, linuxPids, linuxProcess, pidExists, processAlive, processStartedAt } from './process-identity.ts';
 
 const run = promisify(execFile);
 
@@ -124,7 +124,5 @@ async function listProcesses(): Promise<ListedProcess[]> {
         return { pid, parent, group };
       });
   }
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .flatMap((name) => linuxProcess(Number(name)) ?? []);
+  return linuxPids().flatMap((pid) => linuxProcess(pid) ?? []);
 }

@@ -1,10 +1,10 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { canonicalPath } from './canonical-path.ts';
 import { originalHome } from './home-place.ts';
 import { isRecord } from './is-record.ts';
 import { loadJsonFile } from './json-file.ts';
-import { readUnlessHidden, processStartTime } from './process-identity.ts';
+import { readUnlessHidden, linuxPids, processStartTime } from './process-identity.ts';
 import { terminateProcessTree } from './process-tree.ts';
 import { turn } from './turns.ts';
 
@@ -33,8 +33,7 @@ export async function pidsStartedForHome(
 ): Promise<number[]> {
   if (process.platform !== 'linux') return [];
   const pids: number[] = [];
-  for (const pid of readdirSync('/proc').map(Number)) {
-    if (!(pid > 0)) continue;
+  for (const pid of linuxPids()) {
     await turn();
     const variables = variablesOf(pid);
     if (matches(variables.get('BRIVORA_RESUME_ID'), pid) && isAgentsHome(variables.get('BRIVORA_HOME'), home)) pids.push(pid);

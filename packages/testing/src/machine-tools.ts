@@ -1,7 +1,7 @@
 // What the tests use of the machine, which a small one may lack.
 import { execFileSync, spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { linuxProcess } from '@corvask/base/process-identity.ts';
+import { existsSync, readFileSync } from 'node:fs';
+import { linuxPids, linuxProcess } from '@corvask/base/process-identity.ts';
 
 export const browserPath: string = process.env['CHROMIUM_PATH'] ?? '/usr/bin/chromium';
 export const hasBrowser: boolean = existsSync(browserPath);
@@ -22,13 +22,13 @@ export function runningProcesses(): RunningProcess[] {
     const rows = execFileSync('ps', ['-axww', '-o', 'pid=,ppid=,args='], { encoding: 'utf8' }).matchAll(/^\s*(\d+)\s+(\d+)\s+(.*)$/gm);
     return Array.from(rows, ([, pid, parent, command = '']) => ({ pid: Number(pid), parent: Number(parent), command }));
   }
-  return readdirSync('/proc').flatMap((name) => {
-    const found = /^\d+$/.test(name) ? linuxProcess(Number(name)) : undefined;
-    return found === undefined || found.ended ? [] : [{ pid: found.pid, parent: found.parent, command: commandOf(name) }];
+  return linuxPids().flatMap((pid) => {
+    const found = linuxProcess(pid);
+    return found === undefined || found.ended ? [] : [{ pid, parent: found.parent, command: commandOf(pid) }];
   });
 }
 
-function commandOf(pid: string): string {
+function commandOf(pid: number): string {
   try {
     return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim();
   } catch {
