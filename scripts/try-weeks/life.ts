@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { alpacaExchange, alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
+import { runningProcesses } from '@corvask/testing/machine-tools.ts';
 import { outsideWorld } from '@corvask/testing/outside-world.ts';
 import { Telegram } from '@corvask/testing/telegram.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -152,20 +153,12 @@ const runs = () =>
     .map((line) => JSON.parse(line) as Run);
 
 /** The system's processes, by what they run. */
-function processes(): Map<number, { parent: number; name: string }> {
-  const all = new Map<number, { parent: number; name: string }>();
-  for (const pid of readdirSync('/proc').map(Number).filter(Boolean)) {
-    try {
-      const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
-      const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0');
-      const name = command.find((part) => /\.(m?js|ts)$/.test(part))?.replace(/.*\//, '') ?? command[0] ?? '';
-      all.set(pid, { parent: Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1]), name });
-    } catch {
-      // It has ended.
-    }
-  }
+function processes(): { pid: number; name: string }[] {
+  const all = new Map(runningProcesses().map((found) => [found.pid, found]));
   const isOurs = (pid: number): boolean => pid === system.pid || (all.has(pid) && isOurs(all.get(pid)!.parent));
-  return new Map([...all].filter(([pid]) => isOurs(pid)));
+  return [...all.values()]
+    .filter(({ pid }) => isOurs(pid))
+    .map(({ pid, command }) => ({ pid, name: /([^/ ]+\.(?:m?js|ts))(?: |$)/.exec(command)?.[1] ?? command.split(' ')[0] ?? '' }));
 }
 let requestsBefore = 0;
 /** Of processor time, by process. */
@@ -175,7 +168,7 @@ function measure(): Record<string, unknown> {
   const requests = alpaca.requests.length - requestsBefore;
   requestsBefore = alpaca.requests.length;
   const row: Record<string, unknown> = { requests };
-  for (const [pid, { name }] of processes()) {
+  for (const { pid, name } of processes()) {
     const rss = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1];
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
     const ticks = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
