@@ -1,6 +1,14 @@
 import { MarketDataError } from './market-data-error.ts';
 import type { Row } from './provider.ts';
 
+/** The answers of requests that ran at once, undefined for each that failed. Fails only when every one does, with the first one's error. */
+export async function requireAnyAnswer<Answer>(requests: readonly Promise<Answer>[]): Promise<(Answer | undefined)[]> {
+  const answers = await Promise.allSettled(requests);
+  const failed = answers.find((answer) => answer.status === 'rejected');
+  if (failed !== undefined && answers.every(({ status }) => status === 'rejected')) throw failed.reason;
+  return answers.map((answer) => (answer.status === 'fulfilled' ? answer.value : undefined));
+}
+
 /** The rows of several series that are asked for at once. When some can't be had, the error has those of the others. */
 export async function requireAllSeries<Name extends string, Answer>(
   names: readonly Name[],

@@ -1,5 +1,6 @@
 // Net positions of the primary dealers, from the bank in New York: by week, in millions of dollars.
 import * as z from 'zod';
+import { requireAnyAnswer } from './all-series.ts';
 import { figureOf } from './figure.ts';
 import { cachedFor } from './cached-for.ts';
 import { MarketDataError } from './market-data-error.ts';
@@ -37,15 +38,12 @@ export function dealerPositions(): Supply {
       return own.length === 0 ? [] : [{ kind, answer: call.json(`${address}/get/${own.join('_')}.json`, seriesSchema) }];
     });
     if (requestedSeries.length === 0) throw new MarketDataError('refused', 'federal_reserve lists no net positions of dealers any more');
-    const answers = await Promise.allSettled(requestedSeries.map(({ answer }) => answer));
-    const failed = answers.find((answer) => answer.status === 'rejected');
-    if (failed !== undefined && answers.every(({ status }) => status === 'rejected')) throw failed.reason;
+    const answers = await requireAnyAnswer(requestedSeries.map(({ answer }) => answer));
 
     const weeks = new Map<string, Map<string, number>>();
     const counted = new Set<string>(); // what is told twice is no second position
     for (const [index, { kind }] of requestedSeries.entries()) {
-      const answer = answers[index];
-      for (const { asofdate, keyid, value } of answer?.status === 'fulfilled' ? answer.value.pd.timeseries : []) {
+      for (const { asofdate, keyid, value } of answers[index]?.pd.timeseries ?? []) {
         const amount = figureOf(value); // "*" is withheld
         if (asofdate < start_date || asofdate > end_date || amount === undefined || counted.has(`${asofdate} ${keyid}`)) continue;
         counted.add(`${asofdate} ${keyid}`);

@@ -1,5 +1,6 @@
 // The shares of Taiwan, listed and over the counter. Both exchanges answer the whole market at once, so their lists are kept.
 import * as z from 'zod';
+import { requireAnyAnswer } from './all-series.ts';
 import { figureOf, fractionOf } from './figure.ts';
 import { cachedFor } from './cached-for.ts';
 import { namedFields } from './named-fields.ts';
@@ -97,19 +98,15 @@ export function twse(prices: Supply): Provider {
     models: {
       EquitySearch: supply(z.object({ query: text }), async ({ query }, call) => {
         const word = codeOf(query).toLowerCase();
-        const answers = await Promise.allSettled(both.map(({ quotes }) => quotes(call)));
-        const failed = answers.find((answer) => answer.status === 'rejected');
-        if (failed !== undefined && answers.every(({ status }) => status === 'rejected')) throw failed.reason;
-        return both.flatMap(({ suffix, exchange, name: field }, index) => {
-          const answer = answers[index];
-          const shares = answer?.status === 'fulfilled' ? [...answer.value] : [];
-          return shares.flatMap(([code, row]): Row[] => {
+        const answers = await requireAnyAnswer(both.map(({ quotes }) => quotes(call)));
+        return both.flatMap(({ suffix, exchange, name: field }, index) =>
+          [...(answers[index] ?? [])].flatMap(([code, row]): Row[] => {
             const name = row[field] || code;
             // Longer codes are warrants.
             const isFound = code.length <= 6 && `${code}\n${name}`.toLowerCase().includes(word);
             return isFound ? [{ symbol: code + suffix, name, exchange }] : [];
-          });
-        });
+          }),
+        );
       }),
 
       EquityPriceHistorical: prices,
