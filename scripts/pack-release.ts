@@ -2,13 +2,14 @@
 // served as it stands; the installer lies beside the archives.
 //   node scripts/run.mjs node scripts/pack-release.ts published
 import { createHash, hash } from 'node:crypto';
-import { chmod, copyFile, mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, relative, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { readText } from '@corvask/base/read-text.ts';
 import { cliArchiveName } from '@corvask/cli/release-targets.ts';
+import { filesBelow } from '@corvask/supervisor/interface-build.ts';
 import { SERVER_SOURCES } from '@corvask/supervisor/program-build.ts';
 import { create } from 'tar';
 import { compareVersions } from '@corvask/base/version-order.ts';
@@ -66,9 +67,7 @@ async function copyNode(work: string): Promise<void> {
 
 async function identityOf(work: string): Promise<string> {
   const digest = createHash('sha256');
-  const entries = await readdir(work, { recursive: true, withFileTypes: true });
-  const files = entries.filter((entry) => entry.isFile()).map((entry) => relative(work, join(entry.parentPath, entry.name)));
-  for (const file of files.toSorted()) {
+  for (const file of (await filesBelow(work)).toSorted()) {
     const content = createHash('sha256').update(await readFile(join(work, file)));
     digest.update(`${file}\0${content.digest('hex')}\n`);
   }

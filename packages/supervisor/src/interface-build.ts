@@ -84,7 +84,8 @@ async function bundleInterface(appHome: string, target: string, recordFile: stri
   if (record !== undefined) await writeJson(recordFile, record);
 }
 
-async function filesBelow(directory: string): Promise<string[]> {
+/** The paths of all files in a directory and those below it, relative to it. */
+export async function filesBelow(directory: string): Promise<string[]> {
   const entries = await readdir(directory, { recursive: true, withFileTypes: true });
   return entries.filter((entry) => entry.isFile()).map((entry) => relative(directory, join(entry.parentPath, entry.name)));
 }
