@@ -5,7 +5,7 @@ import type { MarketDataConfig } from '../../../core/config-sections.ts';
 import type { Query } from './market-data-client.ts';
 
 interface CurrencyRatesOptions {
-  config: Pick<MarketDataConfig, 'providers' | 'providerKeys'>;
+  config: MarketDataConfig;
   fetch: typeof fetch;
   clock?: Clock;
 }
@@ -21,14 +21,11 @@ export function createCurrencyRates({ config, fetch, clock = systemClock }: Curr
   let failedAt = -Infinity;
 
   async function load() {
-    const [{ createExecutor }, { createMarketDataClient }, { buildSDKCredentials }] = await Promise.all([
+    const [{ createExecutor }, { createMarketDataClients }] = await Promise.all([
       import('@corvask/mercalto/executor.ts'),
-      import('./market-data-client.ts'),
-      import('../credentials.ts'),
+      import('./market-data-clients.ts'),
     ]);
-    const executor = createExecutor({ fetch, clock });
-    const credentials = buildSDKCredentials(config.providerKeys);
-    return createMarketDataClient('currency', { executor, credentials, defaultProvider: config.providers.currency });
+    return createMarketDataClients(createExecutor({ fetch, clock }), config).currency;
   }
 
   return {
