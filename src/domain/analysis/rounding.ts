@@ -14,5 +14,4 @@ export const roundPrice = (value: number): number =>
 export const percentAbove = (value: number, base: number): number => roundTo(((value - base) / base) * 100, 2);
 
 /** A number for an answer that has `null` where nothing can be said. */
-export const finiteOrNull = (value: number | null | undefined): number | null =>
-  value !== null && value !== undefined && Number.isFinite(value) ? value : null;
+export const finiteOrNull = (value: unknown): number | null => (typeof value === 'number' && Number.isFinite(value) ? value : null);

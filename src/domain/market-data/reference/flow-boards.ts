@@ -1,9 +1,10 @@
 // Boards with one curve for each of a few names: futures of coins by their expiry, ships through straits by day.
 import type { Row } from '@corvask/mercalto/provider.ts';
+import { finiteOrNull } from '../../analysis/rounding.ts';
 import type { MarketDataClient } from '../clients/market-data-client.ts';
 import { dateOrder, dayMs, dayOf } from '../bars/day.ts';
 import type { ReferenceBoard } from './reference-board.ts';
-import { numberOf, textOf } from './series-card.ts';
+import { textOf } from './series-card.ts';
 import { settleAll } from './settled-calls.ts';
 
 const coins = ['BTC', 'ETH'] as const;
@@ -27,13 +28,13 @@ export async function fetchTermStructure(
 const isPerpetual = ({ expiration }: Row): boolean => expiration === 'PERPETUAL';
 
 function futuresCurve(rows: readonly Row[], now: number) {
-  const spot = numberOf(rows.find(isPerpetual)?.['price']);
+  const spot = finiteOrNull(rows.find(isPerpetual)?.['price']);
   const points = rows
     .filter((row) => !isPerpetual(row))
     .map((row) => {
       const expiration = textOf(row['expiration']);
-      const price = numberOf(row['price']);
-      const days = numberOf((Date.parse(`${expiration}T08:00:00Z`) - now) / dayMs);
+      const price = finiteOrNull(row['price']);
+      const days = finiteOrNull((Date.parse(`${expiration}T08:00:00Z`) - now) / dayMs);
       const annualizedBasis =
         spot && price !== null && days !== null && days >= MIN_DAYS_FOR_BASIS ? (price / spot - 1) * (365 / days) * 100 : null;
       return { expiration, price, daysToExpiry: days === null ? null : Math.round(days), annualizedBasis };
@@ -56,7 +57,7 @@ export async function fetchShipping(
     const rows = answers[key];
     if (rows === undefined) return [];
     const points = rows
-      .map((row) => ({ date: textOf(row['date']), tons: numberOf(row['volume']), vessels: numberOf(row['vessels_total']) }))
+      .map((row) => ({ date: textOf(row['date']), tons: finiteOrNull(row['volume']), vessels: finiteOrNull(row['vessels_total']) }))
       .filter(({ date }) => date !== '')
       .toSorted((a, b) => dateOrder(a.date, b.date));
     const name = rows.map((row) => textOf(row['chokepoint'])).find((text) => text !== '') ?? key;

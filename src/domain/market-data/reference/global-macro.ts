@@ -1,9 +1,10 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
+import { finiteOrNull } from '../../analysis/rounding.ts';
 import type { MarketDataClient } from '../clients/market-data-client.ts';
 import { monthsAgo } from '../bars/day.ts';
 import type { ReferenceBoard } from './reference-board.ts';
-import { numberOf, textOf } from './series-card.ts';
+import { textOf } from './series-card.ts';
 
 const countries = [
   ['united_states', 'United States'],
@@ -53,7 +54,7 @@ export async function fetchGlobalMacro(economy: MarketDataClient<'economy'>, now
 function latestByCountry(rows: readonly Row[]): Map<string, { value: number; date: string }> {
   const latest = new Map<string, { value: number; date: string }>();
   for (const row of rows) {
-    const [country, value, date] = [textOf(row['country']), numberOf(row['value']), textOf(row['date'])];
+    const [country, value, date] = [textOf(row['country']), finiteOrNull(row['value']), textOf(row['date'])];
     const known = latest.get(country);
     if (country === '' || value === null || (known !== undefined && date <= known.date)) continue;
     latest.set(country, { value, date });

@@ -1,4 +1,5 @@
 import type { Row } from '@corvask/mercalto/provider.ts';
+import { finiteOrNull } from '../../analysis/rounding.ts';
 
 export interface SeriesPoint {
   date: string;
@@ -37,9 +38,8 @@ export function seriesCard(id: string, label: string, unit: SeriesUnit, allPoint
 /** The points that a field of the rows has, each multiplied by `scale`. */
 export const pointsOf = (rows: readonly Row[], field: string, scale = 1): SeriesPoint[] =>
   rows.flatMap((row) => {
-    const value = numberOf(row[field]);
+    const value = finiteOrNull(row[field]);
     return value === null ? [] : [{ date: textOf(row['date']), value: value * scale }];
   });
 
-export const numberOf = (value: unknown): number | null => (typeof value === 'number' && Number.isFinite(value) ? value : null);
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
