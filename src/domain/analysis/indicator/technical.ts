@@ -9,18 +9,17 @@ const typicalPrice = (high: Values, low: Values, close: Values, i: number): numb
 /** From 0 to 100; 100 when there is nothing on the other side, also when nothing moved at all. */
 const strength = (up: number, down: number): number => (down === 0 ? 100 : 100 - 100 / (1 + up / down));
 
+/** The average as of the value at `i`: begins as the mean of the first `period` values, and follows later ones slowly. */
+const runningAverage = (average: number, value: number, i: number, period: number): number =>
+  i <= period ? average + value / period : (average * (period - 1) + value) / period;
+
 export function RSI(values: Values, period = 14): number {
   requireValues('RSI', period + 1, values);
   let [gain, loss] = [0, 0];
-  for (let i = 1; i <= period; i += 1) {
+  for (let i = 1; i < values.length; i += 1) {
     const change = values[i]! - values[i - 1]!;
-    gain += Math.max(change, 0) / period;
-    loss += Math.max(-change, 0) / period;
-  }
-  for (let i = period + 1; i < values.length; i += 1) {
-    const change = values[i]! - values[i - 1]!;
-    gain = (gain * (period - 1) + Math.max(change, 0)) / period;
-    loss = (loss * (period - 1) + Math.max(-change, 0)) / period;
+    gain = runningAverage(gain, Math.max(change, 0), i, period);
+    loss = runningAverage(loss, Math.max(-change, 0), i, period);
   }
   return strength(gain, loss);
 }
@@ -59,7 +58,7 @@ export function ATR(high: Values, low: Values, close: Values, period = 14): numb
   for (let i = 1; i < close.length; i += 1) {
     const before = close[i - 1]!;
     const range = Math.max(high[i]! - low[i]!, Math.abs(high[i]! - before), Math.abs(low[i]! - before));
-    atr = i <= period ? atr + range / period : (atr * (period - 1) + range) / period;
+    atr = runningAverage(atr, range, i, period);
   }
   return atr;
 }
