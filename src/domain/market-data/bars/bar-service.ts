@@ -4,7 +4,7 @@ import { resultWithin } from '@corvask/base/time-limit.ts';
 import type { UTAAccountSDK } from '../../../services/uta-client/uta-account-sdk.ts';
 import { knownInstrument, knownInstrumentOf, pairOf } from '../symbol-search/known-names.ts';
 import { shareClass } from '../symbol-search/plain-name.ts';
-import type { SymbolSearchResult } from '../symbol-search/symbol-search.ts';
+import { resultLimit, type SymbolSearchResult } from '../symbol-search/symbol-search.ts';
 import { historyRequestOf, barToOhlcv } from './account-bars.ts';
 import type { BarAssetClass, BarRef, BarSeries, BarService } from './bar.ts';
 import { vendorCapability } from './bar-capability.ts';
@@ -95,8 +95,8 @@ export function createBarService(needs: BarServiceNeeds): BarService {
   }
 
   return {
-    async searchBarSources(query, { limit = 20 } = {}) {
-      const most = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), 100) : 20;
+    async searchBarSources(query, { limit } = {}) {
+      const most = resultLimit(limit);
       const [symbols, contracts, capabilities] = await Promise.allSettled([
         searchSymbols(query, most),
         withinAccountLimit(utaManager.searchContracts(accountPattern(query))),

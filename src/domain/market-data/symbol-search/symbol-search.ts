@@ -25,7 +25,8 @@ export interface SymbolSearchResult extends Row {
   sourceId?: string;
 }
 
-const maxResults = 100;
+/** How many results a search gives when it is asked for so many. */
+export const resultLimit = (limit = 20): number => (Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), 100) : 20);
 
 /** Failures of the moment. Others, such as a key that is refused, are there each time and say nothing about what the rest has answered. */
 const temporaryErrors = new Set(['unreachable', 'rate_limited', 'not_ready']);
@@ -42,10 +43,9 @@ const toListedForm = (query: string): string =>
  * Best match first. A source that fails is left out; when nothing is found, and one could not be reached or none has answered, an error
  * says so.
  */
-export async function aggregateSymbolSearch(search: MarketSearch, query: string, limit = 20): Promise<SymbolSearchResult[]> {
+export async function aggregateSymbolSearch(search: MarketSearch, query: string, limit?: number): Promise<SymbolSearchResult[]> {
   const trimmedQuery = toListedForm(query);
   if (trimmedQuery === '') return [];
-  const bound = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), maxResults) : 20;
   const vendors = await search.equityVendors();
   const primary = vendors[0] ?? 'yfinance';
 
@@ -108,6 +108,6 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
   return all
     .map((row) => ({ row, score: scoreOf(row), rank: rankOf(row) }))
     .toSorted((a, b) => b.score - a.score || a.rank - b.rank)
-    .slice(0, bound)
+    .slice(0, resultLimit(limit))
     .map(({ row }) => row);
 }
